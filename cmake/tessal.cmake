@@ -1,0 +1,48 @@
+# Flags and functions with which every folder declares its library, programs and tests.
+
+# What every target of ours is compiled with; third-party sources are not.
+add_library(tessal_flags INTERFACE)
+target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow -Werror)
+# GCC 12 reports overflows that are not there in inlined standard containers.
+target_compile_options(tessal_flags INTERFACE
+  $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
+                            -Wno-restrict -Wno-maybe-uninitialized>)
+if(TESSAL_SANITIZE)
+  add_compile_options(-fsanitize=${TESSAL_SANITIZE} -fno-sanitize-recover=all
+                      -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${TESSAL_SANITIZE})
+endif()
+
+# tessal_library(NAME LINKS...): the library of src/NAME, from all its sources but the tests.
+#
+# A library is seen only by those that link it: its headers are reached through a folder of its
+# own, which holds nothing but a link to src/NAME. So "fst/state.h" can't be included by a library
+# that does not link fst.
+function(tessal_library name)
+  set(dir ${CMAKE_SOURCE_DIR}/src/${name})
+  set(root ${CMAKE_BINARY_DIR}/headers/${name})
+  file(MAKE_DIRECTORY ${root})
+  file(CREATE_LINK ${dir} ${root}/${name} SYMBOLIC)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${dir}/*.cc)
+  list(FILTER sources EXCLUDE REGEX "_test\\.cc$|/api/exports\\.cc$")
+  if(NOT sources)  # headers only
+    add_library(tessal_${name} INTERFACE)
+    target_include_directories(tessal_${name} INTERFACE ${root})
+    target_link_libraries(tessal_${name} INTERFACE ${ARGN} boost_headers)
+    return()
+  endif()
+  add_library(tessal_${name} STATIC ${sources})
+  target_include_directories(tessal_${name} PUBLIC ${root})
+  target_link_libraries(tessal_${name} PUBLIC ${ARGN} boost_headers PRIVATE tessal_flags)
+endfunction()
+
+# tessal_tests(NAME LINKS...): the program NAME_test with all *_test.cc files of src/NAME.
+function(tessal_tests name)
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*_test.cc)
+  if(NOT tests)
+    return()
+  endif()
+  add_executable(${name}_test ${tests})
+  target_link_libraries(${name}_test PRIVATE tessal_${name} ${ARGN} gtest_main gmock tessal_flags)
+  add_test(NAME ${name} COMMAND ${name}_test)
+endfunction()

@@ -1,0 +1,106 @@
+/* Tessal: acoustic scores from an acoustic model, for hosts written in C or C++.
+ *
+ * A host opens a handle over a model, stores the feature vector of a frame under a key (frame kind
+ * and frame index), has the frame scored and copies the scores out:
+ *
+ *     DistanceComputation* handle;
+ *     distance_computation_create2("model.bin", featureBytes, 0, 0, NULL, 0, &handle);
+ *     distance_computation_setfeature(handle, 1, frame, features);
+ *     distance_computation_computescores(handle, 1, frame, 0, 0);
+ *     for (s = 0; s < states; s++) scores[s] = 0x7FFF;          (what is to be filled in)
+ *     distance_computation_fillscores(handle, scores, &status);
+ *     distance_computation_close(handle);
+ *
+ * A score is an unsigned 16-bit value for one acoustic state; lower is better, 0 to 1020.
+ *
+ * Every function returns 0 for success. Codes below 0x10000 are those named here; higher ones tell
+ * the kind or the place of a failure inside the engine. A handle is used by one thread at a time;
+ * handles that share a model may be used by several.
+ */
+#ifndef TESSAL_TESSAL_H_
+#define TESSAL_TESSAL_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#if defined(_WIN32) && defined(TESSAL_BUILD)
+#define TESSAL_API __declspec(dllexport)
+#elif defined(TESSAL_BUILD)
+#define TESSAL_API __attribute__((visibility("default")))
+#else
+#define TESSAL_API
+#endif
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct DistanceComputation DistanceComputation;
+
+/* The memory functions of a host. Each gets `user` as its first argument. Blocks are aligned as
+ * those of the C library are, or to 8 bytes at least. malloc, calloc and realloc return NULL when
+ * there is no memory; realloc then leaves the block as it was. free accepts NULL. */
+typedef struct OOCAllocator {
+  void* (*malloc)(void* user, size_t size);
+  void* (*calloc)(void* user, size_t count, size_t size);
+  void* (*realloc)(void* user, void* block, size_t size);
+  void (*free)(void* user, void* block);
+  void* user;
+} OOCAllocator;
+
+#define ACMOD_SHARE_MAGIC 0xcafecedau
+
+/* Codes of the create functions. */
+#define DISTANCE_COMPUTATION_NO_FILE 1u    /* the model file can't be opened; no heap */
+#define DISTANCE_COMPUTATION_NO_MODEL 2u   /* no model was named */
+#define DISTANCE_COMPUTATION_BAD_MEMORY 3u /* memBase without memSize, or the reverse */
+
+/* Opens a handle whose memory all comes from `allocator`, which must outlive it.
+ *
+ * model: the path of a model file, or a share record of a component that holds a model already.
+ * featureBytes: the size of one feature vector. Its last byte tells, when it is not 0, that the
+ *     engine must not adapt to the frame.
+ * reserved: kept and never read.
+ * firstState: scores of states below it are neither computed nor copied.
+ * handle: written only on success. */
+TESSAL_API uint32_t distance_computation_create1(const void* model, OOCAllocator* allocator,
+                                                 uint64_t featureBytes, uint64_t reserved,
+                                                 uint16_t firstState, DistanceComputation** handle);
+
+/* As distance_computation_create1, on a private heap: inside the block memBase of memSize bytes,
+ * which must outlive the handle, or, when they are NULL and 0, on memory of its own. A heap whose
+ * block is full goes on with memory of the system. */
+TESSAL_API uint32_t distance_computation_create2(const void* model, uint64_t featureBytes,
+                                                 uint64_t reserved, uint16_t firstState,
+                                                 void* memBase, uint64_t memSize,
+                                                 DistanceComputation** handle);
+
+/* Stores one feature vector of featureBytes bytes under (frameKind 0 to 2, frameIndex 0 to 1000);
+ * other keys are ignored. Up to five vectors wait at a time. */
+TESSAL_API uint32_t distance_computation_setfeature(DistanceComputation* handle, uint32_t frameKind,
+                                                    uint32_t frameIndex, const void* features);
+
+/* Gives the factors (16384 = 1.0) by which features are multiplied before they are scored, in
+ * place of those of the model's speaker profile. NULL: the profile's again. */
+TESSAL_API uint32_t distance_computation_setfeaturematrix(DistanceComputation* handle,
+                                                          const uint16_t* values, uint32_t count);
+
+/* Scores the vector stored under the key and gives its place free. The reserved arguments must be
+ * 0: otherwise nothing is done. */
+TESSAL_API uint32_t distance_computation_computescores(DistanceComputation* handle,
+                                                       uint32_t frameKind, uint32_t frameIndex,
+                                                       uint64_t reservedA, uint64_t reservedB);
+
+/* Replaces every entry of `scores` (one for each state, from firstState on) that holds 0x7FFF by
+ * the score of the frame computed last. *status becomes 0. */
+TESSAL_API uint32_t distance_computation_fillscores(DistanceComputation* handle, uint16_t* scores,
+                                                    uint32_t* status);
+
+/* Ends the handle and gives all its memory back. The handle is gone, whatever is returned. */
+TESSAL_API uint32_t distance_computation_close(DistanceComputation* handle);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif /* TESSAL_TESSAL_H_ */

@@ -1,0 +1,187 @@
+#include "platform/block_stream.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "platform/bytes.h"
+
+namespace tessal {
+namespace {
+
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
+std::span<const std::byte> Text(std::string_view text) { return AsBytes(text.data(), text.size()); }
+std::string TextOf(std::span<const std::byte> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+BlockStreamReader Open(const MemoryOutputStream& stream) {
+  return BlockStreamReader(OpenMemoryReader(stream.bytes(), kMemory), kMemory);
+}
+
+TEST(BlockStreamTest, StoredFormIsTheDocumentedOne) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, 0x11223344, 0x10000);
+  writer.WriteSection(7, 0x10000, Text("ab"));
+  writer.Close();
+  const unsigned char kExpected[] = {
+      0x54, 0x53, 0x42, 0x31, 0x44, 0x33, 0x22, 0x11, 0,  0, 1, 0, 0,    0,    0,    0,  // header
+      'a',  'b',  0,    0,    0,    0,    0,    0,    0,  0, 0, 0, 0,    0,    0,    0,  // section
+      7,    0,    0,    0,    0,    0,    1,    0,    16, 0, 0, 0, 0,    0,    0,    0,
+      2,    0,    0,    0,    0,    0,    0,    0,  // entry
+      0x48, 0,    0,    0,    0,    0,    0,    0,    1,  0, 0, 0, 0x54, 0x53, 0x42, 0x31};
+  EXPECT_EQ(TextOf(out.bytes()), TextOf(AsBytes(kExpected, sizeof kExpected)));
+}
+
+TEST(BlockStreamTest, VersionsAreAcceptedByTheirUpperHalf) {
+  const struct {
+    StreamVersion found, accepted;
+    bool expected;
+  } kCases[] = {{0x10000, 0x10100, true},
+                {0x20100, 0x20000, false},
+                {0x40000, 0x40200, true},
+                {0x10000, 0x20000, false},
+                {0x10600, 0x10600, true}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(IsVersionAccepted(c.found, c.accepted), c.expected) << std::hex << c.found;
+  }
+}
+
+TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory);
+  EXPECT_FALSE(writer.IsTypeSet());
+  writer.SetStreamType(5, 0x10100);
+  writer.WriteDependencies(std::vector<Dependency>{{1, "model A"}, {2, "pool"}});
+  writer.WriteSection(9, 0x10000, Text("first"));
+  writer.WriteSection(9, 0x20000, Text(""));
+  {
+    BlockStreamWriter nested(writer.BeginSubStream(4, 0x10000), kMemory, 6, 0x10000);
+    nested.WriteSection(9, 0x10000, Text("inside"));
+    nested.Close();
+    writer.EndSection();
+  }
+  writer.Close();
+
+  Ref<RandomReader> kept;
+  {
+    const BlockStreamReader reader = Open(out);
+    EXPECT_EQ(reader.Type(), 5u);
+    EXPECT_EQ(reader.Version(), 0x10100u);
+    EXPECT_EQ(reader.NbrSections(), 5u);
+    EXPECT_EQ(reader.NbrSections(9), 2u);
+    EXPECT_EQ(TextOf(reader.FetchSection(9, 0, 0x10000)->bytes()), "first");
+    EXPECT_EQ(reader.OpenSection(9, 1)->size(), 0u);
+    EXPECT_EQ(reader.OpenSection(9, 1)->version(), 0x20000u);
+    EXPECT_THROW(reader.FetchSection(9, 1, 0x10000), VersionError);
+    EXPECT_FALSE(reader.FetchSection(9, 2, 0x10000).has_value());
+    EXPECT_FALSE(reader.FetchSection(77, 0, 0x10000).has_value());
+
+    reader.CheckDependency(1, "model A");
+    EXPECT_THROW(reader.CheckDependency(1, "model"), InconsistentError);
+    EXPECT_THROW(reader.CheckDependency(3, "model A"), InconsistentError);
+    EXPECT_EQ(reader.FetchDependency(2), "pool");
+    EXPECT_FALSE(reader.FetchDependency(3).has_value());
+
+    const auto nested = reader.OpenSubStream(4, 0);
+    ASSERT_TRUE(nested.has_value());
+    EXPECT_EQ(nested->Type(), 6u);
+    kept = nested->OpenRandomReader(9, 0, 0x10000);
+  }
+  std::byte part[3];
+  kept->ReadAt(2, part);
+  EXPECT_EQ(TextOf(part), "sid");
+  EXPECT_THROW(kept->ReadAt(4, part), DataError);
+}
+
+// A file of the host that counts how often it is closed.
+struct HostFile {
+  std::vector<std::byte> bytes;
+  std::size_t position = 0;
+  int closed = 0;
+  bool broken = false;
+
+  static StreamCallbacks Callbacks() {
+    return {[](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
+              auto& file = *static_cast<HostFile*>(user);
+              if (file.broken) return 0;
+              const std::size_t left = (file.bytes.size() - file.position) / size;
+              count = std::min(count, left);
+              if (count != 0) std::memcpy(to, file.bytes.data() + file.position, count * size);
+              file.position += count * size;
+              return count;
+            },
+            [](void* user, std::int64_t offset, int origin) {
+              auto& file = *static_cast<HostFile*>(user);
+              const std::int64_t from = origin == 0 ? 0
+                                        : origin == 1
+                                            ? static_cast<std::int64_t>(file.position)
+                                            : static_cast<std::int64_t>(file.bytes.size());
+              const std::int64_t to = from + offset;
+              if (to < 0 || to > static_cast<std::int64_t>(file.bytes.size())) return -1;
+              file.position = static_cast<std::size_t>(to);
+              return 0;
+            },
+            [](void* user) { return static_cast<HostFile*>(user)->broken ? 1 : 0; },
+            [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
+  }
+};
+
+TEST(BlockStreamTest, HostFileIsReadAndClosedOnce) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, 5, 0x10000);
+  writer.WriteSection(9, 0x10000, Text("content"));
+  writer.Close();
+  HostFile file{{out.bytes().begin(), out.bytes().end()}};
+  {
+    BlockStreamReader reader(OpenCallbackReader(HostFile::Callbacks(), &file, kMemory), kMemory);
+    EXPECT_EQ(TextOf(reader.OpenSection(9, 0)->bytes()), "content");
+    EXPECT_EQ(file.closed, 0);
+    file.broken = true;
+    EXPECT_THROW(reader.OpenSection(9, 0), CallbackError);
+  }
+  EXPECT_EQ(file.closed, 1);
+
+  HostFile empty;
+  EXPECT_THROW(OpenCallbackReader(HostFile::Callbacks(), &empty, kMemory), DataError);
+  EXPECT_EQ(empty.closed, 1);
+  HostFile unreadable{file.bytes};
+  unreadable.broken = true;
+  EXPECT_THROW(OpenCallbackReader(HostFile::Callbacks(), &unreadable, kMemory), CallbackError);
+  EXPECT_EQ(unreadable.closed, 1);
+}
+
+TEST(BlockStreamTest, DamagedStreamsEndInAnErrorOrAreRead) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, 5, 0x10000);
+  for (SectionId id = 0; id < 10; id++) writer.WriteSection(id, 0x10000, Text("0123456789"));
+  writer.Close();
+  const std::vector<std::byte> good(out.bytes().begin(), out.bytes().end());
+  std::mt19937 random(7);
+  for (int i = 0; i < 20000; i++) {
+    std::vector<std::byte> bad = good;
+    if (i % 3 == 0) {
+      bad.resize(random() % bad.size());
+    } else {
+      for (int flips = random() % 4; flips >= 0; flips--) {
+        bad[random() % bad.size()] ^= std::byte(1u << random() % 8);
+      }
+    }
+    try {
+      const BlockStreamReader reader(OpenMemoryReader(bad, kMemory), kMemory);
+      for (SectionId id = 0; id < 10; id++) {
+        if (const auto section = reader.OpenSection(id, 0)) {
+          std::vector<std::byte> copy(section->bytes().begin(), section->bytes().end());
+        }
+      }
+    } catch (const Error&) {
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,89 @@
+#include "platform/param_db.h"
+
+#include <gtest/gtest.h>
+
+namespace tessal {
+namespace {
+
+constexpr bool AtMostTen(ParamValue value) { return value <= 10; }
+
+TEST(ParamDBTest, RefusedChangesLeaveEverythingAsItWas) {
+  ParamValue field = 0;
+  ParamDB db(std::pmr::new_delete_resource());
+  db.AddPublicParam(3, 5, AtMostTen);
+  db.AddPublicReadOnlyParam(1, 64000);
+  db.AddPrivateParamRef(2, &field, 7, AtMostTen);
+  EXPECT_EQ(field, 7u);
+
+  EXPECT_THROW(db.SetParam(3, 11), ArgError);
+  EXPECT_THROW(db.SetParam(2, 11), ArgError);
+  EXPECT_THROW(db.SetParam(1, 5), ArgError);
+  EXPECT_THROW(db.SetParam(9, 5), ArgError);
+  EXPECT_THROW(db.AddPublicParam(3, 1, AtMostTen), ArgError);
+  EXPECT_EQ(db.GetParam(3), 5u);
+  EXPECT_EQ(db.GetParam(1), 64000u);
+
+  db.SetParam(2, 9);
+  EXPECT_EQ(field, 9u);
+  EXPECT_EQ(db.GetParam(2), 9u);
+  db.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(field, 7u);
+
+  EXPECT_EQ(db.ListAllParams(), (std::pmr::vector<ParamId>{3, 1, 2}));
+  EXPECT_EQ(db.ListPublicParams(), (std::pmr::vector<ParamId>{3, 1}));
+}
+
+TEST(ParamDBTest, RemovingAndAddingReplacesKindFactoryAndCheck) {
+  ParamDB db(std::pmr::new_delete_resource());
+  db.AddPrivateParam(1, 5, AtMostTen);
+  db.RemoveParam(1);
+  EXPECT_FALSE(db.HasParam(1));
+  db.AddPublicReadOnlyParam(1, 20);
+  EXPECT_EQ(db.GetAccess(1), ParamAccess::PublicReadOnly);
+  EXPECT_EQ(db.GetFactoryParam(1), 20u);
+}
+
+TEST(ParamDBTest, ComputedParamsAreComputedOnRequest) {
+  ParamDB db(std::pmr::new_delete_resource());
+  ParamValue source = 4;
+  db.AddComputedParam(1, 1, AtMostTen, [&source] { return source; });
+  db.AddPublicParam(2, 1, AtMostTen);
+  EXPECT_EQ(db.GetParam(1), 1u);
+  db.UpdateAllComputedParams();
+  EXPECT_EQ(db.GetParam(1), 4u);
+  source = 11;
+  EXPECT_THROW(db.UpdateComputedParam(1), ArgError);
+  EXPECT_EQ(db.GetParam(1), 4u);
+  EXPECT_EQ(db.ListComputableParams(), (std::pmr::vector<ParamId>{1}));
+}
+
+TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
+  ParamDB stored(std::pmr::new_delete_resource());
+  stored.AddPublicParam(1, 5, ParameterCheck_NoCheck);
+  stored.AddPrivateParam(2, 6, ParameterCheck_NoCheck);
+  stored.AddPrivateParam(3, 6, ParameterCheck_NoCheck);
+  stored.SetParam(1, 9);
+  stored.SetParam(2, 8);
+  const Buffer buffer = stored.WriteBinaryBuffer([](ParamId id) { return id != 3; });
+
+  ParamDB db(std::pmr::new_delete_resource());
+  db.AddPublicParam(1, 3, AtMostTen);
+  db.LoadAllParamsFromBinaryBuffer(buffer.bytes());
+  EXPECT_EQ(db.GetParam(1), 9u);
+  EXPECT_EQ(db.GetFactoryParam(1), 3u);
+  EXPECT_EQ(db.GetParam(2), 8u);
+  EXPECT_EQ(db.GetFactoryParam(2), 6u);
+  EXPECT_EQ(db.GetAccess(2), ParamAccess::Private);
+  EXPECT_FALSE(db.HasParam(3));
+
+  stored.SetParam(1, 11);
+  ParamDB strict(std::pmr::new_delete_resource());
+  strict.AddPublicParam(1, 3, AtMostTen);
+  EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(stored.WriteBinaryBuffer().bytes()), DataError);
+  EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(buffer.bytes().first(20)), DataError);
+  EXPECT_EQ(strict.GetParam(1), 3u);
+  EXPECT_FALSE(strict.HasParam(2));
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,25 @@
+// What differs between the systems on which the engine runs.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tessal {
+
+// A new readable and writable region of `size` bytes, a multiple of the page size; null when there
+// is none. Its bytes are 0.
+void* SystemAllocate(std::size_t size) noexcept;
+
+// Gives back [base, base + size), which one or several neighbouring calls of SystemAllocate
+// returned. False when the system refuses.
+bool SystemRelease(void* base, std::size_t size) noexcept;
+
+// Bits of SimdSupport().
+inline constexpr std::uint32_t kSimdSse = 0x2;   // 128-bit vectors, up to SSE4.1
+inline constexpr std::uint32_t kSimdAvx2 = 0x4;  // 256-bit vectors and fused multiply-add
+inline constexpr std::uint32_t kSimdVnni = 0x8;  // 256-bit AVX-VNNI or AVX-512 VNNI with VL
+
+// The vector instructions that this machine has, asked once.
+std::uint32_t SimdSupport() noexcept;
+
+}  // namespace tessal
