@@ -1,0 +1,97 @@
+#include "fst/depth_first.h"
+
+#include <algorithm>
+
+namespace tessal::fst {
+
+void FSTDfsContext::Enter(const FSTState& state) {
+  // Sized only for states that exist: a damaged arc must not cost gigabytes.
+  if (state.id() >= marks_.size()) {
+    const std::size_t needed = std::size_t{state.id()} + 1;
+    if (needed > marks_.capacity()) marks_.reserve(std::max(needed, 2 * marks_.capacity()));
+    marks_.resize(needed, Mark::None);
+  }
+  marks_[state.id()] = Mark::OnPath;
+  path_.push_back({state.id(), arcs_.size(), arcs_.size()});
+  arcs_.insert(arcs_.end(), state.Arcs().begin(), state.Arcs().end());
+  DiscoverState(state);
+}
+
+void FSTDfsContext::Dfs(StateId root) {
+  if (root == kNoState || IsReached(root)) return;
+  const FSTState first = fst_.FetchState(root, kQueryAny);
+  if (!first) return;
+  Enter(first);
+  while (!path_.empty()) {
+    Frame& frame = path_.back();
+    const StateId from = frame.state;
+    if (frame.nextArc == arcs_.size()) {
+      arcs_.resize(frame.firstArc);
+      marks_[from] = Mark::Finished;
+      path_.pop_back();
+      FinishState(from);
+      continue;
+    }
+    const FSTArc arc = arcs_[frame.nextArc++];
+    if (!IsReached(arc.target)) {
+      if (const FSTState target = fst_.FetchState(arc.target, kQueryAny)) {
+        ExploreTreeArc(from, arc);
+        Enter(target);
+        continue;
+      }
+    }
+    ExploreNonTreeArc(from, arc);
+  }
+}
+
+namespace {
+
+class TopoSortContext : public FSTDfsContext {
+ public:
+  using FSTDfsContext::FSTDfsContext;
+  FSTTopoSort result;
+
+ private:
+  void ExploreNonTreeArc(StateId, const FSTArc& arc) override {
+    result.isCyclic |= IsOnPath(arc.target);
+  }
+  void FinishState(StateId state) override { result.finished.push_back(state); }
+};
+
+class CountContext : public FSTDfsContext {
+ public:
+  using FSTDfsContext::FSTDfsContext;
+  FSTCounts result;
+
+ private:
+  void DiscoverState(const FSTState& state) override {
+    const auto nbrArcs = static_cast<std::uint32_t>(state.Arcs().size());
+    ++result.nbrStates;
+    result.maxStateId = std::max(result.maxStateId, state.id());
+    result.nbrArcs += nbrArcs;
+    result.maxBranchFactor = std::max(result.maxBranchFactor, nbrArcs);
+  }
+};
+
+}  // namespace
+
+FSTTopoSort SortTopologically(FST& fst) {
+  TopoSortContext walk(fst);
+  walk.Dfs();
+  return std::move(walk.result);
+}
+
+FSTCounts FSTCount(FST& fst) {
+  CountContext walk(fst);
+  walk.Dfs();
+  return walk.result;
+}
+
+StateId FirstFreeStateId(FST& fst) {
+  const StateId announced = fst.GetMaxStateId();
+  if (announced != kNoState) return announced + 1;
+  const FSTCounts counts = FSTCount(fst);
+  return std::max(counts.maxStateId + 1, counts.nbrStates);
+}
+
+}  // namespace tessal::fst

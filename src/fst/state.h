@@ -1,0 +1,248 @@
+// States as FSTs hand them out.
+//
+// A state is a small value: id, flags, final weight and a view of its arcs. The arcs lie in a block
+// of memory that counts its holders, so copying a state, keeping it in a cache or fetching it from
+// an FST that has its arcs in memory copies no arc, even when there are 100,000 of them. Nobody
+// changes the arcs of a state that was handed out: who wants other arcs makes an FSTStateDraft,
+// which takes over the block when it is the only holder and copies it otherwise.
+//
+// Blocks come from an FSTStatePool and go back there, so that fetching state after state allocates
+// nothing once the pool has warmed up. States, drafts and pools stay on one thread.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <utility>
+
+#include "fst/arc.h"
+#include "platform/ref.h"
+
+namespace tessal::fst {
+
+class FSTStatePool;
+
+// The arcs follow the header.
+struct ArcBlock {
+  std::uint32_t holders;
+  std::uint32_t capacity;
+  FSTStatePool* pool;  // holds one reference while the block is in use
+  ArcBlock* nextIdle;
+
+  FSTArc* Arcs() noexcept { return reinterpret_cast<FSTArc*>(this + 1); }
+};
+
+// Keeps blocks of arcs for reuse. It lives as long as an FST or a state needs it.
+class FSTStatePool : public RefCounted {
+ public:
+  // `sizeLimit` as in SetSizeLimit.
+  static Ref<FSTStatePool> Create(std::uint32_t sizeLimit = 1000);
+  explicit FSTStatePool(std::uint32_t sizeLimit) noexcept : sizeLimit_(sizeLimit) {}
+  ~FSTStatePool() override;
+
+  // Keeps about `states` small states that nobody uses; of large ones fewer, the larger they are.
+  void SetSizeLimit(std::uint32_t states) noexcept { sizeLimit_ = states; }
+
+  // A block with room for at least `arcs` arcs and one holder.
+  ArcBlock* Take(std::size_t arcs) {
+    const std::uint32_t kind = KindFor(arcs);
+    if (kind >= kKinds) return TakeExactly(arcs);
+    if (idle_[kind].first == nullptr) return TakeExactly(std::size_t{4} << kind);
+    ArcBlock* block = idle_[kind].first;
+    idle_[kind].first = block->nextIdle;
+    --idle_[kind].count;
+    block->holders = 1;
+    IncRefCount();
+    return block;
+  }
+
+  // A block for exactly that many arcs, for FSTs that keep all their arcs in one.
+  ArcBlock* TakeExactly(std::size_t arcs);
+
+  // The last holder is gone.
+  static void GiveBack(ArcBlock* block) noexcept;
+
+  // Bytes of the blocks that lie idle.
+  std::uint64_t IdleBytes() const noexcept;
+
+ private:
+  // Blocks of kind k hold 4 << k arcs.
+  static constexpr std::uint32_t kKinds = 16;
+  static std::uint32_t KindFor(std::size_t arcs) noexcept {
+    return arcs <= 4 ? 0 : static_cast<std::uint32_t>(std::bit_width(arcs - 1)) - 2;
+  }
+
+  struct Idle {
+    ArcBlock* first = nullptr;
+    std::uint32_t count = 0;
+  };
+  Idle idle_[kKinds];
+  std::uint32_t sizeLimit_;
+};
+
+// One state, or none.
+class FSTState {
+ public:
+  // No state: the FST has none of this id, or the query refuses it.
+  FSTState() = default;
+
+  // The first `nbrEpsilonArcs` of the `nbrArcs` arcs are the epsilon arcs. Adds a holder to
+  // `block`, in which the arcs lie. For FSTs that keep their arcs in blocks; others use a draft.
+  FSTState(ArcBlock* block, const FSTArc* arcs, std::uint32_t nbrArcs, std::uint32_t nbrEpsilonArcs,
+           StateId id, std::uint32_t flags, Weight finalWeight) noexcept
+      : block_(block),
+        arcs_(arcs),
+        nbrArcs_(nbrArcs),
+        nbrEpsilonArcs_(nbrEpsilonArcs),
+        id_(id),
+        flags_(flags & kStateFlags & ~FSTFlagStateHasEpsilonArcs),
+        finalWeight_(finalWeight) {
+    if (nbrEpsilonArcs != 0) flags_ |= FSTFlagStateHasEpsilonArcs;
+    ++block_->holders;
+  }
+  FSTState(const FSTState& other) noexcept
+      : block_(other.block_),
+        arcs_(other.arcs_),
+        nbrArcs_(other.nbrArcs_),
+        nbrEpsilonArcs_(other.nbrEpsilonArcs_),
+        id_(other.id_),
+        flags_(other.flags_),
+        finalWeight_(other.finalWeight_) {
+    if (block_ != nullptr) ++block_->holders;
+  }
+  FSTState(FSTState&& other) noexcept
+      : block_(std::exchange(other.block_, nullptr)),
+        arcs_(other.arcs_),
+        nbrArcs_(other.nbrArcs_),
+        nbrEpsilonArcs_(other.nbrEpsilonArcs_),
+        id_(other.id_),
+        flags_(other.flags_),
+        finalWeight_(other.finalWeight_) {}
+  FSTState& operator=(FSTState other) noexcept {
+    std::swap(block_, other.block_);
+    arcs_ = other.arcs_;
+    nbrArcs_ = other.nbrArcs_;
+    nbrEpsilonArcs_ = other.nbrEpsilonArcs_;
+    id_ = other.id_;
+    flags_ = other.flags_;
+    finalWeight_ = other.finalWeight_;
+    return *this;
+  }
+  ~FSTState() {
+    if (block_ != nullptr && --block_->holders == 0) FSTStatePool::GiveBack(block_);
+  }
+
+  explicit operator bool() const noexcept { return block_ != nullptr; }
+
+  // REQUIRES for all below: there is a state.
+
+  StateId id() const noexcept { return id_; }
+  // FSTFlagState...; the other bits are 0.
+  std::uint32_t flags() const noexcept { return flags_; }
+  bool IsFinal() const noexcept { return (flags_ & FSTFlagStateIsFinal) != 0; }
+  bool IsTagged() const noexcept { return (flags_ & FSTFlagStateIsTagged) != 0; }
+  bool HasEpsilonArcs() const noexcept { return nbrEpsilonArcs_ != 0; }
+  // Says something only when the state is final.
+  Weight finalWeight() const noexcept { return finalWeight_; }
+
+  // The epsilon arcs, then all others. The spans are good as long as this state or a copy of it.
+  std::span<const FSTArc> Arcs() const noexcept { return {arcs_, nbrArcs_}; }
+  std::span<const FSTArc> EpsilonArcs() const noexcept { return {arcs_, nbrEpsilonArcs_}; }
+  std::span<const FSTArc> OtherArcs() const noexcept {
+    return {arcs_ + nbrEpsilonArcs_, nbrArcs_ - nbrEpsilonArcs_};
+  }
+
+  // These change only this value, not what others hold.
+  void SetId(StateId id) noexcept { id_ = id; }
+  void SetFinalWeight(Weight weight) noexcept { finalWeight_ = weight; }
+  // FSTFlagStateHasEpsilonArcs stays what the arcs say.
+  void SetFlags(std::uint32_t flags) noexcept {
+    flags_ =
+        (flags & kStateFlags & ~FSTFlagStateHasEpsilonArcs) | (flags_ & FSTFlagStateHasEpsilonArcs);
+  }
+
+ private:
+  friend class FSTStateDraft;
+  struct TakeOver {};  // like the public constructor, but with the caller's hold on the block
+  FSTState(TakeOver, ArcBlock* block, std::uint32_t nbrArcs, std::uint32_t nbrEpsilonArcs,
+           StateId id, std::uint32_t flags, Weight finalWeight) noexcept
+      : FSTState(block, block->Arcs(), nbrArcs, nbrEpsilonArcs, id, flags, finalWeight) {
+    --block_->holders;
+  }
+
+  ArcBlock* block_ = nullptr;
+  const FSTArc* arcs_ = nullptr;
+  std::uint32_t nbrArcs_ = 0;
+  std::uint32_t nbrEpsilonArcs_ = 0;
+  StateId id_ = kNoState;
+  std::uint32_t flags_ = 0;
+  Weight finalWeight_ = 0;
+};
+
+// A state in the making, whose arcs may be written in any order.
+//
+//   FSTStateDraft draft(pool, id, 2);
+//   draft.AddArc({target, input, output, weight});
+//   return std::move(draft).Finish(query);
+//
+// An operator that rewrites arcs fetches the source's state with kQueryAny, rewrites it in a draft
+// and lets Finish test the caller's query, since the rewriting can change the answer.
+class FSTStateDraft {
+ public:
+  // A new state with no arcs, flags or final weight, and room for `arcs` arcs.
+  FSTStateDraft(FSTStatePool& pool, StateId id, std::size_t arcs = 0)
+      : block_(pool.Take(arcs)), id_(id) {}
+
+  // Starts from `state`, with room for `moreArcs` arcs on top of its own.
+  // REQUIRES: there is a state.
+  explicit FSTStateDraft(FSTState state, std::size_t moreArcs = 0);
+
+  FSTStateDraft(FSTStateDraft&& other) noexcept
+      : block_(std::exchange(other.block_, nullptr)),
+        nbrArcs_(other.nbrArcs_),
+        id_(other.id_),
+        flags_(other.flags_),
+        finalWeight_(other.finalWeight_) {}
+  FSTStateDraft& operator=(FSTStateDraft&&) = delete;
+  ~FSTStateDraft() {
+    if (block_ != nullptr) FSTStatePool::GiveBack(block_);
+  }
+
+  StateId id() const noexcept { return id_; }
+  void SetId(StateId id) noexcept { id_ = id; }
+  // FSTFlagStateHasEpsilonArcs is ignored: Finish derives it.
+  std::uint32_t flags() const noexcept { return flags_; }
+  void SetFlags(std::uint32_t flags) noexcept { flags_ = flags; }
+  Weight finalWeight() const noexcept { return finalWeight_; }
+  void SetFinalWeight(Weight weight) noexcept { finalWeight_ = weight; }
+
+  // All arcs in the order in which they were added. Good until an arc is added.
+  std::span<FSTArc> Arcs() noexcept { return {block_->Arcs(), nbrArcs_}; }
+
+  void AddArc(const FSTArc& arc) {
+    if (nbrArcs_ == block_->capacity) Grow(std::size_t{nbrArcs_} + 1);
+    block_->Arcs()[nbrArcs_++] = arc;
+  }
+  void AddArcs(std::span<const FSTArc> arcs);
+  void Reserve(std::size_t arcs) {
+    if (arcs > block_->capacity) Grow(arcs);
+  }
+  // Keeps the first `arcs` arcs. REQUIRES: there are that many.
+  void Truncate(std::size_t arcs) noexcept { nbrArcs_ = static_cast<std::uint32_t>(arcs); }
+
+  // The finished state, its epsilon arcs first and else in the order of Arcs(); none when the
+  // query refuses it. The draft is used up.
+  FSTState Finish(FSTQuery query = kQueryAny) &&;
+
+ private:
+  void Grow(std::size_t arcs);
+
+  ArcBlock* block_;
+  std::uint32_t nbrArcs_ = 0;
+  StateId id_;
+  std::uint32_t flags_ = 0;
+  Weight finalWeight_ = 0;
+};
+
+}  // namespace tessal::fst

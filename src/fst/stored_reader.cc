@@ -1,0 +1,96 @@
+#include "fst/stored_reader.h"
+
+#include <algorithm>
+
+#include "platform/bytes.h"
+#include "platform/error.h"
+
+namespace tessal::fst {
+namespace {
+
+class BufferReader final : public RandomReader {
+ public:
+  explicit BufferReader(std::vector<std::byte> buffer) noexcept : buffer_(std::move(buffer)) {}
+
+  std::uint64_t Size() const noexcept override { return buffer_.size(); }
+  void ReadAt(std::uint64_t position, std::span<std::byte> to) override {
+    ByteReader reader(buffer_, kWrongFSTBuffer);
+    reader.Seek(position);
+    std::ranges::copy(reader.Bytes(to.size()), to.begin());
+  }
+  std::span<const std::byte> InMemory() const noexcept override { return buffer_; }
+
+ private:
+  std::vector<std::byte> buffer_;
+};
+
+}  // namespace
+
+void ThrowWrongFSTBuffer() { throw DataError(kWrongFSTBuffer); }
+
+Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer) {
+  return MakeFST<BufferReader>(std::move(buffer));
+}
+
+StoredFST::StoredFST(Ref<RandomReader> reader)
+    : reader_(std::move(reader)), size_(reader_->Size()) {
+  const auto memory = reader_->InMemory();
+  if (!memory.empty()) memory_ = reinterpret_cast<const std::uint8_t*>(memory.data());
+  CheckFSTBuffer(size_ >= kFSTHeaderSize);
+  std::array<std::byte, kFSTHeaderSize> bytes;
+  reader_->ReadAt(0, bytes);
+  CheckFSTBuffer(std::memcmp(bytes.data(), "TFST", 4) == 0);
+  header_.kindId = LoadLe<std::uint32_t>(&bytes[4]);
+  header_.kindVersion = LoadLe<std::uint32_t>(&bytes[8]);
+  header_.properties.bits = LoadLe<std::uint32_t>(&bytes[12]);
+  header_.properties.mask = LoadLe<std::uint32_t>(&bytes[16]);
+  header_.mode = LoadLe<std::uint32_t>(&bytes[20]);
+}
+
+StoredSection StoredFST::Load(std::uint64_t position, std::uint64_t length) const {
+  CheckFSTBuffer(position <= size_ && length <= size_ - position);
+  const auto size = static_cast<std::size_t>(length);
+  if (memory_ != nullptr) return StoredSection(AsBytes(memory_ + position, size));
+  std::vector<std::byte> copy(size);
+  reader_->ReadAt(position, copy);
+  return StoredSection(std::move(copy));
+}
+
+void RecordReader::Refill(std::size_t size) {
+  CheckFSTBuffer(stored_.memory() == nullptr);
+  const auto rest = static_cast<std::size_t>(last_ - next_);
+  std::memmove(window_.data(), next_, rest);
+  const auto more =
+      static_cast<std::size_t>(std::min<std::uint64_t>(kWindow - rest, sectionEnd_ - behind_));
+  CheckFSTBuffer(rest + more >= size);
+  stored_.ReadAt(behind_, std::as_writable_bytes(std::span(window_).subspan(rest, more)));
+  next_ = window_.data();
+  last_ = next_ + rest + more;
+  behind_ += more;
+}
+
+void RecordReader::SkipFar(std::uint64_t count) {
+  CheckFSTBuffer(stored_.memory() == nullptr && count <= sectionEnd_ - position());
+  behind_ = position() + count;
+  next_ = last_ = window_.data();
+}
+
+FSTStored::FSTStored(StoredFST stored, Ref<FSTStatePool> pool)
+    : FST(stored.header().kindId, std::move(pool)), stored_(std::move(stored)) {
+  SetKindVersion(stored_.header().kindVersion);
+  properties().Inherit(stored_.header().properties, kStoredProperties);
+}
+
+std::vector<std::byte> FSTStored::FillBuffer() {
+  if (stored_.memory() == nullptr) return FST::FillBuffer();
+  const auto bytes = AsBytes(stored_.memory(), static_cast<std::size_t>(stored_.size()));
+  return {bytes.begin(), bytes.end()};
+}
+
+FSTMemoryInfo FSTStored::GetMemoryInfo() {
+  return {sizeof *this + stateMap_.size() * sizeof(StateId) +
+              (stored_.memory() != nullptr ? stored_.size() : 0),
+          0};
+}
+
+}  // namespace tessal::fst
