@@ -175,6 +175,13 @@ Buffer BlockStreamReader::Read(const Entry& entry) const {
   return bytes;
 }
 
+std::optional<StreamVersion> BlockStreamReader::GetSectionVersion(
+    SectionId id, std::uint32_t index) const noexcept {
+  const Entry* entry = Find(id, index);
+  if (entry == nullptr) return std::nullopt;
+  return entry->version;
+}
+
 std::optional<Buffer> BlockStreamReader::FetchSection(SectionId id, std::uint32_t index,
                                                       StreamVersion accepted) const {
   const Entry* entry = Find(id, index);

@@ -104,6 +104,8 @@ class BlockStreamReader {
   std::uint32_t NbrSections() const noexcept { return static_cast<std::uint32_t>(entries_.size()); }
   std::uint32_t NbrSections(SectionId id) const noexcept;
   bool HasSection(SectionId id) const noexcept { return NbrSections(id) != 0; }
+  // The stored version of section `index` of `id`, if there is one.
+  std::optional<StreamVersion> GetSectionVersion(SectionId id, std::uint32_t index) const noexcept;
 
   // Throws a DataError of `message` unless the type is `type`, then a VersionError unless the
   // version is accepted.

@@ -1,0 +1,62 @@
+#include "distance/ac_mod_stream_info.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/bytes.h"
+
+namespace tessal {
+namespace {
+
+constexpr SectionId kIdentitySection = 0x10180001;
+constexpr SectionId kInfoStringsSection = 0x10180100;
+constexpr SectionId kPhonemeVersionSection = 0x10180110;
+constexpr StreamVersion kSectionVersion = 0x10000;
+
+Buffer Fetch(const BlockStreamReader& stream, SectionId id, const char* whenAbsent) {
+  std::optional<Buffer> section = stream.FetchSection(id, 0, kSectionVersion);
+  if (!section) throw DataError(whenAbsent);
+  return std::move(*section);
+}
+
+// The text up to its NUL, or to the end of the section.
+std::pmr::string TextOf(const Buffer& section, MemoryResource* resource) {
+  const auto text = section.as<char>();
+  return std::pmr::string(text.begin(), std::ranges::find(text, '\0'), resource);
+}
+
+// 3, 0, 1 gives "3.0.1".
+std::pmr::string VersionText(std::span<const std::uint32_t> numbers, MemoryResource* resource) {
+  std::pmr::string text(resource);
+  for (const std::uint32_t number : numbers) {
+    char digits[10];
+    char* const end = std::to_chars(digits, digits + sizeof digits, number).ptr;
+    if (!text.empty()) text += '.';
+    text.append(digits, static_cast<std::size_t>(end - digits));
+  }
+  return text;
+}
+
+}  // namespace
+
+AcModLanguageInfo ReadLanguageInfo(const BlockStreamReader& stream, MemoryResource* resource) {
+  constexpr const char* kInvalid = "Invalid language file";
+  const Buffer identity = Fetch(stream, kIdentitySection, kInvalid);
+  const Buffer versions =
+      Fetch(stream, kPhonemeVersionSection, "Invalid language file, no phoneme version info");
+  Buffer infoStrings = Fetch(stream, kInfoStringsSection, kInvalid);
+
+  // There are as many strings as version numbers; they become one text.
+  const auto numbers = versions.as<std::uint32_t>();
+  const auto text = infoStrings.as<char>();
+  auto end = text.begin();
+  for (std::size_t i = 1; i < numbers.size(); i++) {
+    end = std::find(end, text.end(), '\0');
+    if (end == text.end()) break;
+    *end = '|';
+  }
+  return {TextOf(infoStrings, resource), TextOf(identity, resource), std::pmr::string(resource),
+          VersionText(numbers, resource)};
+}
+
+}  // namespace tessal

@@ -1,0 +1,13 @@
+// Describes the stream of an acoustic model without loading it.
+#pragma once
+
+#include "distance/ac_mod.h"
+#include "distance/stream_info.h"
+
+namespace tessal {
+
+// Reads the texts that describe a model from its stream. versionText stays empty: only a loaded
+// model has one. Throws a DataError when a section is missing.
+AcModLanguageInfo ReadLanguageInfo(const BlockStreamReader& stream, MemoryResource* resource);
+
+}  // namespace tessal
