@@ -116,7 +116,7 @@ struct RandomMixtures {
 
   RandomMixtures(std::uint32_t seed, std::uint32_t states, std::uint32_t components,
                  std::uint32_t featureDim);
-  // Points the spec's tables at these.
+  // Points the tables of `spec` at these.
   void FillIn(ModelSpec& spec) const;
 };
 
