@@ -1,0 +1,154 @@
+// The base of the distance calculators, which turn feature vectors into acoustic scores.
+//
+// It owns everything that does not depend on the kind of model: the window of frames, the ring of
+// scores that decoders read, the scores of group states, the parameters, and the registration as a
+// user of the model. A derived class scores one direct state for all frames of the window.
+//
+// Scoring a frame allocates nothing: all buffers are sized by the window, and grow only when a
+// larger one is asked for.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "distance/ac_mod.h"
+#include "distance/score_source.h"
+#include "platform/memory.h"
+#include "platform/param_db.h"
+
+namespace tessal {
+
+inline constexpr ParamId DISTCALC_PARAM_UNITOFFSET_A = 0x3957ec85;
+inline constexpr ParamId DISTCALC_PARAM_UNITOFFSET_B = 0x3957ec86;
+inline constexpr ParamId DISTCALC_PARAM_LIMIT = 0x3957ec87;      // of the change detector
+inline constexpr ParamId DISTCALC_PARAM_SWITCH_88 = 0x3957ec88;  // replay of group scores
+inline constexpr ParamId DISTCALC_PARAM_SWITCH_89 = 0x3957ec89;  // adaptation of the feature mean
+inline constexpr ParamId DISTCALC_PARAM_SWITCH_8A = 0x3957ec8a;  // the speaker profile's transform
+inline constexpr ParamId DISTCALC_PARAM_FORCELIMIT = 0x3957ec8b;
+inline constexpr ParamId DISTCALC_PARAM_BATCHSIZE = 0x76503431;
+// These three act on network models; the others accept and ignore them.
+inline constexpr ParamId DISTCALC_PARAM_FRAMESTEP = 0x8147b3ec;
+inline constexpr ParamId DISTCALC_PARAM_REPEATFACTOR = 0x81442a5b;
+inline constexpr ParamId DISTCALC_PARAM_NETWORKBATCHING = 0x81431aa4;
+
+inline constexpr std::uint32_t kMaxBatchSize = 24;
+inline constexpr std::uint32_t kNoFrame = 0xFFFFFFFF;
+
+// The worst score that a direct state can have.
+inline constexpr std::int32_t kWorstScore = 1020;
+
+// What a calculator scores; the base's own work differs with it.
+enum class ModelFamily : std::uint8_t {
+  Mixtures,           // every type but the next two
+  PrecisionMixtures,  // type 1
+  Network,            // type 2
+};
+
+class DistCalc : public ScoreSource {
+ public:
+  DistCalc(const DistCalc&) = delete;
+  DistCalc& operator=(const DistCalc&) = delete;
+
+  // Unknown ids: a NotSupportedError. A refused value changes nothing.
+  virtual void SetParam(ParamId id, ParamValue value);
+  virtual ParamValue GetParam(ParamId id) const;
+
+  // Registers with the model and takes over what it knows about the speaker; the next frame starts
+  // afresh. EndUse hands that back.
+  void BeginUse();
+  void EndUse();
+
+  // What the calculator has learnt from earlier frames, as bytes that the user keeps.
+  std::size_t GetStateSize() const noexcept;
+  // REQUIRES: GetStateSize() bytes; those to restore come from SaveState of the same model.
+  void SaveState(std::span<std::byte> state) const noexcept;
+  void RestoreState(std::span<const std::byte> state) noexcept;
+
+  // --- ScoreSource ---
+  bool SetFrameFeatures(const FrameFeatures& frame) override;
+  void ResetFrame() noexcept final { frameSet_ = false; }
+  bool HasFrame() const noexcept final { return frameSet_; }
+  std::uint32_t GetStateCount() const noexcept final { return header_.NbrStates(); }
+  std::uint32_t GetFrameValue() const noexcept final { return frameValue_; }
+  std::uint32_t GetFrameIndex() const noexcept final {
+    return lastFrameIndex_ == kNoFrame ? 0 : lastFrameIndex_;
+  }
+  std::uint32_t GetScoreShift() const noexcept final { return header_.scoreShift; }
+  std::uint16_t GetScoringMode() const noexcept final { return scoringMode_; }
+  std::span<const std::uint32_t> FetchProfileTransform() const noexcept final;
+  void SetFeatureMatrix(std::span<const std::uint16_t> factors) final;
+  void RegisterFixedBatchSize(std::uint32_t size) final;
+  std::uint32_t GetBatchSize() const noexcept override;
+
+ protected:
+  // Throws a NotSupportedError for a model without group tables. Allocates no window yet.
+  DistCalc(Ref<AcMod> model, ModelFamily family, MemoryResource* resource);
+
+  // --- for the kernels (ComputeStateScore of the derived class) ---
+
+  const AcMod& model() const noexcept { return *model_; }
+  const AcModHeader& header() const noexcept { return header_; }
+  MemoryResource* resource() const noexcept { return resource_; }
+
+  // The direct state of a state id. Group states and ids that don't exist give nbrDirectStates or
+  // more: a kernel returns at once for them, as group states are scored when a batch starts.
+  std::uint32_t DirectState(std::uint32_t stateId) const noexcept {
+    return StateIndex(stateId) - header_.nbrGroupStates;
+  }
+
+  // Frames in the window; frame k of it has row k of the features and of the ring.
+  std::uint32_t windowSize() const noexcept { return windowSize_; }
+
+  // The features against which direct state `j` is scored: row k begins k * featureStride() bytes
+  // behind it, at an address that is a multiple of 16. The bytes between featureDim and the stride
+  // are 0; 32 bytes can be read from every multiple of 16 inside the rows.
+  const std::uint8_t* BorrowStateFeatures(std::uint32_t j) const noexcept;
+  std::size_t featureStride() const noexcept { return featureStride_; }
+
+  // Writes the score of a state in row k. `score` lies in 0..kWorstScore.
+  void StoreScore(std::uint32_t stateId, std::uint32_t k, std::int32_t score) noexcept {
+    block_.ring[std::size_t{k} * block_.stride + StateIndex(stateId)] =
+        static_cast<Score>(static_cast<std::uint32_t>(score) - frameValue_);
+  }
+
+  // --- for calculators with a window of their own ---
+
+  // Grows the window; does nothing when it is large enough.
+  virtual void SetBatchSize(std::uint32_t size);
+  // A ring of `rows` rows, nothing computed in it.
+  void AllocateRing(std::uint32_t rows);
+  void ClearRing() noexcept;
+
+  // Whether the window of the last frame can serve frame `f`.
+  bool IsInLastBatch(std::uint32_t flags, std::uint32_t f) const noexcept;
+  // The end of every SetFrameFeatures.
+  void RememberFrame(std::uint32_t f, std::uint32_t flags) noexcept;
+
+  // bests[k * nbrGroups + g] becomes the best score of group g in ring row firstRow + k (modulo the
+  // rows), plus the frame value. Computes the members whose score is missing in `firstRow`.
+  void ComputeGroupBests(std::uint32_t firstRow, std::uint32_t nbrRows, Score* bests) noexcept;
+  // The score of a group state, from the bests of all groups in a frame; without the frame value.
+  std::int32_t GroupStateScore(std::uint32_t groupState, const Score* bests) const noexcept;
+
+  std::uint32_t frameValue_ = 0;
+  std::uint32_t windowSize_ = 1;
+  std::uint32_t defaultBatchSize_ = 1;
+  std::uint32_t allocatedWindow_ = 0;
+  std::uint32_t lastFrameIndex_ = kNoFrame;
+  std::uint32_t lastFlags_ = 0;
+  bool transformOn_ = true;   // DISTCALC_PARAM_SWITCH_8A
+  bool adaptationOn_ = true;  // DISTCALC_PARAM_SWITCH_89
+
+ private:
+  Ref<AcMod> model_;
+  const AcModHeader& header_;
+  MemoryResource* resource_;
+  ModelFamily family_;
+  std::uint16_t scoringMode_ = 0;
+  bool frameSet_ = false;
+  std::size_t featureStride_ = 0;
+};
+
+}  // namespace tessal

@@ -1,0 +1,52 @@
+// The input frames of an utterance, by frame index.
+//
+// Whoever sets frames keeps one; network models read their input from it, and the speaker profile
+// learns from it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "platform/memory.h"
+
+namespace tessal {
+
+// Items of equal size that never move, so pointers into them stay good until Clear().
+class FrameArray {
+ public:
+  FrameArray(std::uint32_t itemSize, MemoryResource* resource)
+      : itemSize_(itemSize), resource_(resource), blocks_(resource) {}
+
+  std::uint32_t itemSize() const noexcept { return itemSize_; }
+  std::uint32_t size() const noexcept { return size_; }
+
+  // A new item at the end. The caller must write all of it. Allocates for every hundredth item that
+  // is new since the construction.
+  std::byte* Append() {
+    if (size_ == blocks_.size() * kItemsPerBlock) {
+      blocks_.push_back(Buffer(resource_, std::size_t{kItemsPerBlock} * itemSize_));
+    }
+    return ItemN(size_++);
+  }
+
+  // REQUIRES: index < size().
+  const std::byte* ItemN(std::uint32_t index) const noexcept {
+    return blocks_[index / kItemsPerBlock].data() + std::size_t{index % kItemsPerBlock} * itemSize_;
+  }
+  std::byte* ItemN(std::uint32_t index) noexcept {
+    return const_cast<std::byte*>(std::as_const(*this).ItemN(index));
+  }
+
+  // Keeps the memory.
+  void Clear() noexcept { size_ = 0; }
+
+ private:
+  static constexpr std::uint32_t kItemsPerBlock = 100;
+
+  std::uint32_t itemSize_;
+  std::uint32_t size_ = 0;
+  MemoryResource* resource_;
+  std::pmr::vector<Buffer> blocks_;
+};
+
+}  // namespace tessal
