@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "distance/ac_mod_header.h"
+#include "distance/frame_array.h"
 #include "distance/tag_result.h"
 #include "platform/block_stream.h"
 #include "platform/memory.h"
@@ -42,13 +43,6 @@ struct SpeakerProfileModel {
       distance;
 };
 
-// The feature vectors of an utterance, one every `itemSize` bytes.
-struct FeatureFrames {
-  const std::uint8_t* data = nullptr;
-  std::size_t itemSize = 0;  // at least featureDim
-  std::size_t count = 0;
-};
-
 class SpeakerProfile {
  public:
   // An empty profile: all factors are 1.0. REQUIRES: featureDim is not 0.
@@ -59,8 +53,9 @@ class SpeakerProfile {
 
   // Learns from the first hypothesis of `result`; nothing when there is none. `adapt` says that the
   // features were scored with this profile's factors: it then also checks whether these help, and
-  // resets itself when they don't.
-  void Update(const ITagResult* result, const FeatureFrames& frames, bool adapt);
+  // resets itself when they don't. The items of `frames` begin with the features. `result` may be
+  // null.
+  void Update(const ITagResult* result, const FrameArray& frames, bool adapt);
 
   // Rows of featureDim factors (16384 = 1.0), one for each transform set and a last one that stays
   // at 1.0. Good as long as the profile.
@@ -93,7 +88,7 @@ class SpeakerProfile {
     std::pmr::vector<std::uint32_t> frameCounts;
   };
 
-  void LearnItems(const ITagResult& result, const FeatureFrames& frames, bool adapt);
+  void LearnItems(const ITagResult& result, const FrameArray& frames, bool adapt);
   void LearnFrame(std::span<const std::uint8_t> features, std::uint32_t stateId, std::uint32_t set,
                   std::int32_t confidence, bool adapt);
   void Merge();

@@ -57,19 +57,21 @@ class TranscriptionConverter final : public ConfigObject {
   // Buffers of a conversion, kept from one to the next.
   struct WorkContext {
     explicit WorkContext(MemoryResource* resource)
-        : part(resource), text(resource), phones(resource) {}
-    std::pmr::string part;
+        : parts(resource), text(resource), phones(resource) {}
+    std::pmr::string parts;
     std::pmr::string text;
     std::pmr::vector<PhoneId> phones;
   };
+  using PhoneList = std::pmr::vector<PhoneId>;
 
-  bool CanConvert() const noexcept { return !symbols_.empty(); }
   TranscriptionUnits Convert(std::string_view text, WorkContext& work);
+  // The phones of one part, good until the next call; nothing when it can't be converted.
   std::optional<std::span<const PhoneId>> ConvertPart(std::string_view part, WorkContext& work);
-  bool RewriteAndSplit(WorkContext& work) const;
+  // From tokens in `work.text` to `work.phones`. False when there is an unknown one.
+  bool RewriteAndSplit(WorkContext& work);
   std::optional<PhoneId> FindPhone(std::string_view token) const;
-  void AppendPhones(std::pmr::vector<PhoneId>& list, std::span<const PhoneId> phones,
-                    bool withSeparator) const;
+  void AppendPhones(PhoneList& list, std::span<const PhoneId> phones,
+                    std::optional<PhoneId> separator) const;
   std::optional<PhoneCache> MakeCache(ParamValue cacheSize, ParamValue entrySize) const;
 
   MemoryResource* resource_;
