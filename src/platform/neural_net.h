@@ -11,10 +11,12 @@
 #include <vector>
 
 #include "platform/memory.h"
+#include "platform/neural_net_kernel.h"
+#include "platform/system.h"
 
 namespace tessal {
 
-// The element types of a network's inputs and outputs.
+// The element types of a network's inputs and outputs. Inputs are never I32.
 enum class NNType : std::uint32_t { U8 = 2, I8 = 3, I16 = 4, I32 = 5 };
 
 // Bytes of one element. Throws a DataError for what is no type.
@@ -76,23 +78,31 @@ class NeuralNet {
   bool ScoresSingleOutputs() const noexcept { return info_.scoresSingleOutputs; }
 
  private:
+  friend class NeuralNetRun;
+
   std::span<const std::byte> section_;
   NNInfo info_;
   std::pmr::vector<NNLayer> layers_;
+  std::pmr::vector<std::size_t> safeRuns_;  // one for each layer (neural_net_kernel.h)
 };
 
 // Evaluates one network. Not for several threads at once.
 class NeuralNetRun {
  public:
-  // `net` must outlive the run. Allocates all working memory.
-  NeuralNetRun(const NeuralNet& net, MemoryResource* resource);
+  // `net` must outlive the run. Allocates all working memory; nothing else allocates. `simd` says
+  // which vector instructions may be used; results are the same with all.
+  NeuralNetRun(const NeuralNet& net, MemoryResource* resource, std::uint32_t simd = SimdSupport());
+  NeuralNetRun(const NeuralNetRun&) = delete;
+  NeuralNetRun& operator=(const NeuralNetRun&) = delete;
 
   const NeuralNet& net() const noexcept { return net_; }
 
-  // Forgets what was computed for earlier inputs.
+  // Forgets what was computed for earlier inputs. Needed whenever the bytes behind an input pointer
+  // have changed.
   void Reset() noexcept;
-  // With batching, several inputs share one pass over the weights. On at the start.
-  void SetBatching(bool on) noexcept;
+  // With batching, several inputs share one pass over the weights; without, each is evaluated
+  // alone, which is slower unless there is only one. Results are the same. On at the start.
+  void SetBatching(bool on) noexcept { batching_ = on; }
 
   // Evaluates every input; outputs[i] then points at the output vector of inputs[i], good until the
   // next call. An input is GetInputBytes() bytes from its pointer on, and inputs may overlap:
@@ -103,16 +113,48 @@ class NeuralNetRun {
                       std::span<const std::byte*> outputs);
 
   // As Forward, but computes only output `unit` of the last layer: outputs[i] points at this one
-  // value. The hidden layers are kept as long as the inputs are the same pointers and Reset was not
-  // called, so asking for many units costs little more than asking for all.
+  // value. The hidden layers are kept for the last two lists of inputs, until Reset, so asking for
+  // many units costs little more than asking for all.
   // REQUIRES: unit < GetOutputDim().
   void ForwardOne(std::uint32_t unit, std::span<const std::byte* const> inputs,
                   std::span<const std::byte*> outputs);
 
  private:
+  static constexpr std::size_t kAlignment = 64;
+  static constexpr std::size_t kStrideUnit = kAlignment / sizeof(std::int16_t);
+  static constexpr std::size_t kKeptLists = 2;
+
+  // The inputs of the last layer for a list of inputs; none when `count` is 0.
+  struct Kept {
+    std::size_t count = 0;
+    const std::byte* inputs[kNNMaxBatch] = {};
+    std::int16_t* rows = nullptr;
+  };
+
+  void LoadInputs(std::span<const std::byte* const> inputs, std::int16_t* rows,
+                  std::size_t stride) const noexcept;
+  // The inputs of the last layer, computed unless they are kept.
+  const std::int16_t* EvaluateHidden(std::span<const std::byte* const> inputs) noexcept;
+  // Outputs [first, end) of a layer.
+  template <class T>
+  void EvaluateRows(std::size_t layerIndex, std::size_t first, std::size_t end,
+                    const std::int16_t* inputs, std::size_t inputStride, std::size_t count,
+                    T* outputs, std::size_t outputStride) const noexcept;
+  // Outputs [first, end) of the network. Returns the offset of the first one in its vector.
+  std::size_t EvaluateOutputs(std::size_t first, std::size_t end,
+                              std::span<const std::byte* const> inputs) noexcept;
+
   const NeuralNet& net_;
   bool batching_ = true;
-  // The implementation adds its working memory here.
+  std::pmr::vector<NNSumKernel> kernels_;  // one for each layer
+  Buffer memory_;                          // all rows below
+  std::size_t hiddenStride_ = 0;           // values from one row to the next
+  std::size_t lastStride_ = 0;
+  std::size_t outputStride_ = 0;  // bytes
+  std::int16_t* hidden_[2] = {};
+  Kept kept_[kKeptLists];
+  std::size_t nextKept_ = 0;
+  std::byte* outputs_ = nullptr;
 };
 
 }  // namespace tessal
