@@ -15,8 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "distance/ac_mod_header.h"
-#include "distance/phonetic_tree.h"
+#include "distance/ac_mod_tables.h"
 #include "distance/transcription.h"
 #include "platform/block_stream.h"
 #include "platform/config.h"
@@ -37,31 +36,6 @@ inline constexpr std::uint32_t ACMOD_STATE_IDLE = 0x33948ced;    // no user, one
 
 inline constexpr ParamId ACMOD_PRIVPARAM_TYPEFLAG = 0x6c55b6c4;
 inline constexpr ParamId ACMOD_PRIVPARAM_58578C88 = 0x58578c88;
-
-// Direct states that the speaker profile may adapt, and their transform sets.
-struct AcModSpaClasses {
-  std::span<const std::uint8_t> classes;  // [0]: number of sets; [j]: the set of direct state j
-  std::uint32_t mode = 0;                 // 0: no range is stored, nothing is learnt
-  std::uint32_t firstAdapted = 0;         // direct states [firstAdapted, endAdapted)
-  std::uint32_t endAdapted = 0;
-
-  std::uint32_t NbrSets() const noexcept { return classes[0]; }
-};
-
-struct AcModPhonemeSet {
-  std::uint16_t nbrSymbols = 0;
-  std::uint16_t nbrRules = 0;
-  std::uint16_t symbolWidth = 0;
-  std::uint16_t ruleWidth = 0;
-  std::span<const char> rules;    // pattern, replacement, ...: ruleWidth bytes each, NUL-padded
-  std::span<const char> symbols;  // symbolWidth bytes each, NUL-padded
-};
-
-struct AcModSection0a00Record {
-  std::uint32_t values[12] = {};
-  std::span<const std::uint16_t> firstTable;
-  std::span<const std::uint32_t> secondTable;  // read as offsets into itself
-};
 
 // Texts that describe a model; also read from a stream that isn't loaded (ac_mod_stream_info.h).
 struct AcModLanguageInfo {

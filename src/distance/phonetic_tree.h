@@ -34,11 +34,11 @@ struct AcModUnitSequence {
   std::pmr::vector<std::uint16_t> perPhoneCounts;
 };
 
-// Views of tables that the loader has checked: jumps lead forward and stay inside, every position
-// of every phone has a root, every answer row is complete.
+// Views of tables, which Check has seen once.
 //
 // Phones and positions that callers give are checked at the call: an ArgError. A leaf that no phone
-// sequence should reach is a DataError, "Wrong PhoneticTree".
+// sequence should reach is a DataError, "Wrong PhoneticTree"; more than 65535 units from one call a
+// LimitError. When an operation throws, the vectors given to it are as they were.
 class PhoneticTree {
  public:
   // The stored fields. Phone ids from nbrPhones on are special symbols, which never stand at the
@@ -54,6 +54,11 @@ class PhoneticTree {
   std::span<const std::uint8_t> answers;  // (contextRowLimit + 1) rows of nbrQuestions
   std::span<const std::uint32_t> roots;   // nbrRootsPerPhone for each phone
   std::span<const PhoneticTreeNode> nodes;
+
+  // Throws a DataError ("Invalid language file") unless every jump leads forward and stays inside,
+  // every tree in use has a root, at most 65535 leaves, and questions that all neighbours can
+  // answer, and every leaf names a unit below `nbrStates`. Other operations rely on it.
+  void Check(std::uint32_t nbrStates, MemoryResource* resource) const;
 
   // The units of phones[first .. first + count), appended to `units`. The phones before and after
   // them are their neighbours; where there are none, the answer is that of unknown ones.
@@ -73,6 +78,26 @@ class PhoneticTree {
   // All units that the tree can give, in the order of its leaves, the yes branch first.
   void LookupTreeUnitEx(PhoneId phone, std::uint8_t position,
                         std::pmr::vector<UnitId>& units) const;
+
+ private:
+  struct WordBorder {
+    bool starts, ends;
+  };
+
+  std::uint32_t Root(PhoneId phone, std::size_t position) const noexcept {
+    return roots[std::size_t{phone} * nbrRootsPerPhone + position];
+  }
+  std::uint32_t CheckedRoot(PhoneId phone, std::uint8_t position) const;
+
+  // Walks from `root` to a leaf. `phoneAt` gives the phone at a relative position.
+  template <class PhoneAt>
+  const PhoneticTreeNode& FindLeaf(std::uint32_t root, const WordBorder* border,
+                                   PhoneAt phoneAt) const noexcept;
+
+  // The units of `phones`, whose neighbours `phoneAt` gives by index.
+  template <class PhoneAt>
+  void Map(std::span<const PhoneId> phones, std::uint8_t flags, PhoneAt phoneAt,
+           std::pmr::vector<UnitId>& units, std::pmr::vector<std::uint16_t>* perPhoneCounts) const;
 };
 
 }  // namespace tessal

@@ -1,0 +1,388 @@
+#include "testing/model_builder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <random>
+
+#include "distance/ac_mod.h"
+#include "distance/variance_codes.h"
+#include "platform/bytes.h"
+
+namespace tessal::testing {
+namespace {
+
+// What the spec's defaults come to.
+struct Resolved {
+  std::vector<ParamSet> sets;
+  std::vector<std::uint32_t> meanOffsets;
+  std::vector<std::uint32_t> componentOffsets;
+  std::vector<std::vector<std::uint16_t>> groups;
+  std::vector<std::vector<GroupStateEntry>> groupStates;
+
+  explicit Resolved(const ModelSpec& spec) : sets(spec.paramSets) {
+    if (sets.empty()) sets.emplace_back();
+    FindOffsets(spec);
+    if (!spec.withoutGroups) FindGroups(spec);
+  }
+
+ private:
+  void FindOffsets(const ModelSpec& spec) {
+    std::uint32_t mean = 0;
+    std::uint32_t component = 0;
+    for (std::size_t i = 0; i < spec.componentCounts.size(); i++) {
+      const std::size_t set = i % sets.size();
+      if (set == 0) {
+        meanOffsets.push_back(mean);
+        componentOffsets.push_back(component);
+      }
+      const std::uint32_t end = set + 1 < sets.size() ? sets[set + 1].dimStart : spec.featureDim;
+      component += spec.componentCounts[i];
+      mean += spec.componentCounts[i] * (end - sets[set].dimStart);
+    }
+    if (!spec.meanOffsets.empty()) {
+      meanOffsets.assign(spec.meanOffsets.begin(), spec.meanOffsets.end());
+    }
+    if (!spec.componentOffsets.empty()) {
+      componentOffsets.assign(spec.componentOffsets.begin(), spec.componentOffsets.end());
+    }
+  }
+
+  void FindGroups(const ModelSpec& spec) {
+    groups = spec.groups;
+    groupStates = spec.groupStates;
+    const std::size_t nbrGroups = std::max<std::size_t>(groups.size(), 1);
+    if (groupStates.empty()) {
+      groupStates.emplace_back();
+      for (std::size_t g = 0; g < nbrGroups; g++) {
+        groupStates[0].push_back({.group = static_cast<std::uint16_t>(g)});
+      }
+    }
+    if (groups.empty()) {
+      groups.emplace_back(spec.nbrDirectStates);
+      std::iota(groups[0].begin(), groups[0].end(),
+                static_cast<std::uint16_t>(groupStates.size()));
+    }
+  }
+};
+
+template <class Lists>
+std::uint32_t TotalSize(const Lists& lists) {
+  std::size_t total = 0;
+  for (const auto& list : lists) total += list.size();
+  return static_cast<std::uint32_t>(total);
+}
+
+class ModelWriter {
+ public:
+  ModelWriter(const ModelSpec& spec, OutputStream& out)
+      : spec_(spec),
+        resolved_(spec),
+        writer_(out, std::pmr::new_delete_resource(), BINBLOCKACMOD_STREAMTYPE, 0x10600) {}
+
+  void Write() {
+    WriteTexts();
+    WriteFrontEnd();
+    WriteSpaClasses();
+    if (!spec_.unitTable600.empty()) {
+      ByteWriter out;
+      out.U16(static_cast<std::uint16_t>(spec_.unitTable600.size()));
+      out.Array(std::span(spec_.unitTable600));
+      Section(0x10180600, out);
+    }
+    WriteHeader();
+    if (!spec_.withoutGroups) WriteGroups();
+    WriteMixtures();
+    WriteTree();
+    WritePhonemeSet();
+    WriteUnitGroups();
+    if (!spec_.params.empty()) WriteParams();
+    for (const ModelSpec::RawSection& raw : spec_.rawSections) {
+      if (raw.bytes) writer_.WriteSection(raw.id, raw.version, *raw.bytes);
+    }
+    writer_.Close();
+  }
+
+ private:
+  void Section(SectionId id, std::span<const std::byte> bytes, StreamVersion version = 0x10000) {
+    const auto replaces = [id](const ModelSpec::RawSection& raw) { return raw.id == id; };
+    if (std::ranges::any_of(spec_.rawSections, replaces)) return;
+    writer_.WriteSection(id, version, bytes);
+  }
+  void Section(SectionId id, const ByteWriter& bytes, StreamVersion version = 0x10000) {
+    Section(id, bytes.bytes(), version);
+  }
+  template <class T>
+  void Table(SectionId id, std::span<const T> values) {
+    if (!values.empty()) Section(id, std::as_bytes(values));
+  }
+
+  static void PutText(ByteWriter& out, const std::string& text) {
+    out.Bytes(AsBytes(text.c_str(), text.size() + 1));
+  }
+  static void PutPadded(ByteWriter& out, const std::string& text, std::size_t width) {
+    out.Bytes(AsBytes(text.data(), text.size()));
+    out.Fill(width - text.size());
+  }
+
+  void WriteTexts() {
+    ByteWriter identity;
+    PutText(identity, spec_.identity);
+    Section(0x10180001, identity);
+    Section(0x10180110, std::as_bytes(std::span(spec_.phonemeVersion)));
+    ByteWriter info;
+    for (const std::string& text : spec_.infoStrings) PutText(info, text);
+    Section(0x10180100, info);
+  }
+
+  void WriteFrontEnd() {
+    const std::uint32_t words[12] = {
+        spec_.samplingFrequency, spec_.frameShift, 2 * spec_.frameShift, 0, 0, 0, 1, 0, 0, 0, 0, 0};
+    Section(0x10180410, std::as_bytes(std::span(words)), 0x10500);
+  }
+
+  void WriteSpaClasses() {
+    std::vector<std::uint8_t> classes(std::max(spec_.nbrDirectStates, 1u), 0);
+    const std::size_t given = std::min(classes.size(), spec_.transformSetOfState.size());
+    std::copy_n(spec_.transformSetOfState.begin(), given, classes.begin());
+    classes[0] = spec_.nbrTransformSets;
+    Section(0x10180503, std::as_bytes(std::span(classes)));
+    if (!spec_.adaptedStates) return;
+    const std::uint32_t range[2] = {spec_.adaptedStates->first, spec_.adaptedStates->second};
+    Section(0x10180502, std::as_bytes(std::span(range)));
+  }
+
+  void WriteHeader() {
+    ByteWriter out;
+    out.U16(spec_.type);
+    out.U16(0);
+    out.U16(spec_.scoreOffset);
+    out.U16(spec_.scoreShift);
+    out.U32(0);
+    out.U32(spec_.nbrDirectStates);
+    out.U32(static_cast<std::uint32_t>(resolved_.groups.size()));
+    out.U32(TotalSize(resolved_.groups));
+    out.U32(NbrGroupStates());
+    out.U32(TotalSize(resolved_.groupStates));
+    out.U32(spec_.fillerGroupState);
+    out.U32(spec_.specialGroupState);
+    for (int i = 0; i < 4; i++) out.U32(0);
+    out.U16(spec_.decoderWordA);
+    out.U16(0);
+    out.U16(spec_.type == 1 ? static_cast<std::uint16_t>(spec_.nbrDirectStates) : 0);
+    out.U16(spec_.modeWord);
+    out.U32(0);
+    out.U32(spec_.featureDim);
+    out.U32(spec_.confidenceScale);
+    out.U16(0xFFFF);
+    Section(0x10180701, out, 0x10100);
+  }
+
+  // One table: the offset of every list and of the end, then the lists themselves.
+  template <class Lists, class Value>
+  static void PutLists(ByteWriter& out, const Lists& lists, Value value) {
+    std::size_t at = lists.size() + 1;
+    for (const auto& list : lists) {
+      out.U16(static_cast<std::uint16_t>(at));
+      at += list.size();
+    }
+    out.U16(static_cast<std::uint16_t>(at));
+    for (const auto& list : lists) {
+      for (const auto& entry : list) out.U16(value(entry));
+    }
+  }
+
+  void WriteGroups() {
+    ByteWriter out;
+    PutLists(out, resolved_.groups, [](std::uint16_t member) { return member; });
+    PutLists(out, resolved_.groupStates, [](const GroupStateEntry& entry) { return entry.group; });
+    for (const auto& entries : resolved_.groupStates) {
+      for (const GroupStateEntry& entry : entries) {
+        out.U16(static_cast<std::uint16_t>(entry.offset * 4 + (entry.addUnitOffsetA ? 2 : 0) +
+                                           (entry.addUnitOffsetB ? 1 : 0)));
+      }
+    }
+    Section(0x10180702, out);
+  }
+
+  void WriteMixtures() {
+    Table(0x10180703, std::span<const std::uint32_t>(resolved_.meanOffsets));
+    Table(0x10180704, std::span<const std::uint32_t>(resolved_.componentOffsets));
+    Table(0x10180705, spec_.componentCounts);
+    Table(0x10180706, spec_.weights);
+    if (spec_.varianceCodes.empty()) {
+      Table(0x10180707, spec_.means);
+    } else {
+      std::vector<std::uint16_t> packed(spec_.means.size());
+      for (std::size_t i = 0; i < packed.size(); i++) {
+        packed[i] = static_cast<std::uint16_t>(spec_.varianceCodes[i] << 9 | (-spec_.means[i] & 0xFF));
+      }
+      Table(0x51a7f472, std::span<const std::uint16_t>(packed));
+      ByteWriter mark;
+      mark.U32(1);
+      Section(0x1018070a, mark);
+    }
+    if (spec_.paramSets.empty()) return;
+    ByteWriter out;
+    out.U8(static_cast<std::uint8_t>(spec_.paramSets.size()));
+    for (const ParamSet& set : spec_.paramSets) out.U8(set.dimStart);
+    for (const ParamSet& set : spec_.paramSets) out.U8(set.mode);
+    for (const ParamSet& set : spec_.paramSets) out.U8(set.weight);
+    for (const ParamSet& set : spec_.paramSets) out.U8(set.array4);
+    Section(0x1018070b, out);
+  }
+
+  void WriteTree() {
+    if (spec_.tree) {
+      WriteTree(*spec_.tree);
+      return;
+    }
+    // Every phone has one tree, which is a leaf; a model without states has no trees.
+    const auto nbrPhones = static_cast<std::uint16_t>(spec_.phones.size());
+    const std::uint32_t nbrStates = NbrGroupStates() + spec_.nbrDirectStates;
+    std::vector<std::uint8_t> trees(nbrPhones, nbrStates == 0 ? 0 : 1);
+    std::vector<std::uint32_t> roots(nbrPhones);
+    std::vector<PhoneticTreeNode> nodes(nbrPhones);
+    for (std::uint32_t phone = 0; phone < nbrPhones; phone++) {
+      const std::uint32_t unit = std::min(NbrGroupStates() + phone, std::max(nbrStates, 1u) - 1);
+      roots[phone] = phone;
+      nodes[phone] = {-128, 0, static_cast<std::uint16_t>(unit), 1, 0};
+    }
+    const std::vector<std::uint8_t> answers((nbrPhones + 1u) * 2u);
+    PhoneticTree tree;
+    tree.nbrPhones = static_cast<std::uint16_t>(
+        std::ranges::find(spec_.phones, "#") - spec_.phones.begin());
+    tree.nbrQuestions = 2;
+    tree.nbrRootsPerPhone = 1;
+    tree.contextRowLimit = nbrPhones;
+    tree.treesPerPhone = trees;
+    tree.answers = answers;
+    tree.roots = roots;
+    tree.nodes = nodes;
+    WriteTree(tree);
+  }
+
+  void WriteTree(const PhoneticTree& tree) {
+    ByteWriter out;
+    out.U16(tree.nbrPhones);
+    out.U16(tree.treeWord2);
+    out.U16(tree.nbrQuestions);
+    out.U8(tree.nbrRootsPerPhone);
+    out.U8(tree.treeByte7);
+    out.U16(tree.contextRowLimit);
+    out.U16(tree.treeWord10);
+    Section(0x10180801, out, 0x10100);
+    Section(0x10180802, std::as_bytes(tree.treesPerPhone));
+    Section(0x10180803, std::as_bytes(tree.answers));
+    Section(0x10180804, std::as_bytes(tree.roots), 0x10100);
+    Section(0x10180805, std::as_bytes(tree.nodes), 0x10100);
+  }
+
+  void WritePhonemeSet() {
+    std::size_t symbolWidth = 1;
+    std::size_t ruleWidth = 1;
+    for (const std::string& phone : spec_.phones) {
+      symbolWidth = std::max(symbolWidth, phone.size() + 1);
+    }
+    for (const RewriteRule& rule : spec_.rules) {
+      ruleWidth = std::max({ruleWidth, rule.pattern.size() + 1, rule.replacement.size() + 1});
+    }
+    ByteWriter header;
+    header.U16(static_cast<std::uint16_t>(spec_.phones.size()));
+    header.U16(static_cast<std::uint16_t>(spec_.rules.size()));
+    header.U16(static_cast<std::uint16_t>(symbolWidth));
+    header.U16(static_cast<std::uint16_t>(ruleWidth));
+    Section(0x10180901, header);
+    ByteWriter rules;
+    for (const RewriteRule& rule : spec_.rules) {
+      PutPadded(rules, rule.pattern, ruleWidth);
+      PutPadded(rules, rule.replacement, ruleWidth);
+    }
+    Section(0x10180902, rules);
+    ByteWriter symbols;
+    for (const std::string& phone : spec_.phones) PutPadded(symbols, phone, symbolWidth);
+    Section(0x10180903, symbols);
+  }
+
+  // Twelve values and two tables; the second always has five entries more than it says.
+  void WriteUnitGroups() {
+    ByteWriter out;
+    out.Fill((12 + 5) * 4);
+    Section(0x10180a00, out);
+  }
+
+  void WriteParams() {
+    ParamDB params(std::pmr::new_delete_resource());
+    for (const auto& [id, value] : spec_.params) {
+      params.AddPrivateParam(id, value, ParameterCheck_NoCheck);
+    }
+    Section(0x5857c7ff, params.WriteBinaryBuffer().bytes());
+  }
+
+  std::uint32_t NbrGroupStates() const {
+    return static_cast<std::uint32_t>(resolved_.groupStates.size());
+  }
+
+  const ModelSpec& spec_;
+  const Resolved resolved_;
+  BlockStreamWriter writer_;
+};
+
+// Collects a stream; unlike MemoryOutputStream it gives its bytes away.
+class VectorOutput final : public OutputStream {
+ public:
+  void Write(std::span<const std::byte> part) override {
+    bytes.insert(bytes.end(), part.begin(), part.end());
+  }
+  std::vector<std::byte> bytes;
+};
+
+}  // namespace
+
+std::vector<std::byte> BuildModel(const ModelSpec& spec) {
+  VectorOutput out;
+  ModelWriter(spec, out).Write();
+  return std::move(out.bytes);
+}
+
+std::uint8_t VarianceCode(double variance) {
+  constexpr double kUnitsPerNat = 4 / 0.6931471805599453;
+  const double precision = 4096 * kUnitsPerNat / (2 * variance);
+  const double constant = kUnitsPerNat * std::log(variance) / 2 - 8;
+  std::uint8_t best = 0;
+  double bestError = std::numeric_limits<double>::infinity();
+  for (std::uint8_t code = 0; code < kVarianceCodes; code++) {
+    // Some codes share a precision; their constants decide.
+    const double error = std::abs(std::log(PRECISION_TABLE[code] / precision)) +
+                         1e-6 * std::abs(LOGVAR_TABLE[code] - constant);
+    if (error < bestError) {
+      bestError = error;
+      best = code;
+    }
+  }
+  return best;
+}
+
+RandomMixtures::RandomMixtures(std::uint32_t seed, std::uint32_t states, std::uint32_t components,
+                               std::uint32_t featureDim)
+    : counts(states, static_cast<std::uint8_t>(components)),
+      means(std::size_t{states} * components * featureDim),
+      weights(std::size_t{states} * components),
+      varianceCodes(means.size()) {
+  // The engine's raw output is the same everywhere, unlike that of the library's distributions.
+  std::mt19937 random(seed);
+  for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(64 + random() % 128);
+  for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random() % 32);
+  for (std::uint8_t& code : varianceCodes) code = static_cast<std::uint8_t>(20 + random() % 40);
+}
+
+void RandomMixtures::FillIn(ModelSpec& spec) const {
+  spec.nbrDirectStates = static_cast<std::uint32_t>(counts.size());
+  spec.componentCounts = counts;
+  spec.means = means;
+  spec.weights = weights;
+  if (spec.type == 1) spec.varianceCodes = varianceCodes;
+}
+
+}  // namespace tessal::testing
