@@ -10,7 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory_resource>
-#include <optional>
+#include <mutex>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -37,6 +37,13 @@ inline constexpr std::uint32_t ACMOD_STATE_IDLE = 0x33948ced;    // no user, one
 inline constexpr ParamId ACMOD_PRIVPARAM_TYPEFLAG = 0x6c55b6c4;
 inline constexpr ParamId ACMOD_PRIVPARAM_58578C88 = 0x58578c88;
 
+// For what features a model was trained, and its texts.
+struct AcModFeatureInfo {
+  std::string_view infoStrings;
+  std::uint32_t samplingFrequency = 0;
+  std::uint32_t frameShiftMs = 0;
+};
+
 // Texts that describe a model; also read from a stream that isn't loaded (ac_mod_stream_info.h).
 struct AcModLanguageInfo {
   std::pmr::string infoStrings;  // joined with "|"
@@ -60,21 +67,26 @@ class AcMod final : public SharedRefCounted {
   MemoryResource* resource() const noexcept { return resource_; }
 
   // --- tables: views that are good as long as the model ---
-  const AcModHeader& GetHeader() const noexcept { return header_; }
-  const AcModSpaClasses& BorrowSpaClasses() const noexcept { return spaClasses_; }
-  std::span<const std::uint16_t> BorrowUnitTable600() const noexcept { return unitTable600_; }
-  std::span<const std::uint16_t> BorrowUnitTable3e07() const noexcept { return unitTable3e07_; }
-  const PhoneticTree& BorrowPhoneticTree() const noexcept { return tree_; }
-  const AcModPhonemeSet& BorrowPhonemeSet() const noexcept { return phonemeSet_; }
-  const AcModSection0a00Record& BorrowSection0a00() const noexcept { return section0a00_; }
+  const AcModHeader& GetHeader() const noexcept { return tables_.header; }
+  const AcModSpaClasses& BorrowSpaClasses() const noexcept { return tables_.spaClasses; }
+  std::span<const std::uint16_t> BorrowUnitTable600() const noexcept {
+    return tables_.unitTable600;
+  }
+  std::span<const std::uint16_t> BorrowUnitTable3e07() const noexcept {
+    return tables_.unitTable3e07;
+  }
+  const PhoneticTree& BorrowPhoneticTree() const noexcept { return tables_.tree; }
+  const AcModPhonemeSet& BorrowPhonemeSet() const noexcept { return tables_.phonemeSet; }
+  const AcModSection0a00Record& BorrowSection0a00() const noexcept { return tables_.section0a00; }
   std::span<const std::byte> BorrowSection541180c8() const noexcept {
-    return section541180c8_.bytes();
+    return tables_.section541180c8;
   }
   FxNNSections& BorrowFxNNSections() const noexcept { return *fxnnSections_; }
   Ref<FxNNSections> CreateFxNNSectionsCopy() const;
 
   // --- texts ---
   const AcModLanguageInfo& BorrowLanguageInfo() const noexcept { return languageInfo_; }
+  AcModFeatureInfo BorrowFeatureInfo() const noexcept { return featureInfo_; }
   std::string_view BorrowInfoStrings() const noexcept { return languageInfo_.infoStrings; }
   std::string_view GetPhoneClassName() const noexcept { return "Broad"; }
   std::string_view GetVersionString() const noexcept { return "3.0.0"; }
@@ -93,15 +105,22 @@ class AcMod final : public SharedRefCounted {
   void RemoveUser();
 
   // --- parameters: those of the transcription converter, with the model's own ---
-  IConfig& Config() const noexcept;
+  // ACMOD_PRIVPARAM_TYPEFLAG also sets bit 15 of the header's typeWord: whether one of its low four
+  // bits is set.
+  IConfig& Config() const noexcept { return *config_; }
 
   // --- transcriptions ---
   // The phone lists of a text transcription; none when the text can't be converted.
   TranscriptionUnits FetchTranscriptionUnits(std::string_view text) const;
 
   // --- adaptation ---
-  // featureDim values; empty when featureDim is 0.
-  std::span<const std::uint8_t> BorrowAdaptationVector() const noexcept;
+  // featureDim values; empty when featureDim is 0. While others use the model too, one of them may
+  // be handing a new vector back: copy it then.
+  std::span<const std::uint8_t> BorrowAdaptationVector() const noexcept {
+    return adaptationVector_.as<std::uint8_t>();
+  }
+  // REQUIRES: room for featureDim values.
+  void CopyAdaptationVector(std::span<std::uint8_t> to) const;
   // Hands back what a user adapted. REQUIRES: featureDim values. StateError outside
   // ACMOD_STATE_INUSE; InternalError 0x7de65040 when nobody has taken over the last one.
   void SetAdaptationVector(std::span<const std::uint8_t> vector);
@@ -109,7 +128,7 @@ class AcMod final : public SharedRefCounted {
   // Writes the adaptation vector and the front-end state; refused in use.
   void ArchiveAdaptation(OutputStream& out);
   // Reads them back, or, without a stream, starts afresh; refused in use. A stream that can't be
-  // read changes nothing.
+  // read changes nothing, and neither does anything in a model whose featureDim is 0.
   void LoadAdaptation(Ref<RandomReader> stream);
 
   // A blob that the front end keeps in the model.
@@ -124,8 +143,10 @@ class AcMod final : public SharedRefCounted {
   // --- speaker profile ---
   // Null when featureDim is 0.
   SpeakerProfile* BorrowSpeakerProfile() const noexcept { return speakerProfile_.get(); }
-  std::uint32_t GetSpeakerProfileDataSize() const;
-  // Both refused in use. A stream that can't be read leaves the current profile.
+  // Milliseconds of speech from which the profile has learnt.
+  std::uint32_t GetSpeakerProfileDataSize() const noexcept;
+  // Both refused in use, and by a model without a profile. A stream that can't be read leaves the
+  // current profile; no stream empties it.
   void ArchiveSpeakerProfile(OutputStream& out) const;
   void LoadSpeakerProfile(Ref<RandomReader> stream);
 
@@ -136,19 +157,29 @@ class AcMod final : public SharedRefCounted {
                                         std::span<std::uint8_t> nearest) const noexcept;
 
  private:
+  class ModelConfig;
+
+  void Refuse(std::uint32_t state) const;
+  void LoadParams(const BlockStreamReader& stream);
+  void CreateSpeakerProfile();
+  void InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept;
+
   MemoryResource* resource_;
-  AcModHeader header_;
-  AcModSpaClasses spaClasses_;
-  std::span<const std::uint16_t> unitTable600_;
-  std::span<const std::uint16_t> unitTable3e07_;
-  PhoneticTree tree_;
-  AcModPhonemeSet phonemeSet_;
-  AcModSection0a00Record section0a00_;
-  Buffer section541180c8_;
+  AcModTables tables_;
   AcModLanguageInfo languageInfo_;
+  AcModFeatureInfo featureInfo_;
   Ref<FxNNSections> fxnnSections_;
+  Owned<IConfig> config_;
   Owned<SpeakerProfile> speakerProfile_;
-  // The implementation adds its storage here.
+
+  std::atomic<std::uint32_t> userCount_ = 0;
+  std::atomic<bool> adaptationChanged_ = false;  // nobody has taken over the vector yet
+  mutable std::mutex adaptationMutex_;           // for the vector's content
+  Buffer adaptationVector_;
+
+  Buffer frontEndState_;
+  std::uint32_t frontEndVersion_ = 0;
+  bool frontEndFetched_ = false;
 };
 
 }  // namespace tessal

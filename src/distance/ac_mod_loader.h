@@ -11,10 +11,12 @@
 // - nbrMixtureStates <= nbrDirectStates. Parameter sets ascend and end at featureDim at the latest.
 // - If some state has components, the model has mean offsets, and each of `means`, `precisions` and
 //   `packedMeans` that is not empty holds all components of all states; so does each of
-//   `componentWeights` and `componentConstants`. At least one of `means` and `packedMeans` is there.
+//   `componentWeights` and `componentConstants`. At least one of `means` and `packedMeans` is
+//   there.
 // - The sets of adapted states are below the number of sets.
 // - The phonetic tree is as PhoneticTree::Check demands.
-// - With a network: it has no more outputs than there are direct states, nnMap has an entry for each
+// - With a network: it has no more outputs than there are direct states, nnMap has an entry for
+// each
 //   direct state, nnLists one for each direct state that is no output, of units that are outputs.
 #pragma once
 

@@ -70,7 +70,7 @@ inline constexpr SectionId kUnitGroups = 0x10180a00;
 inline constexpr SectionId kNetworkMaps = 0x4e60b25a;
 inline constexpr SectionId kDistNetwork = 0x3a67e3f3;  // without it: the second kNeuralNetSection
 
-inline constexpr SectionId kParams = 0x5857c7ff;      // * a parameter database
+inline constexpr SectionId kParams = 0x5857c7ff;        // * a parameter database
 inline constexpr SectionId kData541180c8 = 0x541180c8;  // * kept as it is
 
 }  // namespace tessal::ac_mod_sections

@@ -85,10 +85,9 @@ void PhoneticTree::Map(std::span<const PhoneId> phones, std::uint8_t flags, Phon
       const bool atBorder = phone < nbrPhones && (border.starts || border.ends);
       const std::size_t before = units.size();
       for (std::size_t position = 0; position < treesPerPhone[phone]; position++) {
-        const PhoneticTreeNode& leaf =
-            FindLeaf(Root(phone, position), atBorder ? &border : nullptr, [&](std::int8_t offset) {
-              return phoneAt(static_cast<std::ptrdiff_t>(i) + offset);
-            });
+        const PhoneticTreeNode& leaf = FindLeaf(
+            Root(phone, position), atBorder ? &border : nullptr,
+            [&](std::int8_t offset) { return phoneAt(static_cast<std::ptrdiff_t>(i) + offset); });
         if (leaf.tag != kUnitLeaf) throw DataError("Wrong PhoneticTree");
         if (leaf.no > kMaxUnits - (units.size() - oldUnits)) throw LimitError("Too many units");
         units.insert(units.end(), leaf.no, leaf.question);
@@ -116,10 +115,9 @@ void PhoneticTree::MapPhonesToUnits(std::span<const PhoneId> phones, std::size_t
   Map(phones.subspan(first, count), flags, phoneAt, units, nullptr);
 }
 
-void PhoneticTree::MapPhonesToUnitsInContext(std::span<const PhoneId> phones, PhoneId left,
-                                             PhoneId right, std::uint8_t flags,
-                                             std::pmr::vector<UnitId>& units,
-                                             std::pmr::vector<std::uint16_t>* perPhoneCounts) const {
+void PhoneticTree::MapPhonesToUnitsInContext(
+    std::span<const PhoneId> phones, PhoneId left, PhoneId right, std::uint8_t flags,
+    std::pmr::vector<UnitId>& units, std::pmr::vector<std::uint16_t>* perPhoneCounts) const {
   const auto phoneAt = [&](std::ptrdiff_t index) {
     if (index < 0) return left;
     return static_cast<std::size_t>(index) < phones.size() ? phones[index] : right;

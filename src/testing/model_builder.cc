@@ -7,11 +7,16 @@
 #include <random>
 
 #include "distance/ac_mod.h"
+#include "distance/ac_mod_sections.h"
 #include "distance/variance_codes.h"
 #include "platform/bytes.h"
 
 namespace tessal::testing {
 namespace {
+
+namespace id = ac_mod_sections;
+
+constexpr SectionId kFrontEndHeader = 0x10180410;
 
 // What the spec's defaults come to.
 struct Resolved {
@@ -20,11 +25,14 @@ struct Resolved {
   std::vector<std::uint32_t> componentOffsets;
   std::vector<std::vector<std::uint16_t>> groups;
   std::vector<std::vector<GroupStateEntry>> groupStates;
+  bool withGroups = false;
 
   explicit Resolved(const ModelSpec& spec) : sets(spec.paramSets) {
     if (sets.empty()) sets.emplace_back();
     FindOffsets(spec);
-    if (!spec.withoutGroups) FindGroups(spec);
+    // The filler group must have members, so a model without states has no groups either.
+    withGroups = !spec.withoutGroups && (spec.nbrDirectStates != 0 || !spec.groups.empty());
+    if (withGroups) FindGroups(spec);
   }
 
  private:
@@ -61,8 +69,7 @@ struct Resolved {
     }
     if (groups.empty()) {
       groups.emplace_back(spec.nbrDirectStates);
-      std::iota(groups[0].begin(), groups[0].end(),
-                static_cast<std::uint16_t>(groupStates.size()));
+      std::iota(groups[0].begin(), groups[0].end(), static_cast<std::uint16_t>(groupStates.size()));
     }
   }
 };
@@ -89,10 +96,10 @@ class ModelWriter {
       ByteWriter out;
       out.U16(static_cast<std::uint16_t>(spec_.unitTable600.size()));
       out.Array(std::span(spec_.unitTable600));
-      Section(0x10180600, out);
+      Section(id::kUnitTable600, out);
     }
     WriteHeader();
-    if (!spec_.withoutGroups) WriteGroups();
+    if (resolved_.withGroups) WriteGroups();
     WriteMixtures();
     WriteTree();
     WritePhonemeSet();
@@ -105,17 +112,18 @@ class ModelWriter {
   }
 
  private:
-  void Section(SectionId id, std::span<const std::byte> bytes, StreamVersion version = 0x10000) {
-    const auto replaces = [id](const ModelSpec::RawSection& raw) { return raw.id == id; };
+  void Section(SectionId section, std::span<const std::byte> bytes,
+               StreamVersion version = 0x10000) {
+    const auto replaces = [section](const ModelSpec::RawSection& raw) { return raw.id == section; };
     if (std::ranges::any_of(spec_.rawSections, replaces)) return;
-    writer_.WriteSection(id, version, bytes);
+    writer_.WriteSection(section, version, bytes);
   }
-  void Section(SectionId id, const ByteWriter& bytes, StreamVersion version = 0x10000) {
-    Section(id, bytes.bytes(), version);
+  void Section(SectionId section, const ByteWriter& bytes, StreamVersion version = 0x10000) {
+    Section(section, bytes.bytes(), version);
   }
   template <class T>
-  void Table(SectionId id, std::span<const T> values) {
-    if (!values.empty()) Section(id, std::as_bytes(values));
+  void Table(SectionId section, std::span<const T> values) {
+    if (!values.empty()) Section(section, std::as_bytes(values));
   }
 
   static void PutText(ByteWriter& out, const std::string& text) {
@@ -129,17 +137,17 @@ class ModelWriter {
   void WriteTexts() {
     ByteWriter identity;
     PutText(identity, spec_.identity);
-    Section(0x10180001, identity);
-    Section(0x10180110, std::as_bytes(std::span(spec_.phonemeVersion)));
+    Section(id::kIdentity, identity);
+    Section(id::kPhonemeVersion, std::as_bytes(std::span(spec_.phonemeVersion)));
     ByteWriter info;
     for (const std::string& text : spec_.infoStrings) PutText(info, text);
-    Section(0x10180100, info);
+    Section(id::kInfoStrings, info);
   }
 
   void WriteFrontEnd() {
     const std::uint32_t words[12] = {
         spec_.samplingFrequency, spec_.frameShift, 2 * spec_.frameShift, 0, 0, 0, 1, 0, 0, 0, 0, 0};
-    Section(0x10180410, std::as_bytes(std::span(words)), 0x10500);
+    Section(kFrontEndHeader, std::as_bytes(std::span(words)), 0x10500);
   }
 
   void WriteSpaClasses() {
@@ -147,10 +155,10 @@ class ModelWriter {
     const std::size_t given = std::min(classes.size(), spec_.transformSetOfState.size());
     std::copy_n(spec_.transformSetOfState.begin(), given, classes.begin());
     classes[0] = spec_.nbrTransformSets;
-    Section(0x10180503, std::as_bytes(std::span(classes)));
+    Section(id::kSpaClasses, std::as_bytes(std::span(classes)));
     if (!spec_.adaptedStates) return;
     const std::uint32_t range[2] = {spec_.adaptedStates->first, spec_.adaptedStates->second};
-    Section(0x10180502, std::as_bytes(std::span(range)));
+    Section(id::kAdaptedStates, std::as_bytes(std::span(range)));
   }
 
   void WriteHeader() {
@@ -176,7 +184,7 @@ class ModelWriter {
     out.U32(spec_.featureDim);
     out.U32(spec_.confidenceScale);
     out.U16(0xFFFF);
-    Section(0x10180701, out, 0x10100);
+    Section(id::kHeader, out, 0x10100);
   }
 
   // One table: the offset of every list and of the end, then the lists themselves.
@@ -203,25 +211,26 @@ class ModelWriter {
                                            (entry.addUnitOffsetB ? 1 : 0)));
       }
     }
-    Section(0x10180702, out);
+    Section(id::kGroups, out);
   }
 
   void WriteMixtures() {
-    Table(0x10180703, std::span<const std::uint32_t>(resolved_.meanOffsets));
-    Table(0x10180704, std::span<const std::uint32_t>(resolved_.componentOffsets));
-    Table(0x10180705, spec_.componentCounts);
-    Table(0x10180706, spec_.weights);
+    Table(id::kStateMeanOffsets, std::span<const std::uint32_t>(resolved_.meanOffsets));
+    Table(id::kStateComponentOffsets, std::span<const std::uint32_t>(resolved_.componentOffsets));
+    Table(id::kStateComponentCounts, spec_.componentCounts);
+    Table(id::kComponentWeights, spec_.weights);
     if (spec_.varianceCodes.empty()) {
-      Table(0x10180707, spec_.means);
+      Table(id::kMeans, spec_.means);
     } else {
       std::vector<std::uint16_t> packed(spec_.means.size());
       for (std::size_t i = 0; i < packed.size(); i++) {
-        packed[i] = static_cast<std::uint16_t>(spec_.varianceCodes[i] << 9 | (-spec_.means[i] & 0xFF));
+        packed[i] =
+            static_cast<std::uint16_t>(spec_.varianceCodes[i] << 9 | (-spec_.means[i] & 0xFF));
       }
-      Table(0x51a7f472, std::span<const std::uint16_t>(packed));
+      Table(id::kPackedMeans, std::span<const std::uint16_t>(packed));
       ByteWriter mark;
       mark.U32(1);
-      Section(0x1018070a, mark);
+      Section(id::kPackedMark, mark);
     }
     if (spec_.paramSets.empty()) return;
     ByteWriter out;
@@ -230,7 +239,7 @@ class ModelWriter {
     for (const ParamSet& set : spec_.paramSets) out.U8(set.mode);
     for (const ParamSet& set : spec_.paramSets) out.U8(set.weight);
     for (const ParamSet& set : spec_.paramSets) out.U8(set.array4);
-    Section(0x1018070b, out);
+    Section(id::kParamSets, out);
   }
 
   void WriteTree() {
@@ -251,8 +260,8 @@ class ModelWriter {
     }
     const std::vector<std::uint8_t> answers((nbrPhones + 1u) * 2u);
     PhoneticTree tree;
-    tree.nbrPhones = static_cast<std::uint16_t>(
-        std::ranges::find(spec_.phones, "#") - spec_.phones.begin());
+    tree.nbrPhones =
+        static_cast<std::uint16_t>(std::ranges::find(spec_.phones, "#") - spec_.phones.begin());
     tree.nbrQuestions = 2;
     tree.nbrRootsPerPhone = 1;
     tree.contextRowLimit = nbrPhones;
@@ -272,11 +281,11 @@ class ModelWriter {
     out.U8(tree.treeByte7);
     out.U16(tree.contextRowLimit);
     out.U16(tree.treeWord10);
-    Section(0x10180801, out, 0x10100);
-    Section(0x10180802, std::as_bytes(tree.treesPerPhone));
-    Section(0x10180803, std::as_bytes(tree.answers));
-    Section(0x10180804, std::as_bytes(tree.roots), 0x10100);
-    Section(0x10180805, std::as_bytes(tree.nodes), 0x10100);
+    Section(id::kTreeHeader, out, 0x10100);
+    Section(id::kTreesPerPhone, std::as_bytes(tree.treesPerPhone));
+    Section(id::kTreeAnswers, std::as_bytes(tree.answers));
+    Section(id::kTreeRoots, std::as_bytes(tree.roots), 0x10100);
+    Section(id::kTreeNodes, std::as_bytes(tree.nodes), 0x10100);
   }
 
   void WritePhonemeSet() {
@@ -293,31 +302,31 @@ class ModelWriter {
     header.U16(static_cast<std::uint16_t>(spec_.rules.size()));
     header.U16(static_cast<std::uint16_t>(symbolWidth));
     header.U16(static_cast<std::uint16_t>(ruleWidth));
-    Section(0x10180901, header);
+    Section(id::kPhonemeSetHeader, header);
     ByteWriter rules;
     for (const RewriteRule& rule : spec_.rules) {
       PutPadded(rules, rule.pattern, ruleWidth);
       PutPadded(rules, rule.replacement, ruleWidth);
     }
-    Section(0x10180902, rules);
+    Section(id::kRewriteRules, rules);
     ByteWriter symbols;
     for (const std::string& phone : spec_.phones) PutPadded(symbols, phone, symbolWidth);
-    Section(0x10180903, symbols);
+    Section(id::kPhoneSymbols, symbols);
   }
 
   // Twelve values and two tables; the second always has five entries more than it says.
   void WriteUnitGroups() {
     ByteWriter out;
     out.Fill((12 + 5) * 4);
-    Section(0x10180a00, out);
+    Section(id::kUnitGroups, out);
   }
 
   void WriteParams() {
     ParamDB params(std::pmr::new_delete_resource());
-    for (const auto& [id, value] : spec_.params) {
-      params.AddPrivateParam(id, value, ParameterCheck_NoCheck);
+    for (const auto& [param, value] : spec_.params) {
+      params.AddPrivateParam(param, value, ParameterCheck_NoCheck);
     }
-    Section(0x5857c7ff, params.WriteBinaryBuffer().bytes());
+    Section(id::kParams, params.WriteBinaryBuffer().bytes());
   }
 
   std::uint32_t NbrGroupStates() const {
@@ -369,7 +378,8 @@ RandomMixtures::RandomMixtures(std::uint32_t seed, std::uint32_t states, std::ui
     : counts(states, static_cast<std::uint8_t>(components)),
       means(std::size_t{states} * components * featureDim),
       weights(std::size_t{states} * components),
-      varianceCodes(means.size()) {
+      varianceCodes(means.size()),
+      featureDim_(featureDim) {
   // The engine's raw output is the same everywhere, unlike that of the library's distributions.
   std::mt19937 random(seed);
   for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(64 + random() % 128);
@@ -378,6 +388,7 @@ RandomMixtures::RandomMixtures(std::uint32_t seed, std::uint32_t states, std::ui
 }
 
 void RandomMixtures::FillIn(ModelSpec& spec) const {
+  spec.featureDim = featureDim_;
   spec.nbrDirectStates = static_cast<std::uint32_t>(counts.size());
   spec.componentCounts = counts;
   spec.means = means;

@@ -116,8 +116,12 @@ struct RandomMixtures {
 
   RandomMixtures(std::uint32_t seed, std::uint32_t states, std::uint32_t components,
                  std::uint32_t featureDim);
-  // Points the tables of `spec` at these.
+  // Makes the spec's tables views of these and sets the sizes that go with them. Variance codes are
+  // for a spec whose type is 1 already.
   void FillIn(ModelSpec& spec) const;
+
+ private:
+  std::uint32_t featureDim_;
 };
 
 }  // namespace tessal::testing
