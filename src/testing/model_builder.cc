@@ -18,7 +18,7 @@ namespace id = ac_mod_sections;
 
 constexpr SectionId kFrontEndHeader = 0x10180410;
 
-// What the spec's defaults come to.
+// A ModelSpec with its defaults filled in.
 struct Resolved {
   std::vector<ParamSet> sets;
   std::vector<std::uint32_t> meanOffsets;

@@ -116,8 +116,8 @@ struct RandomMixtures {
 
   RandomMixtures(std::uint32_t seed, std::uint32_t states, std::uint32_t components,
                  std::uint32_t featureDim);
-  // Makes the spec's tables views of these and sets the sizes that go with them. Variance codes are
-  // for a spec whose type is 1 already.
+  // Makes the tables of `spec` views of these and sets the sizes that go with them. Variance codes
+  // are for a spec whose type is 1 already.
   void FillIn(ModelSpec& spec) const;
 
  private:
