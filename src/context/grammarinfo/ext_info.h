@@ -1,0 +1,130 @@
+// What the labels of a grammar's rules, slots and tags mean: the extended information of an FST.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "context/grammarinfo/ext_info_interfaces.h"
+#include "context/grammarinfo/state_id_map.h"
+#include "fst/indexed_set.h"
+
+namespace tessal {
+
+// Everything goes by its label. A builder fills the tables; afterwards they are only read, and
+// their states renumbered. Nothing is ever removed, so indexes never change.
+//
+// The same name may be given to several labels. A label keeps the first name, state and user id
+// that it gets. Names stay where they are as long as this object.
+class ExtInfo final : public IExtInfo, public IExtInfoLookup {
+ public:
+  // As label of a name: any label that has the same name.
+  static constexpr fst::Label kAnyLabel = 0xFFFFFFFF;
+  using Name = std::optional<std::string_view>;
+
+  ExtInfo() = default;
+  ExtInfo(const ExtInfo&) = delete;
+  ExtInfo& operator=(const ExtInfo&) = delete;
+
+  void AddName(fst::Label label, std::string_view name);
+  void AddRule(fst::Label label, Name name, fst::StateId state);
+  // The second rule table is independent of the first.
+  void AddRule2(fst::Label label, Name name, fst::StateId state);
+  void AddTag(fst::Label label, Name name, CtxUserId userId);
+  // These add to the states and entries that the label has already.
+  void AddActivatable(fst::Label label, Name name, std::span<const fst::StateId> states);
+  void AddSlot(fst::Label label, Name name, std::span<const SlotEntry> entries);
+
+  // Follows a renumbering of the FST's states.
+  void Merge(const StateIdMap& map) noexcept;
+
+  std::optional<Tag> FindTagByName(std::string_view name) const;
+  std::optional<Rule> FindRule2ByName(std::string_view name) const;
+  // The largest label that has a name; 0 without names.
+  fst::Label GetMaxId() const noexcept { return maxId_; }
+  std::uint32_t GetNbrUserIds() const noexcept { return userIds_.size(); }
+
+  std::uint32_t GetNbrRules() const override { return rules_.size(); }
+  std::uint32_t GetNbrRules2() const override { return rules2_.size(); }
+  std::uint32_t GetNbrSlots() const override { return slots_.size(); }
+  std::uint32_t GetNbrTags() const override { return tags_.size(); }
+  std::uint32_t GetNbrActivatables() const override { return activatables_.size(); }
+
+  Rule GetRuleByIndex(std::uint32_t index) const override;
+  Rule GetRule2ByIndex(std::uint32_t index) const override;
+  Activatable GetActivatableByIndex(std::uint32_t index) const override;
+  Slot GetSlotByIndex(std::uint32_t index) const override;
+  Tag GetTagByIndex(std::uint32_t index) const override;
+
+  std::optional<Activatable> FindActivatable(fst::Label label) const override;
+  std::optional<Slot> FindSlot(fst::Label label) const override;
+  std::optional<Tag> FindTag(fst::Label label) const override;
+  std::optional<Rule> FindRuleByName(std::string_view name) const override;
+  std::optional<Activatable> FindActivatableByName(std::string_view name) const override;
+  std::optional<Slot> FindSlotByName(std::string_view name) const override;
+
+  Name GetNameById(fst::Label label) const override;
+  std::vector<std::string_view> FetchNames(std::uint32_t kinds) const override;
+  std::vector<fst::StateId> FetchStateIds() const override;
+
+  RuleNames LookupRule(fst::Label label) const override;
+  TagName LookupTag(Name grammar, fst::Label label) const override;
+  Name GetRuleName(std::uint32_t index) const override;
+
+ private:
+  struct HashLabel {
+    std::uint32_t operator()(fst::Label label) const noexcept { return fst::HashWords(label); }
+  };
+  struct HasLabel {
+    template <class Record>
+    bool operator()(const Record& record, fst::Label label) const noexcept {
+      return record.label == label;
+    }
+  };
+  template <class Value>
+  struct Record {
+    explicit Record(fst::Label ofLabel) : label(ofLabel) {}
+    fst::Label label;
+    Value value{};
+  };
+  struct Nothing {};
+  // Records by label, numbered in the order in which they were added.
+  template <class Value>
+  using Table = fst::IndexedSet<Record<Value>, HashLabel, HasLabel>;
+  using RuleTable = Table<fst::StateId>;
+
+  struct HashText {
+    using is_transparent = void;
+    std::size_t operator()(std::string_view text) const noexcept {
+      return std::hash<std::string_view>()(text);
+    }
+  };
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  struct NameRecord {
+    fst::Label label;
+    const std::string* text;
+    std::uint32_t older;  // the record before it with the same text, or kNone
+  };
+
+  std::optional<fst::Label> FindLabel(std::string_view name) const;
+  void AddRuleTo(RuleTable& table, fst::Label label, Name name, fst::StateId state);
+
+  std::vector<NameRecord> names_;
+  std::unordered_map<std::string, std::uint32_t, HashText, std::equal_to<>> newestByText_;
+  std::unordered_map<fst::Label, std::uint32_t> nameByLabel_;
+  fst::Label maxId_ = 0;
+
+  Table<CtxUserId> userIds_;
+  Table<std::vector<SlotEntry>> slots_;
+  Table<std::vector<fst::StateId>> activatables_;
+  RuleTable rules_;
+  RuleTable rules2_;
+  Table<Nothing> tags_;
+};
+
+}  // namespace tessal
