@@ -149,9 +149,7 @@ ParamValue DistCalc::GetParam(ParamId id) const {
 void DistCalc::BeginUse() {
   SetBatchSize(GetBatchSize());
   if (model_->AddUser()) handBackMean_ = true;
-  if (family_ == ModelFamily::Mixtures) {
-    std::ranges::copy(model_->BorrowAdaptationVector(), mean_.values().begin());
-  }
+  if (family_ == ModelFamily::Mixtures) model_->CopyAdaptationVector(mean_.values());
   lastFrameIndex_ = kNoFrame;
 }
 
