@@ -22,7 +22,7 @@
 
 namespace tessal {
 
-struct AcModSpaClasses;  // ac_mod.h
+struct AcModSpaClasses;  // ac_mod_tables.h
 
 inline constexpr StreamType BINBLOCKSPEAKERPROFILE_STREAMTYPE = 0x17ac3470;
 
@@ -67,7 +67,7 @@ class SpeakerProfile {
   void Archive(OutputStream& out) const;
   // Replaces everything with what Archive wrote for the same model. When it throws, nothing was
   // changed: a DataError for what is no profile or a damaged one, a VersionError, an
-  // InconsistentError for a profile of another model.
+  // InconsistentError for a profile of another model. Without a stream it is a Reset.
   void Load(Ref<RandomReader> stream);
 
  private:
@@ -83,6 +83,7 @@ class SpeakerProfile {
   // The sums of one utterance; wide, since it may be long.
   struct Utterance {
     Utterance(std::size_t sets, std::size_t dim, MemoryResource* resource);
+    void Clear() noexcept;
     std::pmr::vector<std::uint64_t> sumMeanSquares;
     std::pmr::vector<std::uint64_t> sumFeatureMean;
     std::pmr::vector<std::uint32_t> frameCounts;

@@ -14,7 +14,7 @@ enum class TagType : std::uint32_t {
 
 struct TagRecord {
   TagType type = TagType::Header;
-  std::uint32_t endFrame = 0;  // grows along the records
+  std::uint32_t endFrame = 0;  // the last frame; grows along the records
   std::uint32_t score = 0;     // of a word: the score of the path up to its end
   std::uint64_t value = 0;     // header: number of records that follow; word: its id; state: its id
 };
@@ -26,8 +26,8 @@ class ITagResult {
   virtual std::size_t GetNbrHypotheses() const = 0;
   // The first record is the header. Throws an ArgError unless n < GetNbrHypotheses().
   virtual std::span<const TagRecord> BorrowHypothesis(std::size_t n) const = 0;
-  // Running total, up to each frame boundary, of the scores against which words are compared to
-  // tell how sure they are (confidence.h).
+  // The running total of the scores against which words are compared to tell how sure they are
+  // (confidence.h): a word scored totals[its endFrame] - totals[the endFrame of the word before].
   virtual std::span<const std::uint32_t> BorrowScoreTotals() const = 0;
 };
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "distance/ac_mod.h"
+#include "distance/ac_mod_tables.h"
 
 namespace tessal {
 namespace {
@@ -74,7 +74,7 @@ TranscriptionConverter::TranscriptionConverter(const AcModPhonemeSet& phonemes,
                              ParameterCheck_NonNegative);
   params_.AddPrivateParamRef(TRANSCONV_PRIVPARAM_MAXPHONES, &maxPhones_, 0,
                              ParameterCheck_NonNegative);
-  if (rules_.empty() || symbolWidth_ == 0) return;
+  if (!phonemes.hasRules || !phonemes.hasSymbols || symbolWidth_ == 0) return;
 
   symbols_.reserve(phonemes.nbrSymbols);
   const auto symbols = Fields(phonemes.symbols, phonemes.nbrSymbols, symbolWidth_);

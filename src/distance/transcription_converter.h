@@ -27,7 +27,7 @@
 
 namespace tessal {
 
-struct AcModPhonemeSet;  // ac_mod.h
+struct AcModPhonemeSet;  // ac_mod_tables.h
 
 inline constexpr ParamId TRANSCONV_PARAM_CACHESIZE = 0x33a14f52;      // bytes; 0: no cache
 inline constexpr ParamId TRANSCONV_PARAM_MAXSTRINGSIZE = 0x33ae7996;  // bytes of a cached part
@@ -37,12 +37,13 @@ inline constexpr ParamId TRANSCONV_PRIVPARAM_MAXPHONES = 0x5e47322a;  // of a li
 class TranscriptionConverter final : public ConfigObject {
  public:
   // The texts of `phonemes` must outlive the converter. Throws a DataError when a rule could never
-  // come to an end. Without rules or symbols there is a converter, but it can't convert.
+  // come to an end. A model without a table of rules or of symbols has
+  // a converter, but one that can't convert.
   TranscriptionConverter(const AcModPhonemeSet& phonemes, MemoryResource* resource);
 
   // The phone lists of a text, one or two: the parts joined directly, and joined with the phone of
   // "#" between them. None when the text has a character or a phone that the model doesn't know.
-  // Throws an InternalError (0x7de65041) when the model has no rules or no symbols.
+  // Throws an InternalError (0x7de65041) when the model has no table of rules or of symbols.
   TranscriptionUnits FetchUnits(std::string_view text);
 
   // The database behind this object's parameters, for the model's own.

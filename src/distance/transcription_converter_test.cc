@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "distance/ac_mod.h"
+#include "distance/ac_mod_tables.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -32,6 +32,8 @@ struct Alphabet {
     set.nbrRules = static_cast<std::uint16_t>(ruleList.size());
     set.symbolWidth = kSymbolWidth;
     set.ruleWidth = kRuleWidth;
+    set.hasRules = true;
+    set.hasSymbols = true;
     set.symbols = symbols;
     set.rules = rules;
   }
@@ -168,8 +170,10 @@ TEST(TranscriptionConverter, CacheParametersOfAllSizes) {
 }
 
 TEST(TranscriptionConverter, NeedsRulesAndSymbols) {
-  const Alphabet noRules({"a", "#"}, {});
-  const Alphabet noSymbols({}, {{" a ", " b "}});
+  Alphabet noRules({"a", "#"}, {});
+  Alphabet noSymbols({}, {{" a ", " b "}});
+  noRules.set.hasRules = false;
+  noSymbols.set.hasSymbols = false;
   for (const Alphabet* alphabet : {&noRules, &noSymbols}) {
     TranscriptionConverter converter(alphabet->set, std::pmr::new_delete_resource());
     try {
@@ -179,6 +183,10 @@ TEST(TranscriptionConverter, NeedsRulesAndSymbols) {
       EXPECT_EQ(error.code(), 0x7de65041u);
     }
   }
+
+  const Alphabet emptyTable({"a", "#"}, {});
+  TranscriptionConverter converter(emptyTable.set, std::pmr::new_delete_resource());
+  EXPECT_EQ(Fetch(converter, "a#a"), (Lists{{0, 1, 0}}));
 }
 
 }  // namespace
