@@ -8,13 +8,18 @@
 // larger one is asked for.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>
 
 #include "distance/ac_mod.h"
+#include "distance/change_detector.h"
+#include "distance/feature_mean.h"
+#include "distance/feature_rows.h"
+#include "distance/frame_window.h"
+#include "distance/group_history.h"
 #include "distance/score_source.h"
+#include "distance/selection_cache.h"
 #include "platform/memory.h"
 #include "platform/param_db.h"
 
@@ -104,8 +109,11 @@ class DistCalc : public ScoreSource {
   // The features against which direct state `j` is scored: row k begins k * featureStride() bytes
   // behind it, at an address that is a multiple of 16. The bytes between featureDim and the stride
   // are 0; 32 bytes can be read from every multiple of 16 inside the rows.
-  const std::uint8_t* BorrowStateFeatures(std::uint32_t j) const noexcept;
-  std::size_t featureStride() const noexcept { return featureStride_; }
+  const std::uint8_t* BorrowStateFeatures(std::uint32_t j) const noexcept {
+    return transformOn_ && transformSets_[j] != 0 ? features_.Transformed(transformSets_[j] - 1u)
+                                                  : features_.Plain();
+  }
+  std::size_t featureStride() const noexcept { return features_.stride(); }
 
   // Writes the score of a state in row k. `score` lies in 0..kWorstScore.
   void StoreScore(std::uint32_t stateId, std::uint32_t k, std::int32_t score) noexcept {
@@ -113,15 +121,20 @@ class DistCalc : public ScoreSource {
         static_cast<Score>(static_cast<std::uint32_t>(score) - frameValue_);
   }
 
+  // Selections of mixture components; kernels of plain mixtures fill it, the base clears it when
+  // the speech changes.
+  SelectionCache selections_;
+
   // --- for calculators with a window of their own ---
 
   // Grows the window; does nothing when it is large enough.
   virtual void SetBatchSize(std::uint32_t size);
-  // A ring of `rows` rows, nothing computed in it.
+  // A ring of `rows` rows, nothing computed in it. The next frame starts afresh.
   void AllocateRing(std::uint32_t rows);
   void ClearRing() noexcept;
 
-  // Whether the window of the last frame can serve frame `f`.
+  // Whether the window of the last frame reaches as far as frame `f`. Flags kFrameRecording and
+  // kFrameRestart together say that it does not.
   bool IsInLastBatch(std::uint32_t flags, std::uint32_t f) const noexcept;
   // The end of every SetFrameFeatures.
   void RememberFrame(std::uint32_t f, std::uint32_t flags) noexcept;
@@ -137,18 +150,57 @@ class DistCalc : public ScoreSource {
   std::uint32_t defaultBatchSize_ = 1;
   std::uint32_t allocatedWindow_ = 0;
   std::uint32_t lastFrameIndex_ = kNoFrame;
-  std::uint32_t lastFlags_ = 0;
-  bool transformOn_ = true;   // DISTCALC_PARAM_SWITCH_8A
-  bool adaptationOn_ = true;  // DISTCALC_PARAM_SWITCH_89
+  std::uint32_t lastFlags_ = 0;  // without those that only callers know
+  ParamValue transformOn_ = 1;   // DISTCALC_PARAM_SWITCH_8A
+  ParamValue adaptationOn_ = 1;  // DISTCALC_PARAM_SWITCH_89
 
  private:
+  void SetScoringMode();
+  void BuildGroupStateOffsets() noexcept;
+
+  bool Follows(const FrameFeatures& frame, std::uint32_t flags, std::uint32_t n) const noexcept;
+  FrameWindow LocateFrame(std::uint32_t f, std::uint32_t flags, std::uint32_t n, bool reuse);
+  void LoadFeatures(const FrameFeatures& frame, std::uint32_t position, std::uint32_t entered);
+  void ClearRowsThatLeft(std::uint32_t left, std::uint32_t framesPerStep) noexcept;
+  void RequestScoresOfStep(std::uint32_t framesPerStep) noexcept;
+  void StartBatch(const FrameFeatures& frame, std::uint32_t flags, bool adjacent) noexcept;
+  void ComputeGroupStates(std::uint32_t f, std::uint32_t flags) noexcept;
+  std::uint32_t RowOf(std::uint32_t k) const noexcept {
+    return (block_.currentRowIndex + k) % block_.rows;
+  }
+
   Ref<AcMod> model_;
   const AcModHeader& header_;
   MemoryResource* resource_;
   ModelFamily family_;
-  std::uint16_t scoringMode_ = 0;
+  std::uint16_t scoringMode_;
+
+  // --- the window ---
+  FeatureRows features_;
+  std::pmr::vector<std::uint8_t>
+      transformSets_;  // of direct states: the set + 1; 0: plain features
+  std::pmr::vector<std::uint32_t> featureMatrix_;
+  std::pmr::vector<Score> ring_;
+  std::uint32_t fixedBatchSize_ = 0;
+  std::uint32_t paramBatchSize_ = 0;
+  std::uint32_t anchorFrame_ = kNoFrame;  // the last frame of the recording pass, or the first one
+                                          // of a backward pass
+  bool windowLoaded_ = false;             // the window holds the last frame
   bool frameSet_ = false;
-  std::size_t featureStride_ = 0;
+
+  // --- groups ---
+  std::int16_t unitOffsetA_ = 0;
+  std::int16_t unitOffsetB_ = 0;
+  std::pmr::vector<std::int16_t> builtOffsets_;
+  std::pmr::vector<Score> groupBests_;  // a row of nbrGroups for each frame of the batch
+  GroupHistory history_;
+  std::uint32_t replayEnd_ = kNoFrame;  // frames before it can be replayed; kNoFrame: still open
+  bool replayOn_ = true;                // DISTCALC_PARAM_SWITCH_88
+
+  // --- what is learnt from earlier frames ---
+  ChangeDetector changes_;
+  FeatureMean mean_;
+  bool handBackMean_ = false;
 };
 
 }  // namespace tessal

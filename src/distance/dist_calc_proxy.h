@@ -9,6 +9,7 @@
 
 #include "distance/ac_mod.h"
 #include "distance/dist_calc.h"
+#include "distance/dist_calc_factory.h"
 #include "distance/frame_array.h"
 #include "platform/memory.h"
 #include "platform/param_db.h"
@@ -30,9 +31,6 @@ inline constexpr std::uint8_t DISTCALCPROXY_PARAM_27 = 27;  // switch 8a
 
 constexpr bool ParameterCheck_AtMost100(ParamValue value) { return value <= 100; }
 constexpr bool ParameterCheck_AtMost15000(ParamValue value) { return value <= 15000; }
-
-// The model type that stands for "as the model's header says".
-inline constexpr std::uint32_t kTypeOfHeader = 0xFFFFFFFF;
 
 // The state in which a proxy without a model refuses what needs one (StateError).
 inline constexpr std::uint32_t DISTCALCPROXY_STATE_DETACHED = 0;

@@ -1,0 +1,24 @@
+#include "distance/dist_calc_factory.h"
+
+#include <utility>
+
+#include "distance/dist_calc_mixtures.h"
+#include "platform/error.h"
+
+namespace tessal {
+
+Owned<DistCalc> DistCalcFactory_Create(Ref<AcMod> model, std::uint32_t type,
+                                       const FrameArray* /*frames*/, MemoryResource* resource) {
+  const AcModHeader& header = model->GetHeader();
+  if (type == kTypeOfHeader) type = header.typeWord;
+  switch (type & 0x7FFF) {
+    case 1:
+    case 2:
+      throw NotSupportedError("Acoustic model not supported");
+    default:
+      if (header.hasParamSetData) return MakeOwned<DistCalcMultiSet>(resource, model, resource);
+      return MakeOwned<DistCalcSingleSet>(resource, model, resource);
+  }
+}
+
+}  // namespace tessal
