@@ -18,7 +18,7 @@ inline constexpr StreamType BINBLOCKFXNN_STREAMTYPE = 0x3b344dfd;
 // A linear transform of feature vectors (LDA).
 class LdaMatrix final : public SharedRefCounted {
  public:
-  LdaMatrix(Buffer section);
+  explicit LdaMatrix(Buffer section);
 
   std::uint16_t rows = 0, columns = 0;
   std::uint16_t head2 = 0, head3 = 0;     // kept as stored
@@ -28,24 +28,25 @@ class LdaMatrix final : public SharedRefCounted {
   Buffer section_;
 };
 
-// Data of a discriminatively trained feature transform (FMMI): six counts, seven arrays whose sizes
+// Data of a discriminatively trained feature transform (FMMI): counts, seven arrays whose sizes
 // follow from them, and an identity.
 class FmmiData final : public SharedRefCounted {
  public:
-  FmmiData(Buffer section);
+  explicit FmmiData(Section section);
 
   std::uint16_t a = 0, b = 0, c = 0, d = 0, e = 0, f = 0;
-  std::uint16_t g = 0, h1 = 0, h2 = 0, h3 = 0, h4 = 0, h5 = 0;  // kept as stored
-  std::span<const std::uint8_t> array1, array2;                 // a * b
-  std::span<const std::uint16_t> array3;                        // a * b
-  std::span<const std::uint32_t> array4;                        // b
-  std::span<const std::uint16_t> array5;                        // a * e
-  std::span<const std::uint8_t> array6;                         // b * ceil((a + 1) * f * c * a / 8)
-  std::span<const std::uint16_t> array7;                        // a * c * d
+  std::uint16_t g = 0, h[5] = {};         // kept as stored
+  std::span<const std::uint8_t> array1;   // a * b
+  std::span<const std::uint8_t> array2;   // a * b
+  std::span<const std::uint16_t> array3;  // a * b
+  std::span<const std::uint32_t> array4;  // b
+  std::span<const std::uint16_t> array5;  // a * e
+  std::span<const std::uint8_t> array6;   // b * ceil((a + 1) * f * c * a / 8)
+  std::span<const std::uint16_t> array7;  // a * c * d
   std::uint32_t identity = 0;
 
  private:
-  Buffer section_;
+  Section section_;
 };
 
 // How the network is fed: it sees a window of frames and gives one output frame.
@@ -58,28 +59,21 @@ class NetworkInputInfo final : public SharedRefCounted {
   std::uint32_t scale = 0;   // unit of the measure of change between outputs
   std::uint32_t wideOutput = 0;
   std::span<const std::uint32_t> selection;  // the input values that are used; empty: the usual
-
-  explicit NetworkInputInfo(Buffer storage) : storage_(std::move(storage)) {}
-
- private:
-  Buffer storage_;
+  Buffer storage;                            // where the selection lies
 };
 
-// What clients read. Sections that the model lacks are null.
-class FxNNDescriptor final : public SharedRefCounted {
- public:
-  FxNNDescriptor() = default;
-  FxNNDescriptor(const FxNNDescriptor& other);
-
-  std::uint32_t samplingFrequency = 0;  // Hz, never 0
-  std::uint32_t frameShift = 0;         // samples
-  std::uint32_t largerFrameShiftAccepted = 0;
+// What a front end must do for the model. Sections that the model lacks are null.
+struct FxNNConfig {
+  std::uint32_t samplingFrequency = 0;         // Hz, never 0
+  std::uint32_t frameShift = 0;                // samples
+  std::uint32_t largerFrameShiftAccepted = 0;  // 1: features with a larger shift will do
   std::uint32_t featureFrameBytes = 0;
   std::uint32_t extraOutput = 0;     // 0: none, 1: of kind 11, 2: of kind 31; also a bit set
   std::uint32_t featureType = 0;     // 1 to 6
   std::uint32_t statisticsType = 0;  // a bit set
-  // Flags of a merged configuration: 1 when its parts differ in this, so it has none.
-  std::uint32_t networksDiffer = 0;
+  // 1 when this was merged from configurations that differ in their network, LDA or FMMI data, and
+  // so has none.
+  std::uint32_t networkDiffers = 0;
   std::uint32_t ldaDiffers = 0;
   std::uint32_t fmmiDiffers = 0;
   std::uint32_t ldaIdentity = 0;  // 0 without a matrix
@@ -90,6 +84,12 @@ class FxNNDescriptor final : public SharedRefCounted {
   Ref<const CodebookSection> codebook;
   Ref<const NeuralNetSection> network;
   Ref<const NetworkInputInfo> networkInput;
+};
+
+// A configuration that clients share.
+class FxNNDescriptor final : public SharedRefCounted, public FxNNConfig {
+ public:
+  explicit FxNNDescriptor(FxNNConfig config) : FxNNConfig(std::move(config)) {}
 };
 
 // Holds the current configuration. Clients that keep a descriptor see it unchanged, whatever is

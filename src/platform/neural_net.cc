@@ -115,7 +115,7 @@ NeuralNet::NeuralNet(std::span<const std::byte> section, MemoryResource* resourc
     layer.activation = static_cast<NNActivation>(activation);
     layer.biases = in.Array<std::int32_t>(layer.outputs);
     layer.weights = in.Array<std::int16_t>(std::uint64_t{layer.outputs} * layer.inputs);
-    in.Bytes(RoundUp(in.position(), 4) - in.position());
+    in.AlignTo(4);
   }
   in.Check(in.remaining() == kEndPadding);
 
