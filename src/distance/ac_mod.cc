@@ -61,8 +61,9 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
   const BlockStreamReader stream(std::move(source), resource);
   stream.CheckType(BINBLOCKACMOD_STREAMTYPE, kModelVersion, "Wrong Buffer Type");
   languageInfo_ = LoadLanguageInfo(stream, resource);
-  fxnnSections_ = MakeRef<FxNNSections>(resource, MakeRef<FxNNDescriptor>(resource), resource);
-  featureInfo_ = {languageInfo_.infoStrings, 16000, 10};
+  fxnnSections_ = FxNNSections::FromStream(stream, resource);
+  featureInfo_ = {languageInfo_.infoStrings, fxnnSections_->GetSamplingFrequency(),
+                  fxnnSections_->GetFrameShiftMs()};
   tables_ = LoadAcModTables(stream, resource);
   LoadParams(stream);
   if (tables_.header.featureDim == 0) return;
@@ -109,7 +110,9 @@ void AcMod::InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept 
   std::copy_n(means.begin(), std::min(means.size(), vector.size()), vector.begin());
 }
 
-Ref<FxNNSections> AcMod::CreateFxNNSectionsCopy() const { return fxnnSections_; }
+Ref<FxNNSections> AcMod::CreateFxNNSectionsCopy() const {
+  return FxNNSections::Copy(*fxnnSections_, resource_);
+}
 
 std::uint32_t AcMod::GetState() const noexcept {
   if (userCount_ != 0) return ACMOD_STATE_INUSE;
