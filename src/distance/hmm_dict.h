@@ -53,8 +53,7 @@ class HMMDictEntry {
   PhoneId centre_;
 };
 
-// Entries are numbered from 0 in the order in which they were added, and never removed. An
-// operation that fails has added none.
+// Entries are numbered from 0 in the order in which they were added, and never removed.
 //
 // Failures of all that adds entries: a LimitError when there are too many, an ArgError for units
 // that the model doesn't have.
@@ -105,9 +104,9 @@ class HMMDict final : public ContextUnits {
   }
   std::vector<PhoneId> FetchCentreUnits(std::span<const EntryId> entries) const;
 
-  // Adds what `other` has and this dictionary hasn't. Returns the id here of each of its entries.
-  // From then on the latest phones in context are remembered.
-  // REQUIRES: both have their units in the same order.
+  // Adds what `other` has and this dictionary hasn't, all or nothing. Returns the id here of each
+  // of its entries. From then on only the latest phones in context are remembered. REQUIRES: both
+  // have their units in the same order.
   std::vector<EntryId> Merge(const HMMDict& other);
 
   // From now on, leave out the run of equal units with which a phone begins behind a word boundary
