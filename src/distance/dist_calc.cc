@@ -370,12 +370,12 @@ FrameWindow DistCalc::LocateFrame(std::uint32_t f, std::uint32_t flags, std::uin
 // Loads the last `entered` vectors of the list, whose first one belongs to `position`.
 void DistCalc::LoadFeatures(const FrameFeatures& frame, std::uint32_t position,
                             std::uint32_t entered) {
-  const std::span<const std::uint32_t> factors =
-      featureMatrix_.empty() ? FetchProfileTransform() : std::span(std::as_const(featureMatrix_));
+  std::span<const std::uint32_t> factors = FetchProfileTransform();
+  if (transformOn_ && !featureMatrix_.empty()) factors = featureMatrix_;
   for (std::uint32_t i = windowSize_ - entered; i < windowSize_; i++) {
     const std::uint32_t row = (position + i) % windowSize_;
     features_.Load(row, frame.vectors[i]);
-    if (transformOn_) features_.Transform(row, factors);
+    if (!factors.empty()) features_.Transform(row, factors);
   }
 }
 
@@ -401,6 +401,7 @@ void DistCalc::RequestScoresOfStep(std::uint32_t framesPerStep) noexcept {
 }
 
 void DistCalc::StartBatch(const FrameFeatures& frame, std::uint32_t flags, bool adjacent) noexcept {
+  if (frame.frameValue != frameValue_) ClearRing();
   frameValue_ = frame.frameValue;
   if (family_ == ModelFamily::Mixtures) {
     const bool recording = (flags & kFrameRecording) != 0;

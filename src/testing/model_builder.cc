@@ -355,6 +355,10 @@ std::vector<std::byte> BuildModel(const ModelSpec& spec) {
   return std::move(out.bytes);
 }
 
+Ref<AcMod> LoadModel(const ModelSpec& spec, MemoryResource* resource) {
+  return AcMod::FromReader(OpenMemoryReader(BuildModel(spec), resource), resource);
+}
+
 std::uint8_t VarianceCode(double variance) {
   constexpr double kUnitsPerNat = 4 / 0.6931471805599453;
   const double precision = 4096 * kUnitsPerNat / (2 * variance);

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "distance/ac_mod.h"
 #include "distance/phonetic_tree.h"
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
@@ -103,6 +104,10 @@ struct ModelSpec {
 
 // The model stream.
 std::vector<std::byte> BuildModel(const ModelSpec& spec);
+
+// The same, loaded.
+Ref<AcMod> LoadModel(const ModelSpec& spec,
+                     MemoryResource* resource = std::pmr::new_delete_resource());
 
 // The code (0 to 63) whose precision fits a variance of 8-bit features best.
 std::uint8_t VarianceCode(double variance);
