@@ -4,7 +4,7 @@
 //   4  number of states n
 //   8  number of arcs m
 //  12  largest number of arcs of one state
-//  16  n states: id, number of arcs, flags (top four bits) and number of epsilon arcs, final weight
+//  16  n states: id, number of arcs, flags (the top four bits), final weight
 //      m arcs:   target, input label, output label, weight
 //
 // The arcs stand in the order of their states. An FST with the states 7 and 9 (final, weight 3),
@@ -44,15 +44,30 @@ FSTFlat::~FSTFlat() {
   if (--arcs_->holders == 0) FSTStatePool::GiveBack(arcs_);
 }
 
+const FSTFlat::Record* FSTFlat::FindSparse(StateId id) const noexcept {
+  const std::uint32_t index = sparseIds_.Find(id);
+  return index != sparseIds_.kNone ? &records_[index] : nullptr;
+}
+
+FSTState FSTFlat::FetchState(StateId id, FSTQuery query) {
+  if (id >= nbrDenseIds_) return FetchSparse(id, query);
+  return HandOut(records_[id], id, query);
+}
+
+FSTState FSTFlat::FetchSparse(StateId id, FSTQuery query) {
+  const Record* record = FindSparse(id);
+  return record != nullptr ? HandOut(*record, id, query) : FSTState();
+}
+
 std::uint32_t FSTFlat::GetStateFlags(StateId id) {
   const Record* record = Find(id);
-  return record != nullptr ? FlagsOf(*record) : 0;
+  return record != nullptr ? record->head.flags() : 0;
 }
 
 Weight FSTFlat::GetFinalStateWeight(StateId id) {
   const Record* record = Find(id);
-  const bool isFinal = record != nullptr && (record->flags & FSTFlagStateIsFinal) != 0;
-  return isFinal ? record->finalWeight : kWeightBlocked;
+  const bool isFinal = record != nullptr && (record->head.flags() & FSTFlagStateIsFinal) != 0;
+  return isFinal ? record->head.finalWeight : kWeightBlocked;
 }
 
 FSTMemoryInfo FSTFlat::GetMemoryInfo() {
@@ -72,16 +87,17 @@ std::span<FSTArc> FSTFlat::EditArcs(StateId id) {
   MakePrivate();
   const Record& record = *Find(id);
   properties().Forget(kStoredProperties);
-  return {arcs_->Arcs() + record.firstArc, record.nbrArcs};
+  return {arcs_->Arcs() + record.firstArc, record.head.nbrArcs};
 }
 
 void FSTFlat::SortArcs() {
   MakePrivate();
   for (const Record& record : records_) {
+    if (record.firstArc == kMissing) continue;
     FSTArc* const first = arcs_->Arcs() + record.firstArc;
-    FSTArc* const others = first + NbrEpsilonArcs(record);
+    FSTArc* const others = first + record.head.nbrEpsilonArcs();
     std::sort(first, others, ArcOrder());
-    std::sort(others, first + record.nbrArcs, ArcOrder());
+    std::sort(others, first + record.head.nbrArcs, ArcOrder());
   }
   properties().Set(kPropertyArcsSorted, true);
 }
@@ -123,12 +139,14 @@ std::vector<std::byte> FSTFlat::FillBufferAs(const FSTHeader& header) const {
   put(head, sizeof head);
   for (std::size_t i = 0; i < records_.size(); ++i) {
     const Record& record = records_[i];
-    if ((record.flags & kExists) == 0) continue;
-    const StoredState state{IdAt(i), record.nbrArcs, record.flags & ~kExists, record.finalWeight};
+    if (record.firstArc == kMissing) continue;
+    const StoredState state{IdAt(i), record.head.nbrArcs, record.head.flags(),
+                            record.head.finalWeight};
     put(&state, sizeof state);
   }
   for (const Record& record : records_) {
-    put(arcs_->Arcs() + record.firstArc, record.nbrArcs * sizeof(FSTArc));
+    if (record.firstArc == kMissing) continue;
+    put(arcs_->Arcs() + record.firstArc, record.head.nbrArcs * sizeof(FSTArc));
   }
   return buffer;
 }
@@ -212,8 +230,9 @@ Ref<FSTFlat> FSTFlatBuilder::Finish() {
   for (std::size_t i = 0; i < arcs_.size(); ++i) block->Arcs()[next[sources_[i]]++] = arcs_[i];
 
   flat->maxStateId_ = maxId;
-  flat->isSparse_ = maxId / 8 > states_.size() + 128;
-  flat->records_.resize(flat->isSparse_ ? states_.size() : std::size_t{maxId} + 1);
+  const bool isSparse = maxId / 8 > states_.size() + 128;
+  flat->records_.resize(isSparse ? states_.size() : std::size_t{maxId} + 1);
+  flat->nbrDenseIds_ = isSparse ? 0 : maxId + 1;
   for (std::uint32_t i = 0; i < states_.size(); ++i) {
     const State& state = states_[i];
     FSTArc* const end = block->Arcs() + next[i];
@@ -222,10 +241,10 @@ Ref<FSTFlat> FSTFlatBuilder::Finish() {
                                ? std::partition_point(begin, end, IsEpsilonArc)
                                : std::stable_partition(begin, end, IsEpsilonArc);
     const auto nbrEpsilonArcs = static_cast<std::uint32_t>(others - begin);
-    const std::size_t at = flat->isSparse_ ? flat->sparseIds_.FindOrAdd(state.id).first : state.id;
-    flat->records_[at] = {next[i] - state.nbrArcs, state.nbrArcs,
-                          (state.flags & kStateFlags) | FSTFlat::kExists | nbrEpsilonArcs,
-                          state.finalWeight};
+    const std::size_t at = isSparse ? flat->sparseIds_.FindOrAdd(state.id).first : state.id;
+    flat->records_[at] = {
+        FSTStateHead::Make(state.nbrArcs, nbrEpsilonArcs, state.flags, state.finalWeight),
+        next[i] - state.nbrArcs};
   }
   states_.Clear();
   arcs_.clear();

@@ -26,12 +26,7 @@ class FSTFlat final : public FST {
   ~FSTFlat() override;
 
   StateId GetInitialStateId() override { return initial_; }
-  FSTState FetchState(StateId id, FSTQuery query) override {
-    const Record* record = Find(id);
-    if (record == nullptr || !CheckQuery(FlagsOf(*record), query)) return {};
-    return FSTState(arcs_, arcs_->Arcs() + record->firstArc, record->nbrArcs,
-                    NbrEpsilonArcs(*record), id, record->flags, record->finalWeight);
-  }
+  FSTState FetchState(StateId id, FSTQuery query) override;
   std::uint32_t GetStateFlags(StateId id) override;
   Weight GetFinalStateWeight(StateId id) override;
   StateId GetMaxStateId() override { return maxStateId_; }
@@ -60,28 +55,24 @@ class FSTFlat final : public FST {
   friend class FSTFlatBuilder;
 
   struct Record {
-    std::uint32_t firstArc = 0;
-    std::uint32_t nbrArcs = 0;
-    // The state's own flags, kExists in place of the derived one, and the number of epsilon arcs.
-    std::uint32_t flags = 0;
-    Weight finalWeight = 0;
+    FSTStateHead head;
+    std::uint32_t firstArc = kMissing;
   };
-  static constexpr std::uint32_t kExists = FSTFlagStateHasEpsilonArcs;
-  static std::uint32_t NbrEpsilonArcs(const Record& record) noexcept {
-    return record.flags & ~kStateFlags;
-  }
-  static std::uint32_t FlagsOf(const Record& record) noexcept {
-    return (record.flags & kStateFlags & ~kExists) |
-           (NbrEpsilonArcs(record) != 0 ? FSTFlagStateHasEpsilonArcs : 0);
-  }
+  static constexpr std::uint32_t kMissing = 0xFFFFFFFF;
 
   const Record* Find(StateId id) const noexcept {
-    if (isSparse_) [[unlikely]]
-      id = sparseIds_.Find(id);
-    return id < records_.size() && (records_[id].flags & kExists) != 0 ? &records_[id] : nullptr;
+    if (id >= nbrDenseIds_) return FindSparse(id);
+    return records_[id].firstArc != kMissing ? &records_[id] : nullptr;
+  }
+  const Record* FindSparse(StateId id) const noexcept;
+  FSTState FetchSparse(StateId id, FSTQuery query);
+  FSTState HandOut(const Record& record, StateId id, FSTQuery query) noexcept {
+    if (record.firstArc == kMissing || !CheckQuery(record.head.flags(), query)) return {};
+    return FSTState(arcs_, arcs_->Arcs() + record.firstArc, record.head, id);
   }
   StateId IdAt(std::size_t index) const noexcept {
-    return isSparse_ ? sparseIds_[static_cast<std::uint32_t>(index)] : static_cast<StateId>(index);
+    return sparseIds_.empty() ? static_cast<StateId>(index)
+                              : sparseIds_[static_cast<std::uint32_t>(index)];
   }
   // Makes sure that nobody else sees the arcs change.
   void MakePrivate();
@@ -93,7 +84,7 @@ class FSTFlat final : public FST {
   // Indexed by state id; by the position of the id in sparseIds_ when the ids are so far apart that
   // most records would be empty.
   std::vector<Record> records_;
-  bool isSparse_ = false;
+  StateId nbrDenseIds_ = 0;  // records_.size(), or 0 when sparseIds_ is in use
   IndexedSet<StateId, IdHash> sparseIds_;
   ArcBlock* arcs_;
   std::uint64_t nbrArcs_ = 0;

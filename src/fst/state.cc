@@ -10,7 +10,7 @@
 namespace tessal::fst {
 namespace {
 
-static_assert(sizeof(ArcBlock) % alignof(FSTArc) == 0);
+static_assert(sizeof(ArcBlock) == 16 && sizeof(FSTArc) == 16);
 
 constexpr std::size_t BlockBytes(std::size_t arcs) {
   return sizeof(ArcBlock) + arcs * sizeof(FSTArc);
@@ -30,10 +30,10 @@ FSTStatePool::~FSTStatePool() {
 }
 
 ArcBlock* FSTStatePool::TakeExactly(std::size_t arcs) {
-  if (arcs > std::numeric_limits<std::uint32_t>::max()) throw LimitError("Too many FST arcs");
+  if (arcs >= std::numeric_limits<std::uint32_t>::max()) throw LimitError("Too many FST arcs");
   void* memory = ::operator new(BlockBytes(arcs));
   IncRefCount();
-  return new (memory) ArcBlock{1, static_cast<std::uint32_t>(arcs), this, nullptr};
+  return new (memory) ArcBlock{1, static_cast<std::uint32_t>(arcs), {this}};
 }
 
 void FSTStatePool::GiveBack(ArcBlock* block) noexcept {
@@ -60,18 +60,18 @@ std::uint64_t FSTStatePool::IdleBytes() const noexcept {
 
 FSTStateDraft::FSTStateDraft(FSTState state, std::size_t moreArcs)
     : block_(nullptr),
-      nbrArcs_(state.nbrArcs_),
+      nbrArcs_(state.head_.nbrArcs),
       id_(state.id_),
-      flags_(state.flags_),
-      finalWeight_(state.finalWeight_) {
-  const std::size_t room = state.nbrArcs_ + moreArcs;
+      flags_(state.flags()),
+      finalWeight_(state.finalWeight()) {
+  const std::size_t room = nbrArcs_ + moreArcs;
   ArcBlock* block = state.block_;
   if (block->holders == 1 && state.arcs_ == block->Arcs() && room <= block->capacity) {
     block_ = std::exchange(state.block_, nullptr);
     return;
   }
   block_ = block->pool->Take(room);
-  std::copy_n(state.arcs_, state.nbrArcs_, block_->Arcs());
+  std::copy_n(state.arcs_, nbrArcs_, block_->Arcs());
 }
 
 void FSTStateDraft::Grow(std::size_t arcs) {
@@ -95,11 +95,15 @@ FSTState FSTStateDraft::Finish(FSTQuery query) && {
   if (std::find_if(others, end, isEpsilon) != end)
     others = std::stable_partition(others, end, isEpsilon);
   const auto nbrEpsilonArcs = static_cast<std::uint32_t>(others - begin);
-  const std::uint32_t flags = (flags_ & ~FSTFlagStateHasEpsilonArcs) |
-                              (nbrEpsilonArcs != 0 ? FSTFlagStateHasEpsilonArcs : 0);
-  if (!CheckQuery(flags, query)) return {};
-  return FSTState(FSTState::TakeOver{}, std::exchange(block_, nullptr), nbrArcs_, nbrEpsilonArcs,
-                  id_, flags, finalWeight_);
+  if (nbrEpsilonArcs > FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
+  const FSTStateHead head = FSTStateHead::Make(nbrArcs_, nbrEpsilonArcs, flags_, finalWeight_);
+  if (!CheckQuery(head.flags(), query)) return {};
+  FSTState state;
+  state.block_ = std::exchange(block_, nullptr);
+  state.arcs_ = begin;
+  state.head_ = head;
+  state.id_ = id_;
+  return state;
 }
 
 }  // namespace tessal::fst

@@ -23,12 +23,15 @@ namespace tessal::fst {
 
 class FSTStatePool;
 
-// The arcs follow the header.
+// The arcs follow the header, which is as large as an arc, so that no arc lies across two cache
+// lines.
 struct ArcBlock {
   std::uint32_t holders;
   std::uint32_t capacity;
-  FSTStatePool* pool;  // holds one reference while the block is in use
-  ArcBlock* nextIdle;
+  union {
+    FSTStatePool* pool;  // while in use; the block then holds one reference to it
+    ArcBlock* nextIdle;
+  };
 
   FSTArc* Arcs() noexcept { return reinterpret_cast<FSTArc*>(this + 1); }
 };
@@ -53,6 +56,7 @@ class FSTStatePool : public RefCounted {
     idle_[kind].first = block->nextIdle;
     --idle_[kind].count;
     block->holders = 1;
+    block->pool = this;
     IncRefCount();
     return block;
   }
@@ -81,52 +85,52 @@ class FSTStatePool : public RefCounted {
   std::uint32_t sizeLimit_;
 };
 
+// What a state is apart from its id and its arcs.
+struct FSTStateHead {
+  std::uint32_t nbrArcs = 0;
+  // The flags in the top four bits, and below them the number of epsilon arcs.
+  std::uint32_t flagsAndEpsilons = 0;
+  Weight finalWeight = 0;
+
+  static constexpr std::uint32_t kMaxEpsilons = ~kStateFlags;
+
+  // REQUIRES: nbrEpsilonArcs <= kMaxEpsilons. FSTFlagStateHasEpsilonArcs is derived.
+  static FSTStateHead Make(std::uint32_t nbrArcs, std::uint32_t nbrEpsilonArcs, std::uint32_t flags,
+                           Weight finalWeight) noexcept {
+    flags &= kStateFlags & ~FSTFlagStateHasEpsilonArcs;
+    if (nbrEpsilonArcs != 0) flags |= FSTFlagStateHasEpsilonArcs;
+    return {nbrArcs, flags | nbrEpsilonArcs, finalWeight};
+  }
+  std::uint32_t flags() const noexcept { return flagsAndEpsilons & kStateFlags; }
+  std::uint32_t nbrEpsilonArcs() const noexcept { return flagsAndEpsilons & ~kStateFlags; }
+};
+
 // One state, or none.
 class FSTState {
  public:
   // No state: the FST has none of this id, or the query refuses it.
   FSTState() = default;
 
-  // The first `nbrEpsilonArcs` of the `nbrArcs` arcs are the epsilon arcs. Adds a holder to
-  // `block`, in which the arcs lie. For FSTs that keep their arcs in blocks; others use a draft.
-  FSTState(ArcBlock* block, const FSTArc* arcs, std::uint32_t nbrArcs, std::uint32_t nbrEpsilonArcs,
-           StateId id, std::uint32_t flags, Weight finalWeight) noexcept
-      : block_(block),
-        arcs_(arcs),
-        nbrArcs_(nbrArcs),
-        nbrEpsilonArcs_(nbrEpsilonArcs),
-        id_(id),
-        flags_(flags & kStateFlags & ~FSTFlagStateHasEpsilonArcs),
-        finalWeight_(finalWeight) {
-    if (nbrEpsilonArcs != 0) flags_ |= FSTFlagStateHasEpsilonArcs;
+  // For FSTs that keep their arcs in blocks; others use a draft. Adds a holder to `block`, in which
+  // the arcs lie, the epsilon arcs first.
+  FSTState(ArcBlock* block, const FSTArc* arcs, const FSTStateHead& head, StateId id) noexcept
+      : block_(block), arcs_(arcs), head_(head), id_(id) {
     ++block_->holders;
   }
   FSTState(const FSTState& other) noexcept
-      : block_(other.block_),
-        arcs_(other.arcs_),
-        nbrArcs_(other.nbrArcs_),
-        nbrEpsilonArcs_(other.nbrEpsilonArcs_),
-        id_(other.id_),
-        flags_(other.flags_),
-        finalWeight_(other.finalWeight_) {
+      : block_(other.block_), arcs_(other.arcs_), head_(other.head_), id_(other.id_) {
     if (block_ != nullptr) ++block_->holders;
   }
   FSTState(FSTState&& other) noexcept
       : block_(std::exchange(other.block_, nullptr)),
         arcs_(other.arcs_),
-        nbrArcs_(other.nbrArcs_),
-        nbrEpsilonArcs_(other.nbrEpsilonArcs_),
-        id_(other.id_),
-        flags_(other.flags_),
-        finalWeight_(other.finalWeight_) {}
+        head_(other.head_),
+        id_(other.id_) {}
   FSTState& operator=(FSTState other) noexcept {
     std::swap(block_, other.block_);
     arcs_ = other.arcs_;
-    nbrArcs_ = other.nbrArcs_;
-    nbrEpsilonArcs_ = other.nbrEpsilonArcs_;
+    head_ = other.head_;
     id_ = other.id_;
-    flags_ = other.flags_;
-    finalWeight_ = other.finalWeight_;
     return *this;
   }
   ~FSTState() {
@@ -139,45 +143,35 @@ class FSTState {
 
   StateId id() const noexcept { return id_; }
   // FSTFlagState...; the other bits are 0.
-  std::uint32_t flags() const noexcept { return flags_; }
-  bool IsFinal() const noexcept { return (flags_ & FSTFlagStateIsFinal) != 0; }
-  bool IsTagged() const noexcept { return (flags_ & FSTFlagStateIsTagged) != 0; }
-  bool HasEpsilonArcs() const noexcept { return nbrEpsilonArcs_ != 0; }
+  std::uint32_t flags() const noexcept { return head_.flags(); }
+  bool IsFinal() const noexcept { return (flags() & FSTFlagStateIsFinal) != 0; }
+  bool IsTagged() const noexcept { return (flags() & FSTFlagStateIsTagged) != 0; }
+  bool HasEpsilonArcs() const noexcept { return head_.nbrEpsilonArcs() != 0; }
   // Says something only when the state is final.
-  Weight finalWeight() const noexcept { return finalWeight_; }
+  Weight finalWeight() const noexcept { return head_.finalWeight; }
 
   // The epsilon arcs, then all others. The spans are good as long as this state or a copy of it.
-  std::span<const FSTArc> Arcs() const noexcept { return {arcs_, nbrArcs_}; }
-  std::span<const FSTArc> EpsilonArcs() const noexcept { return {arcs_, nbrEpsilonArcs_}; }
+  std::span<const FSTArc> Arcs() const noexcept { return {arcs_, head_.nbrArcs}; }
+  std::span<const FSTArc> EpsilonArcs() const noexcept { return {arcs_, head_.nbrEpsilonArcs()}; }
   std::span<const FSTArc> OtherArcs() const noexcept {
-    return {arcs_ + nbrEpsilonArcs_, nbrArcs_ - nbrEpsilonArcs_};
+    return Arcs().subspan(head_.nbrEpsilonArcs());
   }
 
   // These change only this value, not what others hold.
   void SetId(StateId id) noexcept { id_ = id; }
-  void SetFinalWeight(Weight weight) noexcept { finalWeight_ = weight; }
+  void SetFinalWeight(Weight weight) noexcept { head_.finalWeight = weight; }
   // FSTFlagStateHasEpsilonArcs stays what the arcs say.
   void SetFlags(std::uint32_t flags) noexcept {
-    flags_ =
-        (flags & kStateFlags & ~FSTFlagStateHasEpsilonArcs) | (flags_ & FSTFlagStateHasEpsilonArcs);
+    head_ = FSTStateHead::Make(head_.nbrArcs, head_.nbrEpsilonArcs(), flags, head_.finalWeight);
   }
 
  private:
   friend class FSTStateDraft;
-  struct TakeOver {};  // like the public constructor, but with the caller's hold on the block
-  FSTState(TakeOver, ArcBlock* block, std::uint32_t nbrArcs, std::uint32_t nbrEpsilonArcs,
-           StateId id, std::uint32_t flags, Weight finalWeight) noexcept
-      : FSTState(block, block->Arcs(), nbrArcs, nbrEpsilonArcs, id, flags, finalWeight) {
-    --block_->holders;
-  }
 
   ArcBlock* block_ = nullptr;
   const FSTArc* arcs_ = nullptr;
-  std::uint32_t nbrArcs_ = 0;
-  std::uint32_t nbrEpsilonArcs_ = 0;
+  FSTStateHead head_;
   StateId id_ = kNoState;
-  std::uint32_t flags_ = 0;
-  Weight finalWeight_ = 0;
 };
 
 // A state in the making, whose arcs may be written in any order.
