@@ -10,6 +10,7 @@
 #include "distance/ac_mod_stream_info.h"
 #include "distance/fxnn_sections.h"
 #include "distance/speaker_profile.h"
+#include "distance/transcription_converter.h"
 #include "platform/bytes.h"
 
 namespace tessal {
@@ -37,11 +38,56 @@ AcModLanguageInfo LoadLanguageInfo(const BlockStreamReader& stream, MemoryResour
 
 }  // namespace
 
-// The model's parameters.
-class AcMod::ModelConfig final : public ConfigObject {
+// The converter's parameters, under which the model's own are kept. Keeps the type flag up to date,
+// so that reading the header writes nothing.
+class AcMod::ModelConfig final : public IConfig {
  public:
-  explicit ModelConfig(MemoryResource* resource) : ConfigObject(resource) {}
-  ParamDB& Params() noexcept { return params_; }
+  ModelConfig(TranscriptionConverter& converter, std::uint16_t& typeWord)
+      : converter_(converter), typeWord_(typeWord) {
+    UpdateTypeFlag();
+  }
+
+  ParamValue GetParam(ParamId id) const override { return converter_.GetParam(id); }
+  ParamValue GetFactorySetting(ParamId id) const override {
+    return converter_.GetFactorySetting(id);
+  }
+  bool HasParam(ParamId id) const override { return converter_.HasParam(id); }
+  bool IsParamValueValid(ParamId id, ParamValue value) const override {
+    return converter_.IsParamValueValid(id, value);
+  }
+  bool IsComputedParam(ParamId id) const override { return converter_.IsComputedParam(id); }
+  void SetParam(ParamId id, ParamValue value) override {
+    converter_.SetParam(id, value);
+    UpdateTypeFlag();
+  }
+  void ResetParamToFactorySetting(ParamId id) override {
+    converter_.ResetParamToFactorySetting(id);
+    UpdateTypeFlag();
+  }
+  void ResetAllParamsToFactorySetting() override {
+    converter_.ResetAllParamsToFactorySetting();
+    UpdateTypeFlag();
+  }
+  void UpdateComputedParam(ParamId id) override { converter_.UpdateComputedParam(id); }
+  void UpdateAllComputedParams() override { converter_.UpdateAllComputedParams(); }
+  std::pmr::vector<ParamId> ListSupportedParams() const override {
+    return converter_.ListSupportedParams();
+  }
+  std::pmr::vector<ParamId> ListComputableParams() const override {
+    return converter_.ListComputableParams();
+  }
+  std::pmr::vector<ParamId> ListAllParams() const override { return converter_.ListAllParams(); }
+
+ private:
+  void UpdateTypeFlag() {
+    const bool set = (converter_.GetParam(ACMOD_PRIVPARAM_TYPEFLAG) & 0xF) != 0;
+    const std::uint16_t word = (typeWord_ & ~kTypeFlagBit) | (set ? kTypeFlagBit : 0);
+    // Others may be reading it; a parameter that changes nothing must not disturb them.
+    if (word != typeWord_) typeWord_ = word;
+  }
+
+  TranscriptionConverter& converter_;
+  std::uint16_t& typeWord_;
 };
 
 Ref<AcMod> AcMod::FromStream(const StreamCallbacks& callbacks, void* user,
@@ -65,7 +111,9 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
   featureInfo_ = {languageInfo_.infoStrings, fxnnSections_->GetSamplingFrequency(),
                   fxnnSections_->GetFrameShiftMs()};
   tables_ = LoadAcModTables(stream, resource);
+  converter_ = MakeOwned<TranscriptionConverter>(resource, tables_.phonemeSet, resource);
   LoadParams(stream);
+  config_ = MakeOwned<ModelConfig>(resource, *converter_, tables_.header.typeWord);
   if (tables_.header.featureDim == 0) return;
   adaptationVector_ = Buffer(resource, tables_.header.featureDim);
   InitAdaptationVector(adaptationVector_.as<std::uint8_t>());
@@ -75,9 +123,7 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
 AcMod::~AcMod() = default;
 
 void AcMod::LoadParams(const BlockStreamReader& stream) {
-  auto config = MakeOwned<ModelConfig>(resource_, resource_);
-  ParamDB& params = config->Params();
-  config_ = std::move(config);
+  ParamDB& params = converter_->Params();
   const std::optional<Buffer> section = stream.FetchSection(ac_mod_sections::kParams, 0, 0x10000);
   if (section) {
     ParamDB stored(resource_);
@@ -136,8 +182,8 @@ void AcMod::RemoveUser() {
   } while (!userCount_.compare_exchange_weak(count, count - 1));
 }
 
-TranscriptionUnits AcMod::FetchTranscriptionUnits(std::string_view) const {
-  throw NotSupportedError("Transcriptions can't be converted yet");
+TranscriptionUnits AcMod::FetchTranscriptionUnits(std::string_view text) const {
+  return converter_->FetchUnits(text);
 }
 
 void AcMod::CopyAdaptationVector(std::span<std::uint8_t> to) const {

@@ -169,6 +169,7 @@ class AcMod final : public SharedRefCounted {
   AcModLanguageInfo languageInfo_;
   AcModFeatureInfo featureInfo_;
   Ref<FxNNSections> fxnnSections_;
+  Owned<TranscriptionConverter> converter_;
   Owned<IConfig> config_;
   Owned<SpeakerProfile> speakerProfile_;
 

@@ -68,8 +68,8 @@ class Loader {
   // A table that is missing or has at least `count` values, of which these are kept.
   template <class T>
   std::span<const T> FetchSized(SectionId section, std::size_t count) {
+    if (!stream_.HasSection(section)) return {};
     const std::span<const T> table = Fetch<T>(section);
-    if (table.empty()) return table;
     Check(table.size() >= count);
     return table.first(count);
   }
@@ -341,16 +341,10 @@ class Loader {
     phonemes.ruleWidth = in.U16();
     CheckSectionEnd(in);
 
-    phonemes.hasRules = stream_.HasSection(id::kRewriteRules);
-    phonemes.hasSymbols = stream_.HasSection(id::kPhoneSymbols);
-    const std::size_t rules = std::size_t{phonemes.nbrRules} * 2 * phonemes.ruleWidth;
-    const std::size_t symbols = std::size_t{phonemes.nbrSymbols} * phonemes.symbolWidth;
-    phonemes.rules = Fetch<char>(id::kRewriteRules);
-    phonemes.symbols = Fetch<char>(id::kPhoneSymbols);
-    Check(!phonemes.hasRules || phonemes.rules.size() >= rules);
-    Check(!phonemes.hasSymbols || phonemes.symbols.size() >= symbols);
-    if (phonemes.hasRules) phonemes.rules = phonemes.rules.first(rules);
-    if (phonemes.hasSymbols) phonemes.symbols = phonemes.symbols.first(symbols);
+    phonemes.rules = FetchSized<char>(
+        id::kRewriteRules, std::size_t{phonemes.nbrRules} * 2 * phonemes.ruleWidth);
+    phonemes.symbols = FetchSized<char>(id::kPhoneSymbols,
+                                        std::size_t{phonemes.nbrSymbols} * phonemes.symbolWidth);
   }
 
   void LoadUnitGroups() {
