@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "testing/memory_probes.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -139,6 +140,82 @@ TEST(AcModTest, StateFollowsReferencesAndUsers) {
   model->RemoveUser();
   model->RemoveUser();
   EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);
+}
+
+// A model that has everything.
+std::vector<std::byte> FullModel(std::uint16_t type) {
+  ModelSpec spec;
+  spec.type = type;
+  const RandomMixtures mixtures(type, 7, 4, 26);
+  mixtures.FillIn(spec);
+  spec.nbrTransformSets = 2;
+  spec.adaptedStates = {1, 7};
+  spec.groups = {{2, 3, 4}, {5, 6, 7, 8}};
+  spec.groupStates = {{{0}}, {{1}, {0}}};
+  spec.unitTable600 = {1, 2, 3};
+  spec.phones = {"a", "b", "c", "#"};
+  spec.params = {{0x12345678, 9}};
+  return BuildModel(spec);
+}
+
+// A file of the host that counts how often it is closed.
+struct HostFile {
+  std::span<const std::byte> bytes;
+  std::size_t position = 0;
+  int closed = 0;
+
+  static StreamCallbacks Callbacks() {
+    return {
+        [](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
+          auto& file = *static_cast<HostFile*>(user);
+          count = std::min(count, (file.bytes.size() - file.position) / size);
+          std::copy_n(file.bytes.data() + file.position, count * size, static_cast<std::byte*>(to));
+          file.position += count * size;
+          return count;
+        },
+        [](void* user, std::int64_t offset, int origin) {
+          auto& file = *static_cast<HostFile*>(user);
+          const std::size_t starts[] = {0, file.position, file.bytes.size()};
+          const std::size_t to = starts[origin] + static_cast<std::size_t>(offset);
+          if (to > file.bytes.size()) return -1;
+          file.position = to;
+          return 0;
+        },
+        [](void*) { return 0; }, [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
+  }
+};
+
+TEST(AcModTest, AllMemoryComesFromTheGivenResource) {
+  for (const std::uint16_t type : {0, 1}) {
+    const std::vector<std::byte> bytes = FullModel(type);
+    testing::CountingResource memory;
+    const std::uint64_t before = testing::NbrGlobalAllocations();
+    {
+      HostFile file{bytes};
+      const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
+      EXPECT_EQ(file.closed, 1);
+    }
+    EXPECT_EQ(testing::NbrGlobalAllocations(), before);
+    EXPECT_GT(memory.nbrAllocations, 0u);
+    EXPECT_EQ(memory.bytesInUse, 0u);
+  }
+}
+
+TEST(AcModTest, RunningOutOfMemoryLeavesNothingBehind) {
+  const std::vector<std::byte> bytes = FullModel(1);
+  bool loaded = false;
+  for (std::uint64_t enough = 0; !loaded; enough++) {
+    testing::CountingResource memory;
+    memory.allocationsLeft = enough;
+    HostFile file{bytes};
+    try {
+      AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
+      loaded = true;
+    } catch (const std::bad_alloc&) {
+    }
+    ASSERT_EQ(file.closed, 1) << enough;
+    ASSERT_EQ(memory.bytesInUse, 0u) << enough;
+  }
 }
 
 }  // namespace
