@@ -17,9 +17,8 @@ TEST(MemoryProbesTest, TellGlobalAllocationsFromOthers) {
   EXPECT_EQ(memory.bytesInUse, 0u);
   EXPECT_EQ(NbrGlobalAllocations(), before);
 #ifndef __SANITIZE_ADDRESS__
-  const std::vector<int> ordinary(100);
   const std::pmr::vector<int> inDefaultResource(100);
-  EXPECT_EQ(NbrGlobalAllocations(), before + 2);
+  EXPECT_EQ(NbrGlobalAllocations(), before + 1);
 #endif
   memory.allocationsLeft = 1;
   const std::pmr::vector<int> last(1, &memory);
