@@ -341,8 +341,8 @@ class Loader {
     phonemes.ruleWidth = in.U16();
     CheckSectionEnd(in);
 
-    phonemes.rules = FetchSized<char>(
-        id::kRewriteRules, std::size_t{phonemes.nbrRules} * 2 * phonemes.ruleWidth);
+    phonemes.rules = FetchSized<char>(id::kRewriteRules,
+                                      std::size_t{phonemes.nbrRules} * 2 * phonemes.ruleWidth);
     phonemes.symbols = FetchSized<char>(id::kPhoneSymbols,
                                         std::size_t{phonemes.nbrSymbols} * phonemes.symbolWidth);
   }

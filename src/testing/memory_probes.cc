@@ -1,28 +1,78 @@
 #include "testing/memory_probes.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <new>
 
+namespace tessal::testing {
 namespace {
 
 thread_local std::uint64_t nbrGlobalAllocations = 0;
 
+// malloc for any alignment: what malloc gave stands in front of the block.
+void* AllocateAligned(std::size_t size, std::size_t alignment) {
+  void* const whole = std::malloc(size + alignment + sizeof(void*));
+  if (whole == nullptr) throw std::bad_alloc();
+  const auto begin = reinterpret_cast<std::uintptr_t>(whole) + sizeof(void*);
+  const auto block = reinterpret_cast<std::byte*>((begin + alignment - 1) & ~(alignment - 1));
+  std::memcpy(block - sizeof(void*), &whole, sizeof(void*));
+  return block;
+}
+
+void FreeAligned(void* block) noexcept {
+  if (block == nullptr) return;
+  void* whole;
+  std::memcpy(&whole, static_cast<std::byte*>(block) - sizeof(void*), sizeof(void*));
+  std::free(whole);
+}
+
 }  // namespace
 
-namespace tessal::testing {
+void* CountingResource::do_allocate(std::size_t size, std::size_t alignment) {
+  if (allocationsLeft == 0) throw std::bad_alloc();
+  void* const block = AllocateAligned(size, alignment);
+  allocationsLeft--;
+  nbrAllocations++;
+  bytesInUse += size;
+  peakBytes = std::max(peakBytes, bytesInUse);
+  largestBlock = std::max(largestBlock, size);
+  return block;
+}
+
+void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t) {
+  bytesInUse -= size;
+  FreeAligned(block);
+}
 
 std::uint64_t NbrGlobalAllocations() noexcept { return nbrGlobalAllocations; }
 
 }  // namespace tessal::testing
 
 #ifndef __SANITIZE_ADDRESS__
-// A program that asks for the number gets these in place of the library's. The forms for arrays and
-// those that don't throw end up here too; over-aligned ones stay the library's.
+#ifndef _WIN32
+#pragma GCC visibility push(default)  // the standard library's own code must find these too
+#endif
+
+// A program that asks for the number gets these in place of the library's. Its forms for arrays and
+// those that don't throw end up here as well.
 void* operator new(std::size_t size) {
-  nbrGlobalAllocations++;
+  tessal::testing::nbrGlobalAllocations++;
   void* const block = std::malloc(size == 0 ? 1 : size);
   if (block == nullptr) throw std::bad_alloc();
   return block;
 }
 void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+
+void* operator new(std::size_t size, std::align_val_t alignment) {
+  tessal::testing::nbrGlobalAllocations++;
+  return tessal::testing::AllocateAligned(size, static_cast<std::size_t>(alignment));
+}
+void operator delete(void* block, std::align_val_t) noexcept {
+  tessal::testing::FreeAligned(block);
+}
+void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
+  tessal::testing::FreeAligned(block);
+}
 #endif

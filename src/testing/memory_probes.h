@@ -1,12 +1,9 @@
 // Shows from where code takes its memory, how much, and whether it gives everything back.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <memory_resource>
-#include <new>
 
 namespace tessal::testing {
 
@@ -21,28 +18,8 @@ class CountingResource final : public std::pmr::memory_resource {
   std::uint64_t allocationsLeft = ~std::uint64_t{0};
 
  private:
-  void* do_allocate(std::size_t size, std::size_t alignment) override {
-    if (allocationsLeft == 0) throw std::bad_alloc();
-    allocationsLeft--;
-    nbrAllocations++;
-    bytesInUse += size;
-    peakBytes = std::max(peakBytes, bytesInUse);
-    largestBlock = std::max(largestBlock, size);
-    if (alignment > alignof(std::max_align_t)) {
-      return ::operator new(size, std::align_val_t(alignment));
-    }
-    void* const block = std::malloc(size);
-    if (block == nullptr) throw std::bad_alloc();
-    return block;
-  }
-  void do_deallocate(void* block, std::size_t size, std::size_t alignment) override {
-    bytesInUse -= size;
-    if (alignment > alignof(std::max_align_t)) {
-      ::operator delete(block, std::align_val_t(alignment));
-    } else {
-      std::free(block);
-    }
-  }
+  void* do_allocate(std::size_t size, std::size_t alignment) override;
+  void do_deallocate(void* block, std::size_t size, std::size_t alignment) override;
   bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
 };
 
