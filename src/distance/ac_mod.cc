@@ -115,6 +115,7 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
   LoadParams(stream);
   config_ = MakeOwned<ModelConfig>(resource, *converter_, tables_.header.typeWord);
   if (tables_.header.featureDim == 0) return;
+  CreateSpeakerProfile();
   adaptationVector_ = Buffer(resource, tables_.header.featureDim);
   InitAdaptationVector(adaptationVector_.as<std::uint8_t>());
   adaptationChanged_ = true;
@@ -139,6 +140,19 @@ void AcMod::LoadParams(const BlockStreamReader& stream) {
     params.AddPrivateParam(ACMOD_PRIVPARAM_TYPEFLAG, flag ? 1 : 0, ParameterCheck_NoCheck);
   }
   if (!section) params.AddPrivateParam(ACMOD_PRIVPARAM_58578C88, 0, ParameterCheck_NoCheck);
+}
+
+void AcMod::CreateSpeakerProfile() {
+  SpeakerProfileModel model;
+  model.header = &tables_.header;
+  model.spaClasses = &tables_.spaClasses;
+  model.dependency = GetDependencyInfo();
+  model.frontEndWord4IsOne = fxnnSections_->BorrowDescriptor().extraOutput == 1;
+  model.distance = [this](std::span<const std::uint8_t> features, std::uint32_t stateId,
+                          std::span<std::uint8_t> nearest) {
+    return ComputeProfileStatistic(features, stateId, nearest);
+  };
+  speakerProfile_ = MakeOwned<SpeakerProfile>(resource_, std::move(model), resource_);
 }
 
 // The features of silence, or whatever else the filler group begins with, are a better start than
@@ -255,6 +269,22 @@ void AcMod::StoreFrontEndState(std::span<const std::byte> data, std::uint32_t ve
 
 std::uint32_t AcMod::GetSpeakerProfileDataSize() const noexcept {
   return speakerProfile_ ? speakerProfile_->GetSize() * featureInfo_.frameShiftMs : 0;
+}
+
+void AcMod::ArchiveSpeakerProfile(OutputStream& out) const {
+  Refuse(ACMOD_STATE_INUSE);
+  if (!speakerProfile_) throw NotSupportedError("The model has no speaker profile");
+  speakerProfile_->Archive(out);
+}
+
+void AcMod::LoadSpeakerProfile(Ref<RandomReader> stream) {
+  Refuse(ACMOD_STATE_INUSE);
+  if (!speakerProfile_) throw NotSupportedError("The model has no speaker profile");
+  if (stream == nullptr) {
+    speakerProfile_->Reset();
+  } else {
+    speakerProfile_->Load(std::move(stream));
+  }
 }
 
 std::uint32_t AcMod::ComputeProfileStatistic(std::span<const std::uint8_t> features,

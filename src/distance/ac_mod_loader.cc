@@ -341,6 +341,8 @@ class Loader {
     phonemes.ruleWidth = in.U16();
     CheckSectionEnd(in);
 
+    phonemes.hasRules = stream_.HasSection(id::kRewriteRules);
+    phonemes.hasSymbols = stream_.HasSection(id::kPhoneSymbols);
     phonemes.rules = FetchSized<char>(id::kRewriteRules,
                                       std::size_t{phonemes.nbrRules} * 2 * phonemes.ruleWidth);
     phonemes.symbols = FetchSized<char>(id::kPhoneSymbols,

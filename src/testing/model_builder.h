@@ -77,8 +77,7 @@ struct ModelSpec {
 
   // --- phones ---
   std::vector<std::string> phones = {"a", "b", "#"};  // symbols; "#" stands between words
-  // Without any rule a model can't convert transcriptions.
-  std::vector<RewriteRule> rules = {{" # # ", " # "}};
+  std::vector<RewriteRule> rules;
   // The decision tree. Empty: phone p gives unit nbrGroupStates + p, once.
   std::optional<PhoneticTree> tree;
   std::vector<std::uint16_t> unitTable600;
