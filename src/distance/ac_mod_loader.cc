@@ -47,6 +47,7 @@ class Loader {
     LoadTree();
     LoadPhonemeSet();
     LoadUnitGroups();
+    LoadNetwork();
     return std::move(tables_);
   }
 
@@ -363,6 +364,45 @@ class Loader {
     const Buffer& kept = tables_.storage.back();
     record.firstTable = kept.as<std::uint16_t>().first(nbrFirst);
     record.secondTable = kept.as<std::uint32_t>().subspan(firstSize / sizeof(std::uint32_t));
+  }
+
+  void LoadNetwork() {
+    AcModHeader& header = tables_.header;
+    if (!stream_.HasSection(id::kNetworkMaps)) return;
+    ByteReader in(Fetch<std::byte>(id::kNetworkMaps), kInvalid);
+    const std::uint32_t mapCount = in.U32();
+    header.nnMap = in.Array<std::uint16_t>(mapCount);
+    in.AlignTo(4);
+    const std::uint32_t listCount = in.U32();
+    const auto lengths = in.Array<std::uint16_t>(listCount);
+    in.AlignTo(4);
+    tables_.nnLists.reserve(listCount);
+    for (const std::uint16_t length : lengths) {
+      tables_.nnLists.push_back(in.Array<std::uint16_t>(length));
+    }
+    header.nnLists = tables_.nnLists;
+
+    const StreamSectionSource source(stream_);
+    if (stream_.HasSection(id::kDistNetwork)) {
+      tables_.network = ReadSection<NeuralNetSection>(source, id::kDistNetwork, 0, resource_);
+    } else {
+      // The first of these belongs to the front end.
+      if (stream_.NbrSections(kNeuralNetSection) < 2) throw InternalError(0xc108a4d7);
+      tables_.network = ReadSection<NeuralNetSection>(source, kNeuralNetSection, 1, resource_);
+    }
+    header.network = &tables_.network->net;
+    header.nnElementSize = GetSizeOfNNType(header.network->GetInputType());
+    CheckNetworkMaps();
+  }
+
+  void CheckNetworkMaps() const {
+    const AcModHeader& header = tables_.header;
+    const std::uint32_t outputs = header.network->GetOutputDim();
+    Check(outputs <= header.nbrDirectStates && header.nnMap.size() >= header.nbrDirectStates &&
+          header.nnLists.size() >= header.nbrDirectStates - outputs);
+    for (const auto& list : header.nnLists) {
+      for (const std::uint16_t unit : list) Check(unit < outputs);
+    }
   }
 
   const BlockStreamReader& stream_;

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "testing/memory_probes.h"
+#include "testing/allocation_counter.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -142,12 +142,49 @@ TEST(AcModTest, StateFollowsReferencesAndUsers) {
   EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);
 }
 
+// A network of one layer: five outputs from 26 features.
+struct SmallNetwork {
+  std::vector<std::int16_t> weights = std::vector<std::int16_t>(5 * 26, 3);
+  std::vector<std::int32_t> biases = {1, 2, 3, 4, 5};
+
+  void FillIn(ModelSpec& spec) const {
+    spec.type = 2;
+    spec.featureDim = 26;
+    spec.nbrDirectStates = 7;
+    spec.networkInfo = NNInfo{};
+    spec.networkLayers = {{26, 5, NNActivation::Linear, 4, weights, biases}};
+    spec.nnMap = {10, 20, 30, 40, 50, 60, 70};
+    spec.nnLists = {{0, 4}, {3}};
+  }
+};
+
+TEST(AcModTest, NetworkModelKeepsItsMaps) {
+  const SmallNetwork network;
+  ModelSpec spec;
+  network.FillIn(spec);
+  const Ref<AcMod> model = Load(BuildModel(spec));
+  const AcModHeader& header = model->GetHeader();
+  ASSERT_NE(header.network, nullptr);
+  EXPECT_EQ(header.network->GetOutputDim(), 5u);
+  EXPECT_THAT(header.network->layers()[0].biases, ElementsAreArray(network.biases));
+  EXPECT_EQ(header.nnElementSize, 1u);
+  EXPECT_THAT(header.nnMap, ElementsAreArray(spec.nnMap));
+  ASSERT_THAT(header.nnLists, SizeIs(2));
+  EXPECT_THAT(header.nnLists[0], ElementsAre(0, 4));
+  EXPECT_THAT(header.nnLists[1], ElementsAre(3));
+}
+
 // A model that has everything.
 std::vector<std::byte> FullModel(std::uint16_t type) {
+  const SmallNetwork network;
+  const RandomMixtures mixtures(type, 7, 4, 26);
   ModelSpec spec;
   spec.type = type;
-  const RandomMixtures mixtures(type, 7, 4, 26);
-  mixtures.FillIn(spec);
+  if (type == 2) {
+    network.FillIn(spec);
+  } else {
+    mixtures.FillIn(spec);
+  }
   spec.nbrTransformSets = 2;
   spec.adaptedStates = {1, 7};
   spec.groups = {{2, 3, 4}, {5, 6, 7, 8}};
@@ -186,27 +223,27 @@ struct HostFile {
 };
 
 TEST(AcModTest, AllMemoryComesFromTheGivenResource) {
-  for (const std::uint16_t type : {0, 1}) {
+  for (const std::uint16_t type : {0, 1, 2}) {
     const std::vector<std::byte> bytes = FullModel(type);
     testing::CountingResource memory;
-    const std::uint64_t before = testing::NbrGlobalAllocations();
+    const std::size_t before = testing::GlobalAllocations();
     {
       HostFile file{bytes};
       const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
       EXPECT_EQ(file.closed, 1);
     }
-    EXPECT_EQ(testing::NbrGlobalAllocations(), before);
-    EXPECT_GT(memory.nbrAllocations, 0u);
-    EXPECT_EQ(memory.bytesInUse, 0u);
+    EXPECT_EQ(testing::GlobalAllocations(), before);
+    EXPECT_GT(memory.allocations(), 0u);
+    EXPECT_EQ(memory.bytesInUse(), 0u);
   }
 }
 
 TEST(AcModTest, RunningOutOfMemoryLeavesNothingBehind) {
-  const std::vector<std::byte> bytes = FullModel(1);
+  const std::vector<std::byte> bytes = FullModel(2);
   bool loaded = false;
-  for (std::uint64_t enough = 0; !loaded; enough++) {
+  for (std::size_t enough = 0; !loaded; enough++) {
     testing::CountingResource memory;
-    memory.allocationsLeft = enough;
+    memory.FailAfter(enough);
     HostFile file{bytes};
     try {
       AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
@@ -214,7 +251,7 @@ TEST(AcModTest, RunningOutOfMemoryLeavesNothingBehind) {
     } catch (const std::bad_alloc&) {
     }
     ASSERT_EQ(file.closed, 1) << enough;
-    ASSERT_EQ(memory.bytesInUse, 0u) << enough;
+    ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
   }
 }
 

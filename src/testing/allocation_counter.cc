@@ -1,19 +1,63 @@
 #include "testing/allocation_counter.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
+namespace tessal::testing {
 namespace {
 
 std::atomic<std::size_t> globalAllocations = 0;
 
+// malloc for any alignment: what malloc gave stands in front of the block.
+void* AllocateAligned(std::size_t size, std::size_t alignment) {
+  void* const whole = std::malloc(size + alignment + sizeof(void*));
+  if (whole == nullptr) throw std::bad_alloc();
+  const auto begin = reinterpret_cast<std::uintptr_t>(whole) + sizeof(void*);
+  const auto block = reinterpret_cast<std::byte*>((begin + alignment - 1) & ~(alignment - 1));
+  std::memcpy(block - sizeof(void*), &whole, sizeof(void*));
+  return block;
+}
+
+void FreeAligned(void* block) noexcept {
+  if (block == nullptr) return;
+  void* whole;
+  std::memcpy(&whole, static_cast<std::byte*>(block) - sizeof(void*), sizeof(void*));
+  std::free(whole);
+}
+
 }  // namespace
 
-// The array and nothrow forms call these two. Those with an alignment keep the library's, which do
-// not count.
+void* CountingResource::do_allocate(std::size_t size, std::size_t alignment) {
+  if (allocationsLeft_ == 0) throw std::bad_alloc();
+  void* const block = AllocateAligned(size, alignment);
+  allocationsLeft_--;
+  allocations_++;
+  bytesInUse_ += size;
+  peakBytes_ = std::max(peakBytes_, bytesInUse_);
+  return block;
+}
+
+void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t) {
+  FreeAligned(block);
+  bytesInUse_ -= size;
+}
+
+std::size_t GlobalAllocations() noexcept { return globalAllocations; }
+
+}  // namespace tessal::testing
+
+#ifndef __SANITIZE_ADDRESS__
+#ifndef _WIN32
+#pragma GCC visibility push(default)  // the standard library's own code must find these too
+#endif
+
+// A program that asks for the number gets these in place of the library's. Its forms for arrays and
+// those that don't throw end up here as well.
 void* operator new(std::size_t size) {
-  globalAllocations++;
+  tessal::testing::globalAllocations++;
   void* const block = std::malloc(size == 0 ? 1 : size);
   if (block == nullptr) throw std::bad_alloc();
   return block;
@@ -21,20 +65,14 @@ void* operator new(std::size_t size) {
 void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
-namespace tessal::testing {
-
-std::size_t GlobalAllocations() noexcept { return globalAllocations; }
-
-void* CountingResource::do_allocate(std::size_t size, std::size_t alignment) {
-  void* const block = std::pmr::new_delete_resource()->allocate(size, alignment);
-  allocations_++;
-  bytesInUse_ += size;
-  return block;
+void* operator new(std::size_t size, std::align_val_t alignment) {
+  tessal::testing::globalAllocations++;
+  return tessal::testing::AllocateAligned(size, static_cast<std::size_t>(alignment));
 }
-
-void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t alignment) {
-  std::pmr::new_delete_resource()->deallocate(block, size, alignment);
-  bytesInUse_ -= size;
+void operator delete(void* block, std::align_val_t) noexcept {
+  tessal::testing::FreeAligned(block);
 }
-
-}  // namespace tessal::testing
+void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
+  tessal::testing::FreeAligned(block);
+}
+#endif

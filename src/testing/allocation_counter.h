@@ -4,18 +4,27 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory_resource>
 
 namespace tessal::testing {
 
-// Calls of the global operator new so far, by all threads.
+// Calls of the global operator new so far, by all threads: whatever uses ordinary containers or the
+// default memory resource. Always 0 under the address sanitizer, which has an operator new of its
+// own.
 std::size_t GlobalAllocations() noexcept;
 
-// Passes on to the global heap and counts.
+// Counts what goes through it, and can run out of memory at any allocation. Its blocks don't count
+// as global allocations.
 class CountingResource final : public std::pmr::memory_resource {
  public:
   std::size_t allocations() const noexcept { return allocations_; }
   std::size_t bytesInUse() const noexcept { return bytesInUse_; }
+  // The most that was in use at one time.
+  std::size_t peakBytes() const noexcept { return peakBytes_; }
+
+  // Lets only `count` more allocations succeed.
+  void FailAfter(std::size_t count) noexcept { allocationsLeft_ = count; }
 
  private:
   void* do_allocate(std::size_t size, std::size_t alignment) override;
@@ -24,6 +33,8 @@ class CountingResource final : public std::pmr::memory_resource {
 
   std::size_t allocations_ = 0;
   std::size_t bytesInUse_ = 0;
+  std::size_t peakBytes_ = 0;
+  std::size_t allocationsLeft_ = SIZE_MAX;
 };
 
 }  // namespace tessal::testing

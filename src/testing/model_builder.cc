@@ -104,6 +104,7 @@ class ModelWriter {
     WriteTree();
     WritePhonemeSet();
     WriteUnitGroups();
+    if (spec_.networkInfo) WriteNetwork();
     if (!spec_.params.empty()) WriteParams();
     for (const ModelSpec::RawSection& raw : spec_.rawSections) {
       if (raw.bytes) writer_.WriteSection(raw.id, raw.version, *raw.bytes);
@@ -319,6 +320,23 @@ class ModelWriter {
     ByteWriter out;
     out.Fill((12 + 5) * 4);
     Section(id::kUnitGroups, out);
+  }
+
+  void WriteNetwork() {
+    std::vector<std::uint16_t> map = spec_.nnMap;
+    if (map.empty()) map.resize(spec_.nbrDirectStates);
+    ByteWriter out;
+    out.U32(static_cast<std::uint32_t>(map.size()));
+    out.Array(std::span<const std::uint16_t>(map));
+    out.AlignTo(4);
+    out.U32(static_cast<std::uint32_t>(spec_.nnLists.size()));
+    for (const auto& list : spec_.nnLists) out.U16(static_cast<std::uint16_t>(list.size()));
+    out.AlignTo(4);
+    for (const auto& list : spec_.nnLists) out.Array(std::span(list));
+    Section(id::kNetworkMaps, out);
+    Section(id::kDistNetwork, NeuralNet::Write(*spec_.networkInfo, spec_.networkLayers,
+                                               std::pmr::new_delete_resource())
+                                  .bytes());
   }
 
   void WriteParams() {
