@@ -26,7 +26,8 @@ std::optional<std::span<const PhoneId>> PhoneCache::Find(std::string_view text) 
 }
 
 void PhoneCache::Add(std::string_view text, std::span<const PhoneId> phones) noexcept {
-  if (text.size() >= entrySize_ || phones.size() > entrySize_ / sizeof(PhoneId)) return;
+  if (phones.empty() || phones.size() > entrySize_ / sizeof(PhoneId)) return;
+  if (text.size() >= entrySize_) return;
   const std::size_t slot = SlotOf(text);
   char* const stored = texts_.data() + slot * entrySize_;
   std::copy(text.begin(), text.end(), stored);
