@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "distance/ac_mod.h"
+#include "distance/dist_calc_factory.h"
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -21,7 +23,8 @@ constexpr std::uint32_t kStates = 6;  // direct states; 0 is silence, the others
 
 // A model whose states have one component each, with means far apart.
 struct Model {
-  explicit Model(std::uint32_t seed = 1, const std::string& identity = "model") {
+  explicit Model(std::uint32_t seed = 1, const std::string& identity = "model",
+                 MemoryResource* resource = kMemory) {
     std::mt19937 random(seed);
     means.resize(kStates * kDim);
     for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
@@ -29,6 +32,7 @@ struct Model {
     testing::ModelSpec spec;
     spec.identity = identity;
     spec.featureDim = kDim;
+    spec.scoreShift = 2;
     spec.nbrDirectStates = kStates;
     spec.componentCounts = counts;
     spec.weights = weights;
@@ -36,8 +40,7 @@ struct Model {
     spec.nbrTransformSets = 2;
     spec.transformSetOfState = {0, 0, 0, 0, 1, 1};
     spec.adaptedStates = {0, kStates};
-    acMod =
-        AcMod::FromReader(OpenMemoryReader(bytes = testing::BuildModel(spec), kMemory), kMemory);
+    acMod = testing::LoadModel(spec, resource);
   }
 
   SpeakerProfile NewProfile(bool frontEndWord4IsOne = false) const {
@@ -57,7 +60,6 @@ struct Model {
   std::vector<std::uint8_t> counts = std::vector<std::uint8_t>(kStates, 1);
   std::vector<std::uint8_t> weights = std::vector<std::uint8_t>(kStates, 0);
   std::vector<std::uint8_t> means;
-  std::vector<std::byte> bytes;
   Ref<AcMod> acMod;
 };
 
@@ -129,6 +131,33 @@ TEST(SpeakerProfile, LearnsASpeakersFactors) {
   EXPECT_EQ(profile.FetchTransform()[2 * kDim], 16384u);
 }
 
+TEST(SpeakerProfile, ASpeakersScoresImprove) {
+  const Model model;
+  const Owned<DistCalc> calculator =
+      DistCalcFactory_Create(model.acMod, kTypeOfHeader, nullptr, kMemory);
+  Speech speech(model);
+  for (std::uint32_t state = 1; state < kStates; state++) speech.AddWord(state, state, 20, 0.8);
+
+  // The scores of the states that were spoken.
+  const auto scores = [&] {
+    std::vector<std::uint32_t> result;
+    calculator->BeginUse();
+    for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
+      const auto* const vector = reinterpret_cast<const std::uint8_t*>(speech.frames.ItemN(f));
+      calculator->SetFrameFeatures({.vectors = {&vector, 1}, .frameIndex = f});
+      result.push_back(calculator->GetStateScore(f, 1 + 1 + f / 40));
+    }
+    calculator->EndUse();
+    return result;
+  };
+  const std::vector<std::uint32_t> before = scores();
+  model.acMod->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
+  const std::vector<std::uint32_t> after = scores();
+  for (std::uint32_t f = 0; f < before.size(); f++) {
+    EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
+  }
+}
+
 // The factors against floating-point sums over everything that was learnt.
 TEST(SpeakerProfile, FactorsFollowTheLeastSquares) {
   std::mt19937 random(5);
@@ -174,7 +203,7 @@ TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
     std::int32_t gain;
     std::uint32_t learnt;
   } cases[] = {
-      {"sure", 1, 300, 40},         {"just sure enough", 1, 1, 40},  // confidence 5075
+      {"sure", 1, 300, 40},         {"just sure enough", 1, 1, 40},  // confidence 5306
       {"not sure enough", 1, 0, 0},                                  // 4998
       {"unsure", 1, -300, 0},       {"direct state 0 is in no set", 0, 300, 0},
   };
@@ -250,7 +279,8 @@ TEST(SpeakerProfile, IsTheSameAfterArchivingAndLoading) {
 
   SpeakerProfile loaded = model.NewProfile();
   const std::span<const std::uint32_t> view = loaded.FetchTransform();
-  loaded.Load(OpenMemoryReader(out.bytes(), kMemory));
+  const Ref<RandomReader> stream = OpenMemoryReader(out.bytes(), kMemory);
+  loaded.Load(stream);
   EXPECT_EQ(loaded.GetSize(), 200u);
   EXPECT_TRUE(std::ranges::equal(view, profile.FetchTransform()));
   // The sums are there too: both go on in the same way.
@@ -261,6 +291,22 @@ TEST(SpeakerProfile, IsTheSameAfterArchivingAndLoading) {
 
   loaded.Load(nullptr);
   EXPECT_EQ(loaded.GetSize(), 0u);
+}
+
+TEST(SpeakerProfile, TakesItsMemoryFromTheResource) {
+  testing::CountingResource memory;
+  const Model model(1, "model", &memory);
+  Speech speech(model);
+  speech.AddWord(1, 4, 100, 0.8);
+  MemoryOutputStream out(&memory);
+  const std::size_t globalAllocations = testing::GlobalAllocations();
+  SpeakerProfile& profile = *model.acMod->BorrowSpeakerProfile();
+  const std::size_t allocations = memory.allocations();
+  profile.Update(&speech, speech.frames, true);
+  EXPECT_EQ(memory.allocations(), allocations);  // learning needs no memory at all
+  profile.Archive(out);
+  profile.Load(OpenMemoryReader(out.bytes(), &memory));
+  EXPECT_EQ(testing::GlobalAllocations(), globalAllocations);
 }
 
 TEST(SpeakerProfile, ABadStreamLeavesTheProfile) {

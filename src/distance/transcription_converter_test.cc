@@ -9,6 +9,7 @@
 
 #include "distance/ac_mod_tables.h"
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 
 namespace tessal {
 namespace {
@@ -167,6 +168,29 @@ TEST(TranscriptionConverter, CacheParametersOfAllSizes) {
   EXPECT_EQ(converter.GetParam(TRANSCONV_PARAM_MAXSTRINGSIZE), 20u);
   EXPECT_THROW(converter.SetParam(TRANSCONV_PARAM_CACHESIZE, 0x80000000u), ArgError);
   EXPECT_EQ(converter.ListSupportedParams(), std::pmr::vector<ParamId>{TRANSCONV_PARAM_CACHESIZE});
+}
+
+TEST(TranscriptionConverter, SurvivesRunningOutOfMemory) {
+  testing::CountingResource memory;
+  {
+    TranscriptionConverter converter(kAlphabet.set, &memory);
+    const std::string_view text = "tSa:tSa:tSa:tSa:tSa:tSa:tSa:tSa:_tSa:'tSa:tSa:tSa:tSa:tSa:tSa:";
+    const std::size_t globalAllocations = testing::GlobalAllocations();
+    std::size_t failures = 0;
+    for (bool done = false; !done;) {
+      memory.FailAfter(failures);
+      try {
+        done = converter.FetchUnits(text).size() == 2;
+      } catch (const std::bad_alloc&) {
+        failures++;
+      }
+    }
+    EXPECT_EQ(testing::GlobalAllocations(), globalAllocations);
+    EXPECT_GT(failures, 5u);
+    memory.FailAfter(SIZE_MAX);
+    EXPECT_EQ(Fetch(converter, "tat"), (Lists{{2, 1, 2}}));
+  }
+  EXPECT_EQ(memory.bytesInUse(), 0u);
 }
 
 TEST(TranscriptionConverter, NeedsRulesAndSymbols) {

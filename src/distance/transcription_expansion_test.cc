@@ -35,8 +35,7 @@ TEST(TranscriptionExpansion, TakesRecordsAsFarAsTheyCanBeUsed) {
   spec.phones = {"a", "b", "#"};  // phones 0, 1, 2
   const testing::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  const std::vector<std::byte> bytes = testing::BuildModel(spec);
-  const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bytes, kMemory), kMemory);
+  const Ref<AcMod> model = testing::LoadModel(spec);
 
   const std::vector<PhoneId> phones = {3, 4};
   const TranscriptionItem ready{TranscriptionType::Phones, {}, phones};
