@@ -13,9 +13,8 @@
  *
  * A score is an unsigned 16-bit value for one acoustic state; lower is better, 0 to 1020.
  *
- * Every function returns 0 for success. Codes below 0x10000 are those named here; higher ones tell
- * the kind or the place of a failure inside the engine. A handle is used by one thread at a time;
- * handles that share a model may be used by several.
+ * Every function returns 0 for success, else one of the codes below or a larger one. A handle is
+ * used by one thread at a time; several threads may use a handle each.
  */
 #ifndef TESSAL_TESSAL_H_
 #define TESSAL_TESSAL_H_
@@ -48,18 +47,26 @@ typedef struct OOCAllocator {
   void* user;
 } OOCAllocator;
 
-#define ACMOD_SHARE_MAGIC 0xcafecedau
-
 /* Codes of the create functions. */
-#define DISTANCE_COMPUTATION_NO_FILE 1u    /* the model file can't be opened; no heap */
+#define DISTANCE_COMPUTATION_NO_FILE 1u    /* the model file can't be opened */
+#define DISTANCE_COMPUTATION_NO_HEAP 1u    /* create2: no memory, or memSize is too small */
 #define DISTANCE_COMPUTATION_NO_MODEL 2u   /* no model was named */
-#define DISTANCE_COMPUTATION_BAD_MEMORY 3u /* memBase without memSize, or the reverse */
+#define DISTANCE_COMPUTATION_BAD_MEMORY 3u /* create2: memBase without memSize, or the reverse */
+
+/* Codes that tell the kind of a failure; others name the place in the engine. */
+#define TESSAL_ERROR_ARG 0x10000u           /* what was passed does not fit, as featureBytes */
+#define TESSAL_ERROR_CALLBACK 0x10001u      /* the model file can't be read */
+#define TESSAL_ERROR_DATA 0x10002u          /* not a model, or a damaged one */
+#define TESSAL_ERROR_INCONSISTENT 0x10003u  /* stored objects that don't belong together */
+#define TESSAL_ERROR_NOT_SUPPORTED 0x10006u /* a model that can't be scored */
+#define TESSAL_ERROR_RESOURCE 0x10007u      /* out of memory */
+#define TESSAL_ERROR_VERSION 0x10009u       /* a model of another version */
 
 /* Opens a handle whose memory all comes from `allocator`, which must outlive it.
  *
- * model: the path of a model file, or a share record of a component that holds a model already.
- * featureBytes: the size of one feature vector. Its last byte tells, when it is not 0, that the
- *     engine must not adapt to the frame.
+ * model: the path of a model file. (Components of the engine pass a record that shares a model.)
+ * featureBytes: the size of one feature vector, not less than the model needs. Its last byte tells,
+ *     when it is not 0, that the engine must not adapt to the frame.
  * reserved: kept and never read.
  * firstState: scores of states below it are neither computed nor copied.
  * handle: written only on success. */

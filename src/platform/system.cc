@@ -32,6 +32,10 @@ bool SystemRelease(void* base, std::size_t size) noexcept {
   return true;
 }
 
+int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept {
+  return _fseeki64(file, offset, origin);
+}
+
 #else
 
 void* SystemAllocate(std::size_t size) noexcept {
@@ -41,6 +45,11 @@ void* SystemAllocate(std::size_t size) noexcept {
 }
 
 bool SystemRelease(void* base, std::size_t size) noexcept { return munmap(base, size) == 0; }
+
+int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept {
+  static_assert(sizeof(off_t) == sizeof offset);
+  return fseeko(file, offset, origin);
+}
 
 #endif
 

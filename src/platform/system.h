@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
 
 namespace tessal {
 
@@ -13,6 +14,9 @@ void* SystemAllocate(std::size_t size) noexcept;
 // Gives back [base, base + size), which one or several neighbouring calls of SystemAllocate
 // returned. False when the system refuses.
 bool SystemRelease(void* base, std::size_t size) noexcept;
+
+// As fseek, for files of any size on every system.
+int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept;
 
 // Bits of SimdSupport().
 inline constexpr std::uint32_t kSimdSse = 0x2;   // 128-bit vectors, up to SSE4.1
