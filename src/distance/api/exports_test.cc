@@ -1,0 +1,420 @@
+// The C interface, as a host calls it.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "distance/ac_mod.h"
+#include "distance/api/distance_computation.h"
+#include "distance/api/share_record.h"
+#include "distance/dist_calc_proxy.h"
+#include "tessal/tessal.h"
+#include "testing/model_builder.h"
+
+namespace tessal {
+namespace {
+
+using testing::ModelSpec;
+using testing::RandomMixtures;
+
+constexpr std::uint32_t kDim = 24;
+constexpr std::uint32_t kFeatureBytes = kDim + 1;
+constexpr std::uint32_t kStates = 41;  // one group state, 40 direct states
+
+std::vector<std::byte> MixtureModel(std::uint16_t type) {
+  ModelSpec spec;
+  spec.type = type;
+  const RandomMixtures mixtures(1, kStates - 1, 3, kDim);
+  mixtures.FillIn(spec);
+  spec.scoreShift = type == 1 ? 2 : 4;
+  return testing::BuildModel(spec);
+}
+
+// A file that is gone after the test.
+class TempFile {
+ public:
+  explicit TempFile(std::span<const std::byte> content)
+      : path_(std::filesystem::temp_directory_path() /
+              ("tessal_exports_test_" + std::to_string(std::random_device()()))) {
+    std::ofstream file(path_, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(content.data()),
+               static_cast<std::streamsize>(content.size()));
+  }
+  // A file that is still open can't be removed on Windows.
+  ~TempFile() { EXPECT_TRUE(std::filesystem::remove(path_)); }
+
+  std::string path() const { return path_.string(); }
+
+ private:
+  std::filesystem::path path_;
+};
+
+std::size_t OpenFiles() {
+  const std::filesystem::path files = "/proc/self/fd";
+  if (!std::filesystem::exists(files)) return 0;
+  return std::distance(std::filesystem::directory_iterator(files), {});
+}
+
+// The memory of a host who keeps account of it, and may run out of it.
+class HostAccount {
+ public:
+  OOCAllocator allocator() {
+    return {
+        [](void* user, std::size_t size) { return Self(user)->Malloc(size); },
+        [](void* user, std::size_t count, std::size_t size) {
+          void* const block = Self(user)->Malloc(count * size);
+          return block == nullptr ? nullptr : std::memset(block, 0, count * size);
+        },
+        [](void*, void*, std::size_t) -> void* { return nullptr; },
+        [](void* user, void* block) { Self(user)->Free(block); },
+        this,
+    };
+  }
+  std::size_t blocksOut() const { return blocks_.size(); }
+  std::size_t calls() const { return calls_; }
+  void FailAfter(std::size_t calls) { failAt_ = calls_ + calls; }
+
+ private:
+  static HostAccount* Self(void* user) { return static_cast<HostAccount*>(user); }
+  void* Malloc(std::size_t size) {
+    if (calls_ >= failAt_) return nullptr;
+    ++calls_;
+    void* const block = std::malloc(size);
+    blocks_[block] = size;
+    return block;
+  }
+  void Free(void* block) {
+    if (block == nullptr) return;
+    ASSERT_EQ(blocks_.erase(block), 1u);
+    std::free(block);
+  }
+
+  std::map<void*, std::size_t> blocks_;
+  std::size_t calls_ = 0;
+  std::size_t failAt_ = SIZE_MAX;
+};
+
+struct HandleCloser {
+  void operator()(DistanceComputation* handle) const {
+    EXPECT_EQ(distance_computation_close(handle), 0u);
+  }
+};
+using Handle = std::unique_ptr<DistanceComputation, HandleCloser>;
+
+Handle Open(const void* model, std::uint64_t featureBytes = kFeatureBytes,
+            std::uint16_t firstState = 0) {
+  DistanceComputation* handle = nullptr;
+  EXPECT_EQ(distance_computation_create2(model, featureBytes, 0, firstState, nullptr, 0, &handle),
+            0u);
+  return Handle(handle);
+}
+
+// The last byte, the flag against adaptation, is set in one of four vectors.
+std::vector<std::uint8_t> RandomFeatures(std::mt19937& random, std::size_t size = kFeatureBytes) {
+  std::vector<std::uint8_t> features(size);
+  for (std::uint8_t& value : features) value = static_cast<std::uint8_t>(64 + random() % 128);
+  features.back() = random() % 4 == 0;
+  return features;
+}
+
+std::vector<Score> ScoresOf(const Handle& handle, std::uint32_t kind, std::uint32_t index,
+                            const std::vector<std::uint8_t>& features,
+                            std::size_t states = kStates) {
+  std::vector<Score> scores(states, SCORE_NOT_COMPUTED);
+  std::uint32_t status = 1;
+  EXPECT_EQ(distance_computation_setfeature(handle.get(), kind, index, features.data()), 0u);
+  EXPECT_EQ(distance_computation_computescores(handle.get(), kind, index, 0, 0), 0u);
+  EXPECT_EQ(distance_computation_fillscores(handle.get(), scores.data(), &status), 0u);
+  EXPECT_EQ(status, 0u);
+  return scores;
+}
+
+// The same scores, asked for inside the engine.
+class EngineScores {
+ public:
+  explicit EngineScores(const std::vector<std::byte>& bytes)
+      : model_(AcMod::FromReader(OpenMemoryReader(bytes, memory_), memory_)),
+        proxy_(false, nullptr, memory_) {
+    proxy_.SetParam(DISTCALCPROXY_PARAM_28, 1);
+    proxy_.AttachAcMod(model_);
+    proxy_.SetSwitch88(0);
+    proxy_.BeginUse();
+  }
+  ~EngineScores() { proxy_.EndUse(); }
+
+  std::vector<Score> Of(std::uint32_t kind, std::uint32_t index,
+                        const std::vector<std::uint8_t>& features) {
+    const std::uint8_t* const vector = features.data();
+    FrameFeatures frame;
+    frame.vectors = {&vector, 1};
+    frame.frameIndex = index;
+    frame.flags = kind == 1 ? kFrameRecording : 0;
+    frame.noAdapt = features.back() != 0;
+    ScoreSource& source = proxy_.GetScoreCallbacks();
+    source.SetFrameFeatures(frame);
+    std::vector<Score> scores;
+    for (std::uint32_t state = 0; state < source.GetStateCount(); ++state) {
+      scores.push_back(source.GetStateScore(index, state));
+    }
+    return scores;
+  }
+  ScoreSource& source() { return proxy_.GetScoreCallbacks(); }
+
+ private:
+  MemoryResource* memory_ = std::pmr::new_delete_resource();
+  Ref<AcMod> model_;
+  DistCalcProxy proxy_;
+};
+
+class MixtureModelTest : public ::testing::TestWithParam<std::uint16_t> {
+ protected:
+  const std::vector<std::byte> bytes_ = MixtureModel(GetParam());
+  const TempFile file_{bytes_};
+  const std::string path_ = file_.path();
+};
+INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0, 1));
+
+TEST_P(MixtureModelTest, ScoresAreThoseOfTheEngine) {
+  const Handle handle = Open(path_.c_str());
+  EngineScores engine(bytes_);
+  std::mt19937 random(2);
+  std::vector<Score> last;
+  for (int i = 0; i < 200; ++i) {
+    if (i == 100) {
+      // Half as loud.
+      const std::vector<std::uint16_t> factors(kDim, 8192);
+      EXPECT_EQ(distance_computation_setfeaturematrix(handle.get(), factors.data(), kDim), 0u);
+      engine.source().SetFeatureMatrix(factors);
+    }
+    // A few indices, so that many come again with other features.
+    const std::uint32_t kind = random() % 3, index = random() % 4;
+    const std::vector<std::uint8_t> features = RandomFeatures(random);
+    const std::vector<Score> scores = ScoresOf(handle, kind, index, features);
+    ASSERT_EQ(scores, engine.Of(kind, index, features)) << "frame " << i;
+    ASSERT_NE(scores, last);
+    last = scores;
+  }
+}
+
+TEST_P(MixtureModelTest, FillsOnlyWhatWasAskedFor) {
+  std::mt19937 random(3);
+  const std::vector<std::uint8_t> features = RandomFeatures(random);
+  const std::vector<Score> all = ScoresOf(Open(path_.c_str()), 0, 7, features);
+  for (const std::uint16_t first : {0u, 1u, 20u, kStates - 1, kStates, 60000u}) {
+    const Handle handle = Open(path_.c_str(), kFeatureBytes, first);
+    ScoresOf(handle, 0, 7, features);
+    std::vector<Score> scores(kStates, SCORE_NOT_COMPUTED), expected = scores;
+    scores[30] = expected[30] = 5;
+    for (std::uint32_t state = first; state < kStates; ++state) {
+      if (state != 30) expected[state] = all[state];
+    }
+    std::uint32_t status = 1;
+    EXPECT_EQ(distance_computation_fillscores(handle.get(), scores.data(), &status), 0u);
+    EXPECT_EQ(status, 0u);
+    EXPECT_EQ(scores, expected) << "from state " << first;
+  }
+}
+
+TEST_P(MixtureModelTest, KeepsFiveVectorsUntilTheyAreScored) {
+  constexpr std::uint32_t kNoFreeSlot = 0x7de650e0, kNoSuchFeature = 0x7de650e2;
+  const Handle handle = Open(path_.c_str());
+  std::mt19937 random(4);
+  const std::vector<std::uint8_t> first = RandomFeatures(random), second = RandomFeatures(random);
+  const auto set = [&](std::uint32_t kind, std::uint32_t index, const auto& features) {
+    return distance_computation_setfeature(handle.get(), kind, index, features.data());
+  };
+  const auto compute = [&](std::uint32_t kind, std::uint32_t index, std::uint64_t reservedA = 0,
+                           std::uint64_t reservedB = 0) {
+    return distance_computation_computescores(handle.get(), kind, index, reservedA, reservedB);
+  };
+  const auto scores = [&] {
+    std::vector<Score> filled(kStates, SCORE_NOT_COMPUTED);
+    std::uint32_t status;
+    distance_computation_fillscores(handle.get(), filled.data(), &status);
+    return filled;
+  };
+
+  // Keys out of range are ignored, not refused, and store nothing.
+  for (const auto& [kind, index] : {std::pair{3u, 0u}, {0u, 1001u}, {~0u, ~0u}}) {
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(set(kind, index, first), 0u);
+  }
+  EXPECT_EQ(compute(3, 0), kNoSuchFeature);
+
+  EXPECT_EQ(set(0, 1000, first), 0u);
+  EXPECT_EQ(set(0, 1000, second), 0u);
+  EXPECT_EQ(set(1, 1000, first), 0u);
+  EXPECT_EQ(set(2, 1000, first), 0u);
+  EXPECT_EQ(set(2, 0, first), 0u);
+  EXPECT_EQ(set(2, 1, first), kNoFreeSlot);
+
+  // Reserved arguments: nothing happens, whatever the key.
+  EXPECT_EQ(compute(0, 1000, 1, 0), 0u);
+  EXPECT_EQ(compute(0, 1000, 0, 1), 0u);
+  EXPECT_EQ(compute(0, 5, 1, 0), 0u);
+  EXPECT_EQ(scores(), std::vector<Score>(kStates, SCORE_NOT_COMPUTED));
+
+  // One key twice: the vectors are scored in the order in which they came.
+  const Handle other = Open(path_.c_str());
+  EXPECT_EQ(compute(0, 1000), 0u);
+  EXPECT_EQ(scores(), ScoresOf(other, 0, 0, first));
+  EXPECT_EQ(set(2, 1, first), 0u);  // there is a place again
+  EXPECT_EQ(compute(0, 1000), 0u);
+  EXPECT_EQ(scores(), ScoresOf(other, 0, 0, second));
+  EXPECT_EQ(compute(0, 1000), kNoSuchFeature);
+}
+
+TEST_P(MixtureModelTest, SharesAModelThatTheEngineHolds) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bytes_, memory), memory);
+  AcModShareRecord record;
+  record.unused = 77;
+  record.model = model.get();
+  const std::uint32_t references = model->GetRefCount();
+  {
+    const Handle handle = Open(&record);
+    record = {};  // read once, not kept
+    EXPECT_GT(model->GetRefCount(), references);
+    EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);  // not registered as a user
+    std::mt19937 random(5);
+    const std::vector<std::uint8_t> features = RandomFeatures(random);
+    EXPECT_EQ(ScoresOf(handle, 0, 0, features), ScoresOf(Open(path_.c_str()), 0, 0, features));
+  }
+  EXPECT_EQ(model->GetRefCount(), references);
+}
+
+// What must not happen shows under the thread sanitizer.
+TEST_P(MixtureModelTest, ServesSeveralThreadsOverOneModel) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bytes_, memory), memory);
+  const auto run = [&] {
+    AcModShareRecord record;
+    record.model = model.get();
+    const Handle handle = Open(&record);
+    std::mt19937 random(6);
+    std::vector<Score> all;
+    for (std::uint32_t frame = 0; frame < 50; ++frame) {
+      const std::vector<Score> scores = ScoresOf(handle, 1, frame, RandomFeatures(random));
+      all.insert(all.end(), scores.begin(), scores.end());
+    }
+    return all;
+  };
+  const std::vector<Score> expected = run();
+  std::vector<std::vector<Score>> results(4);
+  std::vector<std::thread> threads;
+  for (auto& result : results) threads.emplace_back([&] { result = run(); });
+  for (std::thread& thread : threads) thread.join();
+  for (const auto& result : results) EXPECT_EQ(result, expected);
+}
+
+// --- bad input ---
+
+struct BadInput {
+  const char* name;
+  std::uint32_t code;
+  std::string path;
+  std::uint64_t featureBytes = kFeatureBytes;
+};
+
+TEST(ExportsTest, BadInputGetsItsCodeAndLeavesNothingBehind) {
+  const std::vector<std::byte> bytes = MixtureModel(0);
+  const TempFile good(bytes), half(std::span(bytes).first(bytes.size() / 2)), empty({}),
+      text(std::as_bytes(std::span("This is no model, but it is longer than an empty file.")));
+  std::vector<std::byte> damaged = bytes;
+  // The header section begins with the type word; more states than the tables hold follow it.
+  std::fill_n(damaged.begin() + 16, damaged.size() - 300, std::byte{0x77});
+  const TempFile broken(damaged);
+
+  const BadInput cases[] = {
+      {"no such file", DISTANCE_COMPUTATION_NO_FILE, good.path() + ".missing"},
+      {"an empty path", DISTANCE_COMPUTATION_NO_FILE, ""},
+      {"the first byte of the magic number", DISTANCE_COMPUTATION_NO_FILE, "\xDA"},
+      {"an empty file", TESSAL_ERROR_DATA, empty.path()},
+      {"a text", TESSAL_ERROR_DATA, text.path()},
+      {"half a model", TESSAL_ERROR_DATA, half.path()},
+      {"a damaged model", TESSAL_ERROR_DATA, broken.path()},
+      {"no features", TESSAL_ERROR_ARG, good.path(), 0},
+      {"too few features", TESSAL_ERROR_ARG, good.path(), kDim - 1},
+      {"endless features", TESSAL_ERROR_RESOURCE, good.path(), ~std::uint64_t{0}},
+  };
+  const std::size_t openFiles = OpenFiles();
+  for (const BadInput& c : cases) {
+    SCOPED_TRACE(c.name);
+    HostAccount account;
+    OOCAllocator allocator = account.allocator();
+    auto* const untouched = reinterpret_cast<DistanceComputation*>(&account);
+    DistanceComputation* handle = untouched;
+    EXPECT_EQ(
+        distance_computation_create1(c.path.c_str(), &allocator, c.featureBytes, 0, 0, &handle),
+        c.code);
+    EXPECT_EQ(handle, untouched);
+    EXPECT_EQ(account.blocksOut(), 0u);
+    EXPECT_EQ(OpenFiles(), openFiles);
+    EXPECT_EQ(
+        distance_computation_create2(c.path.c_str(), c.featureBytes, 0, 0, nullptr, 0, &handle),
+        c.code);
+    EXPECT_EQ(handle, untouched);
+    EXPECT_EQ(OpenFiles(), openFiles);
+  }
+}
+
+TEST(ExportsTest, RefusesMemoryBlocksThatAreNone) {
+  const TempFile model(MixtureModel(0));
+  std::vector<std::uint64_t> block(200);
+  const struct {
+    void* base;
+    std::uint64_t size;
+    std::uint32_t code;
+  } cases[] = {
+      {block.data(), 0, DISTANCE_COMPUTATION_BAD_MEMORY},
+      {nullptr, 1000, DISTANCE_COMPUTATION_BAD_MEMORY},
+      {block.data(), 1312, DISTANCE_COMPUTATION_NO_HEAP},
+      {block.data(), 1600, 0},
+  };
+  for (const auto& c : cases) {
+    DistanceComputation* handle = nullptr;
+    EXPECT_EQ(distance_computation_create2(model.path().c_str(), kFeatureBytes, 0, 0, c.base,
+                                           c.size, &handle),
+              c.code)
+        << c.size;
+    EXPECT_EQ(handle != nullptr, c.code == 0);
+    if (handle != nullptr) EXPECT_EQ(distance_computation_close(handle), 0u);
+  }
+  DistanceComputation* handle = nullptr;
+  EXPECT_EQ(distance_computation_create2(nullptr, kFeatureBytes, 0, 0, nullptr, 0, &handle),
+            DISTANCE_COMPUTATION_NO_MODEL);
+}
+
+// Whenever the host's memory runs out, the handle isn't made and everything goes back.
+TEST(ExportsTest, SurvivesEveryFailingAllocation) {
+  const TempFile model(MixtureModel(0));
+  const std::size_t openFiles = OpenFiles();
+  std::uint32_t code = ~0u;
+  for (std::size_t enough = 0; code != 0; ++enough) {
+    HostAccount account;
+    account.FailAfter(enough);
+    OOCAllocator allocator = account.allocator();
+    DistanceComputation* handle = nullptr;
+    code = distance_computation_create1(model.path().c_str(), &allocator, kFeatureBytes, 0, 0,
+                                        &handle);
+    if (code == 0) {
+      EXPECT_GT(enough, 20u);
+      EXPECT_EQ(distance_computation_close(handle), 0u);
+    } else {
+      ASSERT_EQ(code, TESSAL_ERROR_RESOURCE) << "after " << enough << " allocations";
+    }
+    ASSERT_EQ(account.blocksOut(), 0u) << "after " << enough << " allocations";
+    ASSERT_EQ(OpenFiles(), openFiles);
+  }
+}
+
+}  // namespace
+}  // namespace tessal
