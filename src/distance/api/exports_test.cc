@@ -326,8 +326,11 @@ struct BadInput {
 
 TEST(ExportsTest, BadInputGetsItsCodeAndLeavesNothingBehind) {
   const std::vector<std::byte> bytes = MixtureModel(0);
-  const TempFile good(bytes), half(std::span(bytes).first(bytes.size() / 2)), empty({}),
-      text(std::as_bytes(std::span("This is no model, but it is longer than an empty file.")));
+  const std::span<const std::byte> whole = bytes;
+  const TempFile good(whole);
+  const TempFile half(whole.first(whole.size() / 2));
+  const TempFile empty(whole.first(0));
+  const TempFile text(std::as_bytes(std::span("This is no model, but longer than an empty file.")));
   std::vector<std::byte> damaged = bytes;
   // The header section begins with the type word; more states than the tables hold follow it.
   std::fill_n(damaged.begin() + 16, damaged.size() - 300, std::byte{0x77});
@@ -385,8 +388,10 @@ TEST(ExportsTest, RefusesMemoryBlocksThatAreNone) {
                                            c.size, &handle),
               c.code)
         << c.size;
-    EXPECT_EQ(handle != nullptr, c.code == 0);
-    if (handle != nullptr) EXPECT_EQ(distance_computation_close(handle), 0u);
+    ASSERT_EQ(handle != nullptr, c.code == 0);
+    if (handle != nullptr) {
+      EXPECT_EQ(distance_computation_close(handle), 0u);
+    }
   }
   DistanceComputation* handle = nullptr;
   EXPECT_EQ(distance_computation_create2(nullptr, kFeatureBytes, 0, 0, nullptr, 0, &handle),

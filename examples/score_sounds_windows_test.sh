@@ -1,0 +1,17 @@
+#!/usr/bin/env bash
+# score_sounds_windows_test.sh RUN SCORE_SOUNDS_EXE: the example prints the same scores as a Windows
+# program, started with RUN, as it does here.
+set -euo pipefail
+run=$1 program=$2
+cd "$(dirname "$0")/.."
+cmake --preset native >/dev/null
+cmake --build --preset native --target make_sound_model score_sounds
+native=$PWD/build/native/examples
+
+folder=$(mktemp -d)
+trap 'rm -r "$folder"' EXIT
+cd "$folder"  # Windows programs know no absolute paths of ours
+"$native/make_sound_model" model sounds
+"$native/score_sounds" model sounds >native.txt
+"$run" "$program" model sounds | tr -d '\r' >windows.txt
+diff native.txt windows.txt
