@@ -12,7 +12,7 @@ distance_computation_setfeature
 distance_computation_setfeaturematrix"
 case $library in
   *.dll) found=$("$tool" -p "$library" | awk '/^\[Ordinal\/Name Pointer\]/ {on = 1; next}
-                                              on && !NF {exit}
+                                              !NF {on = 0}
                                               on {print $NF}' | LC_ALL=C sort) ;;
   *) found=$("$tool" -D --defined-only "$library" | awk '{print $NF}' | LC_ALL=C sort) ;;
 esac

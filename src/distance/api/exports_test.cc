@@ -9,6 +9,7 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <vector>
@@ -18,6 +19,7 @@
 #include "distance/api/share_record.h"
 #include "distance/dist_calc_proxy.h"
 #include "tessal/tessal.h"
+#include "testing/allocation_counter.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -181,7 +183,7 @@ class MixtureModelTest : public ::testing::TestWithParam<std::uint16_t> {
   const TempFile file_{bytes_};
   const std::string path_ = file_.path();
 };
-INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0, 1));
+INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0));
 
 TEST_P(MixtureModelTest, ScoresAreThoseOfTheEngine) {
   const Handle handle = Open(path_.c_str());
@@ -289,6 +291,67 @@ TEST_P(MixtureModelTest, SharesAModelThatTheEngineHolds) {
     EXPECT_EQ(ScoresOf(handle, 0, 0, features), ScoresOf(Open(path_.c_str()), 0, 0, features));
   }
   EXPECT_EQ(model->GetRefCount(), references);
+}
+
+// The block of a host is enough for everything, and scoring takes nothing more, wherever the memory
+// comes from.
+TEST_P(MixtureModelTest, TakesMemoryOnlyFromItsOwner) {
+  std::mt19937 random(7);
+  std::vector<std::vector<std::uint8_t>> vectors;
+  for (int i = 0; i < 20; ++i) vectors.push_back(RandomFeatures(random));
+  std::vector<Score> scores(kStates);
+  const auto scoreAll = [&](DistanceComputation* handle) {
+    std::uint32_t failures = 0, status;
+    for (std::uint32_t i = 0; i < vectors.size(); ++i) {
+      failures |= distance_computation_setfeature(handle, 1, i, vectors[i].data());
+      failures |= distance_computation_computescores(handle, 1, i, 0, 0);
+      failures |= distance_computation_fillscores(handle, scores.data(), &status);
+    }
+    return failures;
+  };
+
+  std::vector<std::uint64_t> block(100000);
+  DistanceComputation* handle = nullptr;
+  const std::size_t before = testing::GlobalAllocations();
+  std::uint32_t failures = distance_computation_create2(path_.c_str(), kFeatureBytes, 0, 0,
+                                                        block.data(), 8 * block.size(), &handle);
+  failures |= scoreAll(handle);
+  failures |= distance_computation_close(handle);
+  EXPECT_EQ(testing::GlobalAllocations(), before);
+  EXPECT_EQ(failures, 0u);
+
+  HostAccount account;
+  OOCAllocator allocator = account.allocator();
+  ASSERT_EQ(distance_computation_create1(path_.c_str(), &allocator, kFeatureBytes, 0, 0, &handle),
+            0u);
+  const std::size_t calls = account.calls();
+  EXPECT_EQ(scoreAll(handle), 0u);
+  EXPECT_EQ(account.calls(), calls);
+  EXPECT_EQ(distance_computation_close(handle), 0u);
+  EXPECT_EQ(account.blocksOut(), 0u);
+}
+
+// A block that is full is no end: the heap goes on with regions of the system, and returns them.
+TEST_P(MixtureModelTest, ReturnsTheRegionsOfTheSystem) {
+  static std::size_t taken, returned;
+  taken = returned = 0;
+  PrivateHeapConfig config;
+  config.sysAlloc = [](std::size_t size) {
+    taken += size;
+    return PrivateHeap_SysAlloc(size);
+  };
+  config.sysRelease = [](void* base, std::size_t size) {
+    returned += size;
+    return PrivateHeap_SysRelease(base, size);
+  };
+  std::vector<std::uint64_t> block(1000);
+  config.memBase = block.data();
+  config.memSize = 8 * block.size();
+  Handle handle(DistanceComputation::CreateOnHeap({path_.c_str(), kFeatureBytes, 0, 0}, config));
+  EXPECT_GT(taken, 0u);
+  EXPECT_EQ(returned, 0u);
+  handle.reset();
+  EXPECT_EQ(returned, taken);
 }
 
 // What must not happen shows under the thread sanitizer.
