@@ -72,7 +72,8 @@ std::int32_t Confidence_OfWordInContext(const ConfidenceWordInContext& word, std
                                         std::uint32_t scale, ScoreTotals a, ScoreTotals b,
                                         std::uint32_t end) noexcept;
 
-// Of segments `first` to `last` and the speech in the gaps round them.
+// Of segments `first` to `last` and the speech in the gaps between and beside them; only the gap
+// between the first two segments of all doesn't count as beside.
 std::int32_t Confidence_OfSegments(std::uint16_t shift, std::uint32_t scale, ScoreTotals a,
                                    ScoreTotals b, const ConfidenceSegments& segments,
                                    const ConfidenceFrames& frames, std::uint32_t first,

@@ -4,8 +4,9 @@
 // the profile has one factor, by which features are multiplied before they are scored, so that they
 // come closer to the voices with which the model was trained. It learns from recognised utterances:
 // where a state was recognised with confidence, it compares the features x with the nearest means m
-// of that state and sums up m * m and x * m. The quotient of the sums is the factor that brings the
-// features to the means with the least squared error; half way there is what is used.
+// of that state and sums up m * m and x * m. The quotient of the sums is the factor from x to m
+// (its inverse is the least-squares fit of x = m / factor). What is used lies two fifths of the way
+// from 1.0 to there, so that little or unusual speech does no harm.
 #pragma once
 
 #include <cstdint>

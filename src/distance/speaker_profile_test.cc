@@ -126,7 +126,8 @@ TEST(SpeakerProfile, LearnsASpeakersFactors) {
   profile.Update(&second, second.frames, true);
   EXPECT_EQ(profile.GetSize(), 158u);
   for (std::uint32_t d = 0; d < 2 * kDim; d++) {
-    EXPECT_NEAR(profile.FetchTransform()[d], 18022, 60) << d;  // half way from 1.0 to 1 / 0.8
+    EXPECT_NEAR(profile.FetchTransform()[d], 18022, 60)
+        << d;  // 1.1: two fifths of the way to 1 / 0.8
   }
   EXPECT_EQ(profile.FetchTransform()[2 * kDim], 16384u);
 }

@@ -37,9 +37,11 @@ inline constexpr ParamId TRANSCONV_PRIVPARAM_MAXPHONES = 0x5e47322a;  // of a li
 class TranscriptionConverter final : public ConfigObject {
  public:
   // The texts of `phonemes` must outlive the converter. Throws a DataError when a rule could never
-  // come to an end. A model without a table of rules or of symbols has
-  // a converter, but one that can't convert.
+  // come to an end. A model without a table of rules or of symbols has a converter too, but one
+  // that can't convert.
   TranscriptionConverter(const AcModPhonemeSet& phonemes, MemoryResource* resource);
+  TranscriptionConverter(const TranscriptionConverter&) = delete;
+  TranscriptionConverter& operator=(const TranscriptionConverter&) = delete;
 
   // The phone lists of a text, one or two: the parts joined directly, and joined with the phone of
   // "#" between them. None when the text has a character or a phone that the model doesn't know.
