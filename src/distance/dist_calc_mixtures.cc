@@ -41,7 +41,7 @@ Ref<AcMod> Checked(Ref<AcMod> model, bool multiSet) {
 
 // The states of phones between unknown neighbours.
 std::pmr::vector<bool> NeutralStates(const AcMod& model, MemoryResource* resource) {
-  std::pmr::vector<bool> states(model.GetHeader().NbrStates(), resource);
+  std::pmr::vector<bool> states(model.GetHeader().NbrStates(), false, resource);
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   std::pmr::vector<UnitId> units(resource);
   for (const std::uint16_t phone : model.BorrowUnitTable600()) {
