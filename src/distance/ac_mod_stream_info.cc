@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "distance/transcription_converter.h"
 #include "platform/bytes.h"
 
 namespace tessal {
@@ -57,6 +58,10 @@ AcModLanguageInfo ReadLanguageInfo(const BlockStreamReader& stream, MemoryResour
   }
   return {TextOf(infoStrings, resource), TextOf(identity, resource), std::pmr::string(resource),
           VersionText(numbers, resource)};
+}
+
+void AcModStreamInfo::AddParams(ParamDB& params) const {
+  params.AddPublicReadOnlyParam(TRANSCONV_PARAM_CACHESIZE, 64000);
 }
 
 }  // namespace tessal

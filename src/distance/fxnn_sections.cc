@@ -32,12 +32,6 @@
 namespace tessal {
 namespace {
 
-constexpr SectionId kConfigSection = 0x10180410;
-constexpr SectionId kLdaSection = 0x10180300;
-constexpr SectionId kFmmiSection = 0x4e6a7b18;
-constexpr SectionId kNetworkInputSection = 0x531967ba;
-constexpr SectionId kNetworkWithInputSection = 0x204ab3d0;
-
 constexpr StreamVersion kStreamVersion = 0x10500;
 constexpr StreamVersion kConfigVersion = 0x10500;
 constexpr StreamVersion kFmmiVersion = 0x10100;
@@ -131,7 +125,7 @@ void WriteConfig(const FxNNConfig& config, BlockStreamWriter& writer) {
                                  config.fmmiDiffers,
                                  0,
                                  config.largerFrameShiftAccepted};
-  writer.WriteSection(kConfigSection, kConfigVersion, std::as_bytes(std::span(words)));
+  writer.WriteSection(kFrontEndConfigSection, kConfigVersion, std::as_bytes(std::span(words)));
 }
 
 // What tells two sections of a kind apart; 0 for a missing one.
@@ -222,7 +216,7 @@ class FxNNLoader {
     static constexpr Layout kLayouts[] = {{0x10000, 24, 0x7de6511e}, {0x10100, 28, 0x7de6511f},
                                           {0x10200, 28, 0x7de6511f}, {0x10300, 40, 0x7de65120},
                                           {0x10400, 44, 0x7de65121}, {0x10500, 48, 0xb86f5325}};
-    const auto section = stream_.OpenSection(kConfigSection, 0);
+    const auto section = stream_.OpenSection(kFrontEndConfigSection, 0);
     if (!section) throw DataError(kDamaged);
     const StreamVersion version = section->version();
     const auto layout = std::ranges::find(kLayouts, version, &Layout::version);

@@ -15,6 +15,13 @@ namespace tessal {
 
 inline constexpr StreamType BINBLOCKFXNN_STREAMTYPE = 0x3b344dfd;
 
+// Its sections, beside those of config_sections.h. All but the first may be absent.
+inline constexpr SectionId kFrontEndConfigSection = 0x10180410;
+inline constexpr SectionId kLdaSection = 0x10180300;
+inline constexpr SectionId kFmmiSection = 0x4e6a7b18;
+inline constexpr SectionId kNetworkInputSection = 0x531967ba;
+inline constexpr SectionId kNetworkWithInputSection = 0x204ab3d0;
+
 // A linear transform of feature vectors (LDA).
 class LdaMatrix final : public SharedRefCounted {
  public:

@@ -190,14 +190,18 @@ std::optional<Buffer> BlockStreamReader::FetchSection(SectionId id, std::uint32_
   return Read(*entry);
 }
 
+Section BlockStreamReader::Open(const Entry& entry) const {
+  const auto all = source_->InMemory();
+  if (all.empty()) return Section(Read(entry), entry.version);
+  return Section(
+      all.subspan(static_cast<std::size_t>(entry.offset), static_cast<std::size_t>(entry.size)),
+      entry.version);
+}
+
 std::optional<Section> BlockStreamReader::OpenSection(SectionId id, std::uint32_t index) const {
   const Entry* entry = Find(id, index);
   if (entry == nullptr) return std::nullopt;
-  const auto all = source_->InMemory();
-  if (all.empty()) return Section(Read(*entry), entry->version);
-  return Section(
-      all.subspan(static_cast<std::size_t>(entry->offset), static_cast<std::size_t>(entry->size)),
-      entry->version);
+  return Open(*entry);
 }
 
 Ref<RandomReader> BlockStreamReader::OpenRandomReader(SectionId id, std::uint32_t index,

@@ -120,6 +120,10 @@ class BlockStreamReader {
   // out is good as long as both the section and the source.
   std::optional<Section> OpenSection(SectionId id, std::uint32_t index) const;
 
+  // All sections in the order in which they were written. REQUIRES: position < NbrSections().
+  SectionId GetSectionId(std::uint32_t position) const noexcept { return entries_[position].id; }
+  Section OpenSectionAt(std::uint32_t position) const { return Open(entries_[position]); }
+
   // Reads the section piece by piece; independent of this object's life.
   Ref<RandomReader> OpenRandomReader(SectionId id, std::uint32_t index,
                                      StreamVersion accepted) const;
@@ -141,6 +145,7 @@ class BlockStreamReader {
   };
   const Entry* Find(SectionId id, std::uint32_t index) const noexcept;
   Buffer Read(const Entry& entry) const;
+  Section Open(const Entry& entry) const;
 
   Ref<RandomReader> source_;
   MemoryResource* resource_;
