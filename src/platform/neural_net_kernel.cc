@@ -55,8 +55,9 @@ TESSAL_AVX2 void SumTile(const std::int16_t* weights, std::size_t size, const st
       }
 #pragma GCC unroll 8
       for (int r = 0; r < kRows; r++) {
-        const __m256i w =
-            _mm256_loadu_si256(reinterpret_cast<const __m256i*>(weights + r * size + k));
+        __m256i w = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(weights + r * size + k));
+        // Keeps the compiler from loading it again for each input: loads are what limits the loop.
+        if constexpr (kInputs > 1) asm("" : "+x"(w));
 #pragma GCC unroll 8
         for (int i = 0; i < kInputs; i++) {
           narrow[r][i] = _mm256_add_epi32(narrow[r][i], _mm256_madd_epi16(w, x[i]));
