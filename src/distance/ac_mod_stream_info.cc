@@ -3,21 +3,20 @@
 #include <algorithm>
 #include <charconv>
 
+#include "distance/ac_mod_sections.h"
 #include "distance/transcription_converter.h"
 #include "platform/bytes.h"
 
 namespace tessal {
 namespace {
 
-constexpr SectionId kIdentitySection = 0x10180001;
-constexpr SectionId kInfoStringsSection = 0x10180100;
-constexpr SectionId kPhonemeVersionSection = 0x10180110;
+namespace id = ac_mod_sections;
 constexpr StreamVersion kSectionVersion = 0x10000;
 
-Buffer Fetch(const BlockStreamReader& stream, SectionId id, const char* whenAbsent) {
-  std::optional<Buffer> section = stream.FetchSection(id, 0, kSectionVersion);
-  if (!section) throw DataError(whenAbsent);
-  return std::move(*section);
+Buffer Fetch(const BlockStreamReader& stream, SectionId section, const char* whenAbsent) {
+  std::optional<Buffer> bytes = stream.FetchSection(section, 0, kSectionVersion);
+  if (!bytes) throw DataError(whenAbsent);
+  return std::move(*bytes);
 }
 
 // The text up to its NUL, or to the end of the section.
@@ -42,10 +41,10 @@ std::pmr::string VersionText(std::span<const std::uint32_t> numbers, MemoryResou
 
 AcModLanguageInfo ReadLanguageInfo(const BlockStreamReader& stream, MemoryResource* resource) {
   constexpr const char* kInvalid = "Invalid language file";
-  const Buffer identity = Fetch(stream, kIdentitySection, kInvalid);
+  const Buffer identity = Fetch(stream, id::kIdentity, kInvalid);
   const Buffer versions =
-      Fetch(stream, kPhonemeVersionSection, "Invalid language file, no phoneme version info");
-  Buffer infoStrings = Fetch(stream, kInfoStringsSection, kInvalid);
+      Fetch(stream, id::kPhonemeVersion, "Invalid language file, no phoneme version info");
+  Buffer infoStrings = Fetch(stream, id::kInfoStrings, kInvalid);
 
   // There are as many strings as version numbers; they become one text.
   const auto numbers = versions.as<std::uint32_t>();

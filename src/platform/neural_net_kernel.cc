@@ -11,9 +11,11 @@
 namespace tessal {
 namespace {
 
-void SumPlain(const std::int16_t* weights, std::size_t rows, std::size_t size,
-              const std::int16_t* inputs, std::size_t stride, std::size_t count, std::size_t,
-              NNSums* sums) {
+// At the usual level the compiler leaves this loop without vectors, and three times slower.
+[[gnu::optimize("O3")]] void SumPlain(const std::int16_t* weights, std::size_t rows,
+                                      std::size_t size, const std::int16_t* inputs,
+                                      std::size_t stride, std::size_t count, std::size_t,
+                                      NNSums* sums) {
   for (std::size_t r = 0; r < rows; r++) {
     const std::int16_t* row = weights + r * size;
     for (std::size_t i = 0; i < count; i++) {
