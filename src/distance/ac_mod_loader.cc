@@ -15,6 +15,9 @@ namespace id = ac_mod_sections;
 constexpr const char* kInvalid = "Invalid language file";
 constexpr StreamVersion kVersion = 0x10000;
 constexpr std::uint32_t kMaxStates = 32768;  // bits 15 and 16 of a state id are flags
+// Factors of the speaker profile, for all transform sets together. Nothing else in a model file
+// would tell a damaged number of sets from a true one, and each set costs memory.
+constexpr std::uint32_t kMaxFactors = 1 << 20;
 
 void Check(bool condition) {
   if (!condition) throw DataError(kInvalid);
@@ -102,6 +105,7 @@ class Loader {
 
   void CheckSpaClasses() {
     AcModSpaClasses& spa = tables_.spaClasses;
+    Check(spa.NbrSets() * tables_.header.featureDim <= kMaxFactors);
     spa.endAdapted = std::min(spa.endAdapted, tables_.header.nbrDirectStates);
     spa.firstAdapted = std::clamp(spa.firstAdapted, 1u, std::max(spa.endAdapted, 1u));
     // Calculators transform the features of all states up to the end of the range.
@@ -398,6 +402,7 @@ class Loader {
   void CheckNetworkMaps() const {
     const AcModHeader& header = tables_.header;
     const std::uint32_t outputs = header.network->GetOutputDim();
+    Check(header.network->GetInputDim() == header.featureDim);
     Check(outputs <= header.nbrDirectStates && header.nnMap.size() >= header.nbrDirectStates &&
           header.nnLists.size() >= header.nbrDirectStates - outputs);
     for (const auto& list : header.nnLists) {

@@ -15,9 +15,9 @@
 //   there.
 // - The sets of adapted states are below the number of sets.
 // - The phonetic tree is as PhoneticTree::Check demands.
-// - With a network: it has no more outputs than there are direct states, nnMap has an entry for
-// each
-//   direct state, nnLists one for each direct state that is no output, of units that are outputs.
+// - With a network: its input is one feature vector; it has no more outputs than there are direct
+//   states; nnMap has an entry for each direct state, nnLists one for each direct state that is no
+//   output, of units that are outputs.
 #pragma once
 
 #include "distance/ac_mod_tables.h"

@@ -101,14 +101,16 @@ TEST(AcModTest, EveryTableIsWhatTheBuilderGot) {
 }
 
 TEST(AcModTest, PackedMixturesAreUnpacked) {
-  // One state, two components over three dimensions. Code 9 has precision 1335 and log variance
-  // -2; code 63 has 8 and 13; code 0 has 32767 and -17.
-  const std::uint8_t counts[] = {2}, weights[] = {20, 1};
+  // Two sets, of one and of two dimensions. State 0 has two components in the first and one in the
+  // second, state 1 one in the second. Code 9 has precision 1335 and log variance -2; code 63 has 8
+  // and 13; code 0 has 32767 and -17.
+  const std::uint8_t counts[] = {2, 1, 0, 1}, weights[] = {20, 1, 7, 0};
   const std::uint8_t means[] = {0xCC, 0, 255, 1, 2, 3}, codes[] = {9, 63, 63, 0, 0, 9};
   ModelSpec spec;
   spec.type = 1;
   spec.featureDim = 3;
-  spec.nbrDirectStates = 1;
+  spec.paramSets = {{.dimStart = 0}, {.dimStart = 1}};
+  spec.nbrDirectStates = 2;
   spec.componentCounts = counts;
   spec.weights = weights;
   spec.means = means;
@@ -117,7 +119,7 @@ TEST(AcModTest, PackedMixturesAreUnpacked) {
   const AcModHeader& header = model->GetHeader();
   EXPECT_THAT(header.means, ElementsAreArray(means));
   EXPECT_THAT(header.precisions, ElementsAre(1335, 8, 8, 32767, 32767, 1335));
-  EXPECT_THAT(header.componentConstants, ElementsAre(20 - 2 + 13 + 13, 1 - 17 - 17 - 2));
+  EXPECT_THAT(header.componentConstants, ElementsAre(20 - 2, 1 + 13, 7 + 13 - 17, 0 - 17 - 2));
   EXPECT_THAT(header.packedMeans, IsEmpty());
   EXPECT_THAT(header.componentWeights, IsEmpty());
 }

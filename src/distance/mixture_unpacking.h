@@ -5,6 +5,7 @@
 #include <span>
 
 #include "distance/ac_mod_header.h"
+#include "platform/system.h"
 
 namespace tessal {
 
@@ -17,7 +18,9 @@ void UnpackConstants(const AcModHeader& header, std::span<const std::uint16_t> p
 
 // Writes each value's mean to `means` and puts its precision in its place: a table of tens of
 // megabytes then needs only half as much new memory. False when a variance code is unknown.
+// `simd` says which vector instructions may be used; results are the same with all.
 // REQUIRES: both have the same size.
-[[nodiscard]] bool UnpackMeans(std::span<std::uint16_t> packed, std::span<std::uint8_t> means);
+[[nodiscard]] bool UnpackMeans(std::span<std::uint16_t> packed, std::span<std::uint8_t> means,
+                               std::uint32_t simd = SimdSupport());
 
 }  // namespace tessal

@@ -11,21 +11,24 @@ namespace {
 
 std::atomic<std::size_t> globalAllocations = 0;
 
-// malloc for any alignment: what malloc gave stands in front of the block.
+// malloc for any alignment: for large ones, what malloc gave stands in front of the block.
 void* AllocateAligned(std::size_t size, std::size_t alignment) {
-  void* const whole = std::malloc(size + alignment + sizeof(void*));
+  const bool aligned = alignment <= alignof(std::max_align_t);
+  void* const whole =
+      std::malloc(aligned ? std::max<std::size_t>(size, 1) : size + alignment + sizeof(void*));
   if (whole == nullptr) throw std::bad_alloc();
+  if (aligned) return whole;
   const auto begin = reinterpret_cast<std::uintptr_t>(whole) + sizeof(void*);
   const auto block = reinterpret_cast<std::byte*>((begin + alignment - 1) & ~(alignment - 1));
   std::memcpy(block - sizeof(void*), &whole, sizeof(void*));
   return block;
 }
 
-void FreeAligned(void* block) noexcept {
-  if (block == nullptr) return;
-  void* whole;
-  std::memcpy(&whole, static_cast<std::byte*>(block) - sizeof(void*), sizeof(void*));
-  std::free(whole);
+void FreeAligned(void* block, std::size_t alignment) noexcept {
+  if (block != nullptr && alignment > alignof(std::max_align_t)) {
+    std::memcpy(&block, static_cast<std::byte*>(block) - sizeof(void*), sizeof(void*));
+  }
+  std::free(block);
 }
 
 }  // namespace
@@ -40,8 +43,8 @@ void* CountingResource::do_allocate(std::size_t size, std::size_t alignment) {
   return block;
 }
 
-void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t) {
-  FreeAligned(block);
+void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t alignment) {
+  FreeAligned(block, alignment);
   bytesInUse_ -= size;
 }
 
@@ -69,10 +72,10 @@ void* operator new(std::size_t size, std::align_val_t alignment) {
   tessal::testing::globalAllocations++;
   return tessal::testing::AllocateAligned(size, static_cast<std::size_t>(alignment));
 }
-void operator delete(void* block, std::align_val_t) noexcept {
-  tessal::testing::FreeAligned(block);
+void operator delete(void* block, std::align_val_t alignment) noexcept {
+  tessal::testing::FreeAligned(block, static_cast<std::size_t>(alignment));
 }
-void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
-  tessal::testing::FreeAligned(block);
+void operator delete(void* block, std::size_t, std::align_val_t alignment) noexcept {
+  tessal::testing::FreeAligned(block, static_cast<std::size_t>(alignment));
 }
 #endif
