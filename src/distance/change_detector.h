@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "distance/squared_distance.h"
+
 namespace tessal {
 
 class ChangeDetector {
@@ -25,11 +27,8 @@ class ChangeDetector {
   // True when the frame has changed, or does not follow the last one (`adjacent`). It is then the
   // new reference.
   [[nodiscard]] bool Check(const std::uint8_t* features, bool recording, bool adjacent) noexcept {
-    std::int32_t distance = 0;
-    for (std::uint32_t i = 0; i < kFeatures; i++) {
-      const std::int32_t difference = features[i] - reference_[i];
-      distance += difference * difference;
-    }
+    const auto distance =
+        static_cast<std::int32_t>(SquaredDistance(features, reference_.data(), kFeatures));
     if (adjacent && distance < (recording ? limit_ : kOtherLimit)) return false;
     std::memcpy(reference_.data(), features, kFeatures);
     return true;

@@ -4,6 +4,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "distance/squared_distance.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -51,30 +52,6 @@ std::pmr::vector<bool> NeutralStates(const AcMod& model, MemoryResource* resourc
     for (const UnitId unit : units) states[unit] = true;
   }
   return states;
-}
-
-template <std::size_t N>
-std::uint32_t SquaredDistanceOf(const std::uint8_t* x, const std::uint8_t* mean) noexcept {
-  std::int32_t sum = 0;
-  for (std::size_t i = 0; i < N; i++) {
-    const auto difference = static_cast<std::int16_t>(x[i] - mean[i]);
-    sum += difference * difference;
-  }
-  return static_cast<std::uint32_t>(sum);
-}
-
-// In blocks of a fixed size, which the compiler turns into vector code.
-template <class Dims>
-std::uint32_t SquaredDistance(const std::uint8_t* x, const std::uint8_t* mean, Dims dims) noexcept {
-  std::uint32_t sum = 0;
-  std::uint32_t i = 0;
-  for (; i + 16 <= dims; i += 16) sum += SquaredDistanceOf<16>(x + i, mean + i);
-  if (i + 8 <= dims) {
-    sum += SquaredDistanceOf<8>(x + i, mean + i);
-    i += 8;
-  }
-  for (; i < dims; i++) sum += SquaredDistanceOf<1>(x + i, mean + i);
-  return sum;
 }
 
 // Of equal slots the one at `start`, else the first.

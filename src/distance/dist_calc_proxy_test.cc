@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -85,6 +86,33 @@ TEST_F(DistCalcProxyTest, AFailedAttachLeavesTheProxyAsItWas) {
   EXPECT_THROW(proxy_.AttachAcMod(good), LimitError);
   proxy_.SetParam(28, 4);
   EXPECT_NO_THROW(proxy_.AttachAcMod(good));
+}
+
+TEST_F(DistCalcProxyTest, RunningOutOfMemoryChangesNothing) {
+  const Ref<AcMod> model = LoadModel(spec_);
+  testing::CountingResource resource;
+  DistCalcProxy proxy(false, nullptr, &resource);
+  proxy.SetParam(28, 2);
+  // Each allocation fails once: those of an attach, then those of a larger window.
+  const auto failEachOnce = [&resource](auto action, auto check) {
+    const std::size_t before = resource.bytesInUse();
+    for (std::size_t count = 0;; count++) {
+      resource.FailAfter(count);
+      try {
+        action();
+        EXPECT_GT(count, 2u);
+        break;
+      } catch (const std::bad_alloc&) {
+        EXPECT_EQ(resource.bytesInUse(), before);
+        check();
+      }
+    }
+    resource.FailAfter(SIZE_MAX);
+  };
+  failEachOnce([&] { proxy.AttachAcMod(model); }, [&] { EXPECT_EQ(model->GetRefCount(), 1u); });
+  failEachOnce([&] { proxy.SetParam(28, 20); },
+               [&] { EXPECT_EQ(proxy.GetScoreCallbacks().GetBatchSize(), 2u); });
+  EXPECT_EQ(proxy.GetScoreCallbacks().GetBatchSize(), 20u);
 }
 
 TEST_F(DistCalcProxyTest, TheStoredLimitHoldsAlsoWhereOneIsForced) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "distance/mixture_score.h"
+#include "distance/squared_distance.h"
 
 namespace tessal {
 
@@ -30,11 +31,8 @@ class FeatureMean {
   }
 
   std::int32_t FillerScore(const std::uint8_t* features) const noexcept {
-    std::uint32_t distance = 0;  // wide enough for 65535 dimensions
-    for (std::size_t d = 0; d < mean_.size(); d++) {
-      const std::int32_t difference = features[d] - mean_[d];
-      distance += static_cast<std::uint32_t>(difference * difference);
-    }
+    const std::uint32_t distance =
+        SquaredDistance(features, mean_.data(), static_cast<std::uint32_t>(mean_.size()));
     return scale_.Score((penalty_ * kWeightFactor + distance) >> kDistanceShift);
   }
 

@@ -65,11 +65,12 @@ class ScoreSource {
   // Sets the frame whose scores are asked for next. False when no vector was given.
   virtual bool SetFrameFeatures(const FrameFeatures& frame) = 0;
 
-  // Computes and stores the score of a state, for every frame of the window.
+  // Computes and stores the score of a direct state, for every frame of the window.
   // REQUIRES: a frame was set; the state exists.
   virtual void ComputeStateScore(std::uint32_t stateId) noexcept = 0;
 
-  // The score of a state in `frame`, computed if nobody has asked for it yet.
+  // The score of a state in `frame`, computed if nobody has asked for it yet. Group states have one
+  // in the current frame; in frames ahead they may still be SCORE_NOT_COMPUTED.
   Score GetStateScore(std::uint32_t frame, std::uint32_t stateId) {
     const Score* const row = block_.Row(frame);
     if (row[StateIndex(stateId)] == SCORE_NOT_COMPUTED) ComputeStateScore(stateId);
@@ -91,7 +92,8 @@ class ScoreSource {
   // The factors of the speaker profile in use; empty while they are switched off.
   virtual std::span<const std::uint32_t> FetchProfileTransform() const noexcept = 0;
 
-  // Factors (16384 = 1.0) to use in their place. None: the profile's again.
+  // Factors (16384 = 1.0) to use in their place: at first one for each of the profile's, later also
+  // fewer, which replace the first ones. A null span: the profile's again.
   virtual void SetFeatureMatrix(std::span<const std::uint16_t> factors) = 0;
 
   // For a decoder that works on a fixed number of frames at a time; 0 gives it free again.
