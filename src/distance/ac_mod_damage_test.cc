@@ -1,4 +1,5 @@
-// Damaged model files: an error or a valid model, never anything else.
+// Loading acoustic models that are damaged, or for which the memory does not suffice: an error or a
+// valid model, never anything else, and nothing left behind.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -173,6 +174,66 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Types, AcModDamageTest, ::testing::Values(0, 1, 2, 3));
+
+// A file of the host that counts how often it is closed.
+struct HostFile {
+  std::span<const std::byte> bytes;
+  std::size_t position = 0;
+  int closed = 0;
+
+  static StreamCallbacks Callbacks() {
+    return {
+        [](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
+          auto& file = *static_cast<HostFile*>(user);
+          count = std::min(count, (file.bytes.size() - file.position) / size);
+          std::copy_n(file.bytes.data() + file.position, count * size, static_cast<std::byte*>(to));
+          file.position += count * size;
+          return count;
+        },
+        [](void* user, std::int64_t offset, int origin) {
+          auto& file = *static_cast<HostFile*>(user);
+          const std::size_t starts[] = {0, file.position, file.bytes.size()};
+          const std::size_t to = starts[origin] + static_cast<std::size_t>(offset);
+          if (to > file.bytes.size()) return -1;
+          file.position = to;
+          return 0;
+        },
+        [](void*) { return 0; }, [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
+  }
+};
+
+TEST(AcModMemoryTest, AllMemoryComesFromTheGivenResource) {
+  for (const std::uint16_t type : {0, 1, 2}) {
+    const std::vector<std::byte> bytes = SmallModel(type);
+    testing::CountingResource memory;
+    const std::size_t before = testing::GlobalAllocations();
+    {
+      HostFile file{bytes};
+      const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
+      EXPECT_EQ(file.closed, 1);
+    }
+    EXPECT_EQ(testing::GlobalAllocations(), before);
+    EXPECT_GT(memory.allocations(), 0u);
+    EXPECT_EQ(memory.bytesInUse(), 0u);
+  }
+}
+
+TEST(AcModMemoryTest, RunningOutOfMemoryLeavesNothingBehind) {
+  const std::vector<std::byte> bytes = SmallModel(2);
+  bool loaded = false;
+  for (std::size_t enough = 0; !loaded; enough++) {
+    testing::CountingResource memory;
+    memory.FailAfter(enough);
+    HostFile file{bytes};
+    try {
+      AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
+      loaded = true;
+    } catch (const std::bad_alloc&) {
+    }
+    ASSERT_EQ(file.closed, 1) << enough;
+    ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
+  }
+}
 
 }  // namespace
 }  // namespace tessal

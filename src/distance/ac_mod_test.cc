@@ -3,138 +3,63 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "testing/allocation_counter.h"
+#include <algorithm>
+#include <random>
+#include <thread>
+
+#include "distance/speaker_profile.h"
+#include "distance/transcription_converter.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::BuildModel;
+using ::testing::Contains;
+using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
 using ::testing::IsEmpty;
+using testing::LoadModel;
 using testing::ModelSpec;
+using ::testing::Not;
 using testing::RandomMixtures;
-using ::testing::SizeIs;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 
-Ref<AcMod> Load(const std::vector<std::byte>& bytes, MemoryResource* resource = kMemory) {
-  return AcMod::FromReader(OpenMemoryReader(bytes, resource), resource);
+Ref<RandomReader> ReaderOf(const MemoryOutputStream& stream) {
+  return OpenMemoryReader(stream.bytes(), kMemory);
 }
 
-TEST(AcModTest, EveryTableIsWhatTheBuilderGot) {
+// Three states; the filler group begins with the second.
+struct Fixture {
+  RandomMixtures mixtures{1, 3, 2, 24};
   ModelSpec spec;
-  const RandomMixtures mixtures(1, 5, 3, 30);
-  mixtures.FillIn(spec);
-  spec.scoreOffset = 40000;
-  spec.scoreShift = 2;
-  spec.modeWord = 4;
-  spec.confidenceScale = 900;
-  spec.decoderWordA = 77;
-  spec.infoStrings = {"German", "16 kHz"};
-  spec.phonemeVersion = {3, 1};
-  spec.groups = {{3, 5}, {}, {4, 6, 7}};
-  spec.groupStates = {{{2, -5, true, false}}, {}, {{0, 100, false, true}, {1, 0, true, true}}};
-  spec.fillerGroupState = 2;
-  spec.specialGroupState = 1;
-  spec.nbrTransformSets = 2;
-  spec.transformSetOfState = {0, 1, 0, 1, 1};
-  spec.adaptedStates = {2, 9};
-  spec.unitTable600 = {9, 8, 7};
-  spec.rules = {{" a ", " b b "}};
-  const Ref<AcMod> model = Load(BuildModel(spec));
 
-  const AcModHeader& header = model->GetHeader();
-  EXPECT_EQ(header.ModelType(), 0);
-  EXPECT_EQ(header.scoreOffset, 40000);
-  EXPECT_EQ(header.scoreShift, 2);
-  EXPECT_EQ(header.modeWord, 4);
-  EXPECT_EQ(header.confidenceScale, 900u);
-  EXPECT_EQ(header.reservedLimit, 400);
-  EXPECT_EQ(header.decoderWordA, 77);
-  EXPECT_EQ(header.featureDim, 30u);
-  EXPECT_EQ(header.nnElementSize, 1u);
-  EXPECT_EQ(header.NbrStates(), 8u);
-  EXPECT_EQ(header.fillerGroupState, 2u);
-  EXPECT_EQ(header.specialGroupState, 1u);
+  Fixture() {
+    mixtures.FillIn(spec);
+    spec.groups = {{2, 1}};
+  }
+  std::span<const std::uint8_t> MeansOf(int state) const {
+    return std::span(mixtures.means).subspan(48 * state, 24);
+  }
+};
 
-  EXPECT_THAT(header.stateMeanOffsets, ElementsAre(0, 90, 180, 270, 360));
-  EXPECT_THAT(header.stateComponentOffsets, ElementsAre(0, 3, 6, 9, 12));
-  EXPECT_THAT(header.stateComponentCounts, ElementsAreArray(mixtures.counts));
-  EXPECT_THAT(header.means, ElementsAreArray(mixtures.means));
-  EXPECT_THAT(header.componentWeights, ElementsAreArray(mixtures.weights));
-  EXPECT_THAT(header.precisions, IsEmpty());
-  EXPECT_FALSE(header.hasParamSetData);
-
-  EXPECT_THAT(header.GroupMembers(0), ElementsAre(3, 5));
-  EXPECT_THAT(header.GroupMembers(1), IsEmpty());
-  EXPECT_THAT(header.GroupMembers(2), ElementsAre(4, 6, 7));
-  EXPECT_THAT(header.GroupsOf(0), ElementsAre(2));
-  EXPECT_THAT(header.GroupsOf(1), IsEmpty());
-  EXPECT_THAT(header.GroupsOf(2), ElementsAre(0, 1));
-  EXPECT_EQ(header.FirstGroupStateEntry(2), 1u);
-  EXPECT_THAT(header.groupStateOffsets, ElementsAre(-5 * 4 + 2, 100 * 4 + 1, 3));
-
-  const AcModSpaClasses& spa = model->BorrowSpaClasses();
-  EXPECT_THAT(spa.classes, ElementsAre(2, 1, 0, 1, 1));
-  EXPECT_EQ(spa.mode, 1u);
-  EXPECT_EQ(spa.firstAdapted, 2u);
-  EXPECT_EQ(spa.endAdapted, 5u);  // there are no more states
-
-  EXPECT_THAT(model->BorrowUnitTable600(), ElementsAre(9, 8, 7));
-  EXPECT_THAT(model->BorrowUnitTable3e07(), IsEmpty());
-  const AcModPhonemeSet& phonemes = model->BorrowPhonemeSet();
-  EXPECT_EQ(phonemes.nbrSymbols, 3);
-  EXPECT_EQ(phonemes.nbrRules, 1);
-  EXPECT_EQ(std::string_view(phonemes.symbols.data(), phonemes.symbols.size()),
-            std::string_view("a\0b\0#\0", 6));
-  EXPECT_EQ(std::string_view(phonemes.rules.data(), phonemes.rules.size()),
-            std::string_view(" a \0\0\0 b b \0", 12));
-  EXPECT_THAT(model->BorrowSection0a00().secondTable, SizeIs(5));
-
-  EXPECT_EQ(model->GetDependencyInfo().type, 0x10180010u);
-  EXPECT_EQ(model->GetDependencyInfo().identity, "test model");
-  EXPECT_EQ(model->BorrowInfoStrings(), "German|16 kHz");
-  EXPECT_EQ(model->BorrowLanguageInfo().phonemeVersionText, "3.1");
-  EXPECT_EQ(model->BorrowLanguageInfo().versionText, "3.0.0");
-}
-
-TEST(AcModTest, PackedMixturesAreUnpacked) {
-  // Two sets, of one and of two dimensions. State 0 has two components in the first and one in the
-  // second, state 1 one in the second. Code 9 has precision 1335 and log variance -2; code 63 has 8
-  // and 13; code 0 has 32767 and -17.
-  const std::uint8_t counts[] = {2, 1, 0, 1}, weights[] = {20, 1, 7, 0};
-  const std::uint8_t means[] = {0xCC, 0, 255, 1, 2, 3}, codes[] = {9, 63, 63, 0, 0, 9};
-  ModelSpec spec;
-  spec.type = 1;
-  spec.featureDim = 3;
-  spec.paramSets = {{.dimStart = 0}, {.dimStart = 1}};
-  spec.nbrDirectStates = 2;
-  spec.componentCounts = counts;
-  spec.weights = weights;
-  spec.means = means;
-  spec.varianceCodes = codes;
-  const Ref<AcMod> model = Load(BuildModel(spec));
-  const AcModHeader& header = model->GetHeader();
-  EXPECT_THAT(header.means, ElementsAreArray(means));
-  EXPECT_THAT(header.precisions, ElementsAre(1335, 8, 8, 32767, 32767, 1335));
-  EXPECT_THAT(header.componentConstants, ElementsAre(20 - 2, 1 + 13, 7 + 13 - 17, 0 - 17 - 2));
-  EXPECT_THAT(header.packedMeans, IsEmpty());
-  EXPECT_THAT(header.componentWeights, IsEmpty());
+std::vector<std::uint8_t> VectorOf(const Ref<AcMod>& model) {
+  std::vector<std::uint8_t> vector(model->GetHeader().featureDim);
+  model->CopyAdaptationVector(vector);
+  return vector;
 }
 
 TEST(AcModTest, StateFollowsReferencesAndUsers) {
-  ModelSpec spec;
-  const RandomMixtures mixtures(1, 2, 1, 24);
-  mixtures.FillIn(spec);
-  const Ref<AcMod> model = Load(BuildModel(spec));
+  const Ref<AcMod> model = LoadModel(Fixture().spec);
   EXPECT_EQ(model->GetState(), ACMOD_STATE_IDLE);
+  EXPECT_TRUE(model->IsClosable());
   EXPECT_THROW((void)model->AddUser(), StateError);
   EXPECT_THROW(model->RemoveUser(), StateError);
 
   const Ref<AcMod> second = model;
   EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);
+  EXPECT_FALSE(model->IsClosable());
   EXPECT_THROW(model->RemoveUser(), StateError);
   EXPECT_TRUE(model->AddUser());  // takes over the vector of a new model
   EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
@@ -144,117 +69,268 @@ TEST(AcModTest, StateFollowsReferencesAndUsers) {
   EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);
 }
 
-// A network of one layer: five outputs from 26 features.
-struct SmallNetwork {
-  std::vector<std::int16_t> weights = std::vector<std::int16_t>(5 * 26, 3);
-  std::vector<std::int32_t> biases = {1, 2, 3, 4, 5};
+TEST(AcModTest, ModelInUseRefusesWhatWouldDisturbUsers) {
+  const Ref<AcMod> model = LoadModel(Fixture().spec);
+  const Ref<AcMod> second = model;
+  MemoryOutputStream out;
+  (void)model->AddUser();
+  EXPECT_THROW(model->ArchiveAdaptation(out), StateError);
+  EXPECT_THROW(model->LoadAdaptation(nullptr), StateError);
+  EXPECT_THROW(model->ArchiveSpeakerProfile(out), StateError);
+  EXPECT_THROW(model->LoadSpeakerProfile(nullptr), StateError);
+  EXPECT_THAT(out.bytes(), IsEmpty());
+}
 
-  void FillIn(ModelSpec& spec) const {
-    spec.type = 2;
-    spec.featureDim = 26;
-    spec.nbrDirectStates = 7;
-    spec.networkInfo = NNInfo{};
-    spec.networkLayers = {{26, 5, NNActivation::Linear, 4, weights, biases}};
-    spec.nnMap = {10, 20, 30, 40, 50, 60, 70};
-    spec.nnLists = {{0, 4}, {3}};
+TEST(AcModTest, TypeFlagFollowsItsParameter) {
+  Fixture fixture;
+  fixture.spec.type = 0x8003;
+  const Ref<AcMod> model = LoadModel(fixture.spec);
+  IConfig& config = model->Config();
+  const auto flag = [&] { return model->GetHeader().typeWord; };
+  EXPECT_EQ(config.GetParam(ACMOD_PRIVPARAM_TYPEFLAG), 1u);
+  EXPECT_EQ(flag(), 0x8003);
+  config.SetParam(ACMOD_PRIVPARAM_TYPEFLAG, 0x10);  // only the low four bits count
+  EXPECT_EQ(flag(), 3);
+  config.SetParam(ACMOD_PRIVPARAM_TYPEFLAG, 8);
+  EXPECT_EQ(flag(), 0x8003);
+  config.SetParam(ACMOD_PRIVPARAM_TYPEFLAG, 0);
+  config.ResetParamToFactorySetting(ACMOD_PRIVPARAM_TYPEFLAG);
+  EXPECT_EQ(flag(), 0x8003);
+  config.SetParam(ACMOD_PRIVPARAM_TYPEFLAG, 0);
+  config.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(flag(), 0x8003);
+}
+
+TEST(AcModTest, StoredParametersComeBesideTheModelsOwn) {
+  Fixture fixture;
+  EXPECT_THAT(LoadModel(fixture.spec)->Config().ListAllParams(),
+              Contains(ACMOD_PRIVPARAM_58578C88));
+
+  fixture.spec.params = {{0x1234, 5}, {ACMOD_PRIVPARAM_TYPEFLAG, 3}};
+  const Ref<AcMod> model = LoadModel(fixture.spec);
+  const IConfig& config = model->Config();
+  EXPECT_EQ(config.GetParam(0x1234), 5u);
+  EXPECT_EQ(config.GetParam(ACMOD_PRIVPARAM_TYPEFLAG), 3u);
+  EXPECT_EQ(model->GetHeader().typeWord, 0x8000);
+  EXPECT_EQ(config.GetParam(TRANSCONV_PARAM_CACHESIZE), 64000u);
+  EXPECT_THAT(config.ListAllParams(), Not(Contains(ACMOD_PRIVPARAM_58578C88)));
+  EXPECT_THAT(config.ListSupportedParams(), ElementsAre(TRANSCONV_PARAM_CACHESIZE));
+
+  fixture.spec.params = {{TRANSCONV_PARAM_CACHESIZE, 5}};
+  EXPECT_THROW(LoadModel(fixture.spec), DataError);
+}
+
+TEST(AcModTest, AdaptationVectorGoesFromUserToUser) {
+  const Fixture fixture;
+  const Ref<AcMod> model = LoadModel(fixture.spec);
+  const Ref<AcMod> user = model;
+  EXPECT_THAT(VectorOf(model), ElementsAreArray(fixture.MeansOf(1)));
+  const std::vector<std::uint8_t> adapted(24, 7);
+  EXPECT_THROW(model->SetAdaptationVector(adapted), StateError);
+
+  EXPECT_TRUE(model->AddUser());
+  model->SetAdaptationVector(adapted);
+  EXPECT_THAT(VectorOf(model), Each(7));
+  const std::vector<std::uint8_t> next(24, 8);
+  try {
+    model->SetAdaptationVector(next);
+    FAIL() << "Nobody has taken over the last one";
+  } catch (const InternalError& error) {
+    EXPECT_EQ(error.code(), 0x7de65040u);
   }
-};
+  EXPECT_THAT(VectorOf(model), Each(7));
+  EXPECT_TRUE(model->AddUser());
+  model->SetAdaptationVector(next);
+  EXPECT_THAT(VectorOf(model), Each(8));
+}
 
-TEST(AcModTest, NetworkModelKeepsItsMaps) {
-  const SmallNetwork network;
+TEST(AcModTest, FrontEndStateIsNewOnce) {
+  const Ref<AcMod> model = LoadModel(Fixture().spec);
+  EXPECT_TRUE(model->FetchFrontEndState().first);
+  EXPECT_THAT(model->FetchFrontEndState().data, IsEmpty());
+  EXPECT_FALSE(model->FetchFrontEndState().first);
+  const std::byte blob[] = {std::byte{1}, std::byte{2}};
+  model->StoreFrontEndState(blob, 0x40100);
+  const AcMod::FrontEndState state = model->FetchFrontEndState();
+  EXPECT_THAT(state.data, ElementsAreArray(blob));
+  EXPECT_EQ(state.version, 0x40100u);
+  EXPECT_TRUE(state.first);
+  EXPECT_FALSE(model->FetchFrontEndState().first);
+}
+
+// Lets a user adapt the vector to `value`.
+void Adapt(const Ref<AcMod>& model, std::uint8_t value) {
+  const Ref<AcMod> user = model;
+  (void)model->AddUser();
+  model->SetAdaptationVector(std::vector<std::uint8_t>(24, value));
+  (void)model->AddUser();
+  model->RemoveUser();
+  model->RemoveUser();
+}
+
+TEST(AcModTest, AdaptationIsArchivedAndLoaded) {
+  const Fixture fixture;
+  const Ref<AcMod> model = LoadModel(fixture.spec);
+  const Ref<AcMod> second = model;
+  Adapt(model, 9);
+  const std::byte blob[] = {std::byte{1}, std::byte{2}, std::byte{3}};
+  model->StoreFrontEndState(blob, 0x40100);
+  (void)model->FetchFrontEndState();
+  MemoryOutputStream out;
+  model->ArchiveAdaptation(out);
+  EXPECT_TRUE(model->FetchFrontEndState().first);
+  EXPECT_TRUE(model->AddUser());
+  model->RemoveUser();
+
+  // The version comes with the data, also when both have the same size.
+  const std::byte other[] = {std::byte{7}, std::byte{7}, std::byte{7}};
+  model->StoreFrontEndState(other, 0x40000);
+  Adapt(model, 10);
+  model->LoadAdaptation(ReaderOf(out));
+  EXPECT_THAT(VectorOf(model), Each(9));
+  EXPECT_THAT(model->FetchFrontEndState().data, ElementsAreArray(blob));
+  EXPECT_EQ(model->FetchFrontEndState().version, 0x40100u);
+  EXPECT_TRUE(model->AddUser());
+  model->RemoveUser();
+
+  // Afresh.
+  model->LoadAdaptation(nullptr);
+  EXPECT_THAT(VectorOf(model), ElementsAreArray(fixture.MeansOf(1)));
+  EXPECT_THAT(model->FetchFrontEndState().data, IsEmpty());
+
+  // Without a front-end state in the stream there is none afterwards.
+  MemoryOutputStream withoutState;
+  model->ArchiveAdaptation(withoutState);
+  model->StoreFrontEndState(blob, 0x40100);
+  model->LoadAdaptation(ReaderOf(withoutState));
+  EXPECT_THAT(model->FetchFrontEndState().data, IsEmpty());
+}
+
+TEST(AcModTest, AdaptationThatCannotBeReadChangesNothing) {
+  Fixture fixture;
+  fixture.spec.identity = "another model";
+  const Ref<AcMod> another = LoadModel(fixture.spec);
+  fixture.spec.identity = "this model";
+  const Ref<AcMod> model = LoadModel(fixture.spec);
+  const Ref<AcMod> user = model;
+  const std::byte blob[] = {std::byte{1}};
+  model->StoreFrontEndState(blob, 0x40100);
+  Adapt(model, 9);
+
+  MemoryOutputStream foreign, profile, good;
+  another->ArchiveAdaptation(foreign);
+  model->ArchiveSpeakerProfile(profile);
+  EXPECT_THROW(model->LoadAdaptation(ReaderOf(foreign)), InconsistentError);
+  EXPECT_THROW(model->LoadAdaptation(ReaderOf(profile)), DataError);
+
+  // A front end of the future.
+  model->StoreFrontEndState(blob, 0x40300);
+  model->ArchiveAdaptation(good);
+  (void)model->AddUser();
+  model->RemoveUser();
+  model->StoreFrontEndState(blob, 0x40100);
+  EXPECT_THROW(model->LoadAdaptation(ReaderOf(good)), VersionError);
+
+  EXPECT_THAT(VectorOf(model), Each(9));
+  EXPECT_EQ(model->FetchFrontEndState().version, 0x40100u);
+  EXPECT_FALSE(model->AddUser());
+}
+
+TEST(AcModTest, SpeakerProfileIsArchivedAndLoaded) {
+  const Ref<AcMod> model = LoadModel(Fixture().spec);
+  EXPECT_EQ(model->GetSpeakerProfileDataSize(), 0u);
+  const SpeakerProfile* const profile = model->BorrowSpeakerProfile();
+  ASSERT_NE(profile, nullptr);
+  MemoryOutputStream out, adaptation;
+  model->ArchiveSpeakerProfile(out);
+  model->LoadSpeakerProfile(ReaderOf(out));
+  model->LoadSpeakerProfile(nullptr);
+  model->ArchiveAdaptation(adaptation);
+  EXPECT_THROW(model->LoadSpeakerProfile(ReaderOf(adaptation)), DataError);
+  EXPECT_EQ(model->BorrowSpeakerProfile(), profile);
+}
+
+TEST(AcModTest, ModelWithoutFeaturesHasNothingToAdapt) {
   ModelSpec spec;
-  network.FillIn(spec);
-  const Ref<AcMod> model = Load(BuildModel(spec));
-  const AcModHeader& header = model->GetHeader();
-  ASSERT_NE(header.network, nullptr);
-  EXPECT_EQ(header.network->GetOutputDim(), 5u);
-  EXPECT_THAT(header.network->layers()[0].biases, ElementsAreArray(network.biases));
-  EXPECT_EQ(header.nnElementSize, 1u);
-  EXPECT_THAT(header.nnMap, ElementsAreArray(spec.nnMap));
-  ASSERT_THAT(header.nnLists, SizeIs(2));
-  EXPECT_THAT(header.nnLists[0], ElementsAre(0, 4));
-  EXPECT_THAT(header.nnLists[1], ElementsAre(3));
+  spec.featureDim = 0;
+  const Ref<AcMod> model = LoadModel(spec);
+  const Ref<AcMod> user = model;
+  EXPECT_EQ(model->BorrowSpeakerProfile(), nullptr);
+  EXPECT_EQ(model->GetSpeakerProfileDataSize(), 0u);
+  EXPECT_THAT(model->BorrowAdaptationVector(), IsEmpty());
+  EXPECT_NO_THROW(model->LoadAdaptation(nullptr));
+  EXPECT_THROW(model->LoadSpeakerProfile(nullptr), NotSupportedError);
+  EXPECT_FALSE(model->AddUser());
 }
 
-// A model that has everything.
-std::vector<std::byte> FullModel(std::uint16_t type) {
-  const SmallNetwork network;
-  const RandomMixtures mixtures(type, 7, 4, 26);
+TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
+  // Two sets, the first of three dimensions; the last state has no components in the second.
+  constexpr int kCounts[3][2] = {{2, 3}, {1, 4}, {3, 0}};
+  const std::vector<std::uint8_t> counts = {2, 3, 1, 4, 3, 0};
+  constexpr int kStarts[3] = {0, 3, 8};
+  std::mt19937 random(5);
+  std::vector<std::uint8_t> means(6 * 3 + 7 * 5), weights(13);
+  for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(random());
+  for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random());
   ModelSpec spec;
-  spec.type = type;
-  if (type == 2) {
-    network.FillIn(spec);
-  } else {
-    mixtures.FillIn(spec);
-  }
-  spec.nbrTransformSets = 2;
-  spec.adaptedStates = {1, 7};
-  spec.groups = {{2, 3, 4}, {5, 6, 7, 8}};
-  spec.groupStates = {{{0}}, {{1}, {0}}};
-  spec.unitTable600 = {1, 2, 3};
-  spec.phones = {"a", "b", "c", "#"};
-  spec.params = {{0x12345678, 9}};
-  return BuildModel(spec);
-}
+  spec.featureDim = 8;
+  spec.nbrDirectStates = 3;
+  spec.componentCounts = counts;
+  spec.means = means;
+  spec.weights = weights;
+  spec.paramSets = {{.dimStart = 0}, {.dimStart = 3}};
+  const Ref<AcMod> model = LoadModel(spec);
 
-// A file of the host that counts how often it is closed.
-struct HostFile {
-  std::span<const std::byte> bytes;
-  std::size_t position = 0;
-  int closed = 0;
-
-  static StreamCallbacks Callbacks() {
-    return {
-        [](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
-          auto& file = *static_cast<HostFile*>(user);
-          count = std::min(count, (file.bytes.size() - file.position) / size);
-          std::copy_n(file.bytes.data() + file.position, count * size, static_cast<std::byte*>(to));
-          file.position += count * size;
-          return count;
-        },
-        [](void* user, std::int64_t offset, int origin) {
-          auto& file = *static_cast<HostFile*>(user);
-          const std::size_t starts[] = {0, file.position, file.bytes.size()};
-          const std::size_t to = starts[origin] + static_cast<std::size_t>(offset);
-          if (to > file.bytes.size()) return -1;
-          file.position = to;
-          return 0;
-        },
-        [](void*) { return 0; }, [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
-  }
-};
-
-TEST(AcModTest, AllMemoryComesFromTheGivenResource) {
-  for (const std::uint16_t type : {0, 1, 2}) {
-    const std::vector<std::byte> bytes = FullModel(type);
-    testing::CountingResource memory;
-    const std::size_t before = testing::GlobalAllocations();
-    {
-      HostFile file{bytes};
-      const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
-      EXPECT_EQ(file.closed, 1);
+  for (int run = 0; run < 200; run++) {
+    std::vector<std::uint8_t> features(8);
+    for (std::uint8_t& feature : features) feature = static_cast<std::uint8_t>(random());
+    auto mean = means.begin();
+    auto weight = weights.begin();
+    for (int state = 0; state < 3; state++) {
+      int expected = 0;
+      std::vector<std::uint8_t> expectedMeans(8, 77);
+      for (int set = 0; set < 2; set++) {
+        if (kCounts[state][set] == 0) expected += 1000000;
+        int best = 1 << 30, bestWeight = 0;
+        for (int i = 0; i < kCounts[state][set]; i++, weight++) {
+          int distance = 80 * *weight;
+          const auto component = mean;
+          for (int d = kStarts[set]; d < kStarts[set + 1]; d++, mean++) {
+            distance += (features[d] - *mean) * (features[d] - *mean);
+          }
+          if (distance >= best) continue;
+          best = distance;
+          bestWeight = *weight;
+          std::copy(component, mean, expectedMeans.begin() + kStarts[set]);
+        }
+        if (best != 1 << 30) expected += best - 80 * bestWeight;
+      }
+      std::vector<std::uint8_t> nearest(8, 77);
+      EXPECT_EQ(model->ComputeProfileStatistic(features, 1 + state, nearest), expected);
+      EXPECT_EQ(nearest, expectedMeans);
+      EXPECT_EQ(model->ComputeProfileStatistic(features, 1 + state, {}), expected);
     }
-    EXPECT_EQ(testing::GlobalAllocations(), before);
-    EXPECT_GT(memory.allocations(), 0u);
-    EXPECT_EQ(memory.bytesInUse(), 0u);
   }
 }
 
-TEST(AcModTest, RunningOutOfMemoryLeavesNothingBehind) {
-  const std::vector<std::byte> bytes = FullModel(2);
-  bool loaded = false;
-  for (std::size_t enough = 0; !loaded; enough++) {
-    testing::CountingResource memory;
-    memory.FailAfter(enough);
-    HostFile file{bytes};
-    try {
-      AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
-      loaded = true;
-    } catch (const std::bad_alloc&) {
-    }
-    ASSERT_EQ(file.closed, 1) << enough;
-    ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
+// Each user hands back a vector of one value; nobody may ever see half of it.
+TEST(AcModTest, UsersComeAndGoOnSeveralThreads) {
+  const Ref<AcMod> model = LoadModel(Fixture().spec);
+  Adapt(model, 0);
+  std::vector<std::thread> threads;
+  for (std::uint8_t t = 1; t <= 4; t++) {
+    threads.emplace_back([t, user = model] {
+      for (int i = 0; i < 300; i++) {
+        const bool takesOver = user->AddUser();
+        const std::vector<std::uint8_t> vector = VectorOf(user);
+        EXPECT_THAT(vector, Each(vector[0]));
+        if (takesOver) user->SetAdaptationVector(std::vector<std::uint8_t>(24, t));
+        user->RemoveUser();
+      }
+    });
   }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(model->GetState(), ACMOD_STATE_IDLE);
 }
 
 }  // namespace

@@ -251,13 +251,13 @@ class ModelWriter {
     // Every phone has one tree, which is a leaf; a model without states has no trees.
     const auto nbrPhones = static_cast<std::uint16_t>(spec_.phones.size());
     const std::uint32_t nbrStates = NbrGroupStates() + spec_.nbrDirectStates;
-    std::vector<std::uint8_t> trees(nbrPhones, nbrStates == 0 ? 0 : 1);
+    const std::vector<std::uint8_t> trees(nbrPhones, nbrStates == 0 ? 0 : 1);
     std::vector<std::uint32_t> roots(nbrPhones);
-    std::vector<PhoneticTreeNode> nodes(nbrPhones);
-    for (std::uint32_t phone = 0; phone < nbrPhones; phone++) {
-      const std::uint32_t unit = std::min(NbrGroupStates() + phone, std::max(nbrStates, 1u) - 1);
-      roots[phone] = phone;
-      nodes[phone] = {-128, 0, static_cast<std::uint16_t>(unit), 1, 0};
+    std::iota(roots.begin(), roots.end(), 0u);
+    std::vector<PhoneticTreeNode> nodes;
+    for (std::uint32_t phone = 0; nbrStates != 0 && phone < nbrPhones; phone++) {
+      const std::uint32_t unit = std::min(NbrGroupStates() + phone, nbrStates - 1);
+      nodes.push_back({-128, 0, static_cast<std::uint16_t>(unit), 1, 0});
     }
     const std::vector<std::uint8_t> answers((nbrPhones + 1u) * 2u);
     PhoneticTree tree;
