@@ -211,8 +211,10 @@ void CompareWithSlowMixtures(const ModelSpec& spec, std::vector<SlowMixtures::Se
         source.ComputeStateScore(s | kStateFullKernel);
         ASSERT_EQ(source.GetStateScore(f, s), slow.Score(j, speech[f], true)) << j;
       }
+      // On, sometimes back to the neighbour, sometimes anywhere.
       last = f;
-      f = random() % 20 == 0 ? random() % 40 * n : f + n;
+      const std::uint32_t way = random() % 20;
+      f = way == 0 ? random() % 40 * n : way < 4 && f > 0 ? f - n : f + n;
       if (f == last || f + n > speech.size()) f = last == 0 ? n : 0;
     }
     // Both ways were taken: new selections and remembered ones.

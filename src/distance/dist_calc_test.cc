@@ -38,13 +38,15 @@ std::vector<Vector> RandomFrames(std::uint32_t seed, std::size_t count, std::uin
 
 // Sets frame `f` with as many frames ahead as the calculator wants; backward these run down to 0.
 void SetFrame(ScoreSource& source, const std::vector<Vector>& frames, std::uint32_t f,
-              std::uint32_t flags) {
+              std::uint32_t flags, bool noAdapt = false) {
   const std::uint8_t* vectors[kMaxBatchSize];
   for (std::uint32_t i = 0; i < source.GetBatchSize(); i++) {
     vectors[i] = frames[(flags & kFrameBackward) != 0 ? f - std::min(f, i) : f + i].data();
   }
-  source.SetFrameFeatures(
-      {.vectors = std::span(vectors, source.GetBatchSize()), .frameIndex = f, .flags = flags});
+  source.SetFrameFeatures({.vectors = std::span(vectors, source.GetBatchSize()),
+                           .frameIndex = f,
+                           .flags = flags,
+                           .noAdapt = noAdapt});
 }
 
 std::vector<Score> ScoresOf(ScoreSource& source, std::uint32_t f) {
@@ -102,10 +104,11 @@ TEST(DistCalcTest, GroupStatesAreTheBestOfTheirGroups) {
   std::vector<int> fillers(kWindow);
   int fillerWins = 0;
   for (std::uint32_t f = 0; f + kWindow <= frames.size(); f++) {
-    SetFrame(calculator, frames, f, kFrameRecording);
+    const bool noAdapt = f % (3 * kWindow) == 0;
+    SetFrame(calculator, frames, f, kFrameRecording, noAdapt);
     if (f % kWindow == 0) {
       // The mean hears the whole batch before any of its frames is compared with it.
-      for (std::uint32_t i = 0; i < kWindow; i++) {
+      for (std::uint32_t i = 0; i < kWindow && !noAdapt; i++) {
         for (std::size_t d = 0; d < 24; d++) {
           mean[d] = static_cast<std::uint8_t>((frames[f + i][d] + 24 * mean[d]) * 4 / 100);
         }
@@ -193,6 +196,7 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   spec.nbrTransformSets = 2;
   spec.transformSetOfState = {0, 0, 1, 0, 1, 1, 0, 1, 1, 0, 1, 0};
   spec.adaptedStates = {3, 9};
+  spec.scoreShift = 4;
   const Ref<AcMod> model = LoadModel(spec);
   DistCalcSingleSet calculator(model, kMemory);
   DistCalcSingleSet plain(model, kMemory);
@@ -237,14 +241,15 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   more.resize(5000, 1);
   calculator.SetFeatureMatrix(more);
   check(1);
+  // Switched off, the window grows and moves on, and on again.
+  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 0);
+  calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 2);
+  SetFrame(calculator, frames, 0, 0);
+  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 1);
+  check(1);
   // None: the profile's factors again, which are all 1.0 here.
   calculator.SetFeatureMatrix({});
   factors.assign(factors.size(), 16384);
-  check(1);
-  // Switched off, the window grows, and on again.
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 0);
-  calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 2);
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 1);
   check(1);
 }
 
@@ -334,6 +339,17 @@ TEST(DistCalcTest, BatchSizes) {
   EXPECT_THROW(calculator.SetFrameFeatures({.vectors = vectors}), ArgError);
   EXPECT_FALSE(calculator.SetFrameFeatures({}));
   EXPECT_FALSE(calculator.HasFrame());
+}
+
+TEST(DistCalcTest, AWindowThatGrowsStartsAfresh) {
+  DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
+  calculator.RegisterFixedBatchSize(2);
+  const std::vector<Vector> silence(4, Vector(24));
+  SetFrame(calculator, silence, 0, 0);
+  const Score expected = calculator.GetStateScore(0, 0);
+  calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 9);
+  SetFrame(calculator, silence, 1, 0);
+  EXPECT_EQ(calculator.GetStateScore(1, 0), expected);
 }
 
 TEST(DistCalcTest, ScoringAFrameAllocatesNothing) {
