@@ -177,8 +177,7 @@ class DistCalc : public ScoreSource {
 
   // --- the window ---
   FeatureRows features_;
-  std::pmr::vector<std::uint8_t>
-      transformSets_;  // of direct states: the set + 1; 0: plain features
+  std::pmr::vector<std::uint8_t> transformSets_;  // of direct states: set + 1; 0: plain features
   std::pmr::vector<std::uint32_t> featureMatrix_;
   std::pmr::vector<Score> ring_;
   std::uint32_t fixedBatchSize_ = 0;
