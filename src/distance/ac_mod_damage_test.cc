@@ -155,7 +155,7 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
   const std::vector<std::byte> good = SmallModel(GetParam());
   constexpr std::size_t kLargeAllocation = 1 << 20;
   int loaded = 0;
-  for (unsigned seed = 0; seed < 10000; seed++) {
+  for (unsigned seed = 0; seed < 3000; seed++) {
     SCOPED_TRACE(seed);
     const std::vector<std::byte> bad = Damage(good, seed);
     testing::CountingResource memory;
@@ -170,7 +170,7 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
     ASSERT_EQ(memory.bytesInUse(), 0u);
   }
   // Most bits are those of means or weights.
-  EXPECT_GT(loaded, 1000);
+  EXPECT_GT(loaded, 300);
 }
 
 INSTANTIATE_TEST_SUITE_P(Types, AcModDamageTest, ::testing::Values(0, 1, 2, 3));

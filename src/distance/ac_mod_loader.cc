@@ -224,7 +224,8 @@ class Loader {
     header.stateComponentOffsets = FetchSized<std::uint32_t>(id::kStateComponentOffsets, states);
     header.stateComponentCounts =
         FetchSized<std::uint8_t>(id::kStateComponentCounts, states * header.nbrParamSets);
-    if (stream_.HasSection(id::kPackedMark)) {
+    if (const auto version = stream_.GetSectionVersion(id::kPackedMark, 0)) {
+      if (!IsVersionAccepted(*version, kVersion)) throw VersionError(kVersion, *version);
       LoadPackedMixtures();
       return;
     }
@@ -240,7 +241,6 @@ class Loader {
   // is not read.
   void LoadPackedMixtures() {
     AcModHeader& header = tables_.header;
-    stream_.FetchSection(id::kPackedMark, 0, kVersion);  // refuses a later version
     const std::span<std::uint16_t> packed = Fetch<std::uint16_t>(id::kPackedMeans);
     const std::optional<Buffer> weights = stream_.FetchSection(id::kComponentWeights, 0, kVersion);
     const std::size_t nbrComponents = weights ? weights->size() : 0;

@@ -302,6 +302,12 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          s = {};
          s.featureDim = 0x10000;
        }},
+      {"transform factors",
+       [](ModelSpec& s) {
+         s = {};
+         s.featureDim = 0xFFFF;
+         s.nbrTransformSets = 255;
+       }},
       {"filler state", [](ModelSpec& spec) { spec.fillerGroupState = 1; }},
       {"scored state", [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kHeader, 40, 5, 0x10100); }},
       {"empty filler group",

@@ -1,0 +1,29 @@
+#include "testing/model_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "distance/variance_codes.h"
+
+namespace tessal::testing {
+namespace {
+
+// What a dimension adds to a component's distance, in units of 4 / ln 2 for each nat, is the
+// negated log-likelihood of a normal distribution, up to a constant. Codes of small variances lie
+// further apart.
+TEST(ModelBuilderTest, VarianceCodesGiveTheLikelihoodOfTheirVariance) {
+  constexpr double kUnits = 4 / 0.6931471805599453;
+  for (double variance = 3; variance < 1400; variance *= 1.01) {
+    const std::uint8_t code = VarianceCode(variance);
+    for (const double deviations : {0.0, 1.0, 2.0}) {
+      const double squared = deviations * deviations * variance;
+      const double exact = kUnits * (squared / (2 * variance) + std::log(variance) / 2) - 8;
+      const double stored = LOGVAR_TABLE[code] + PRECISION_TABLE[code] * squared / 4096;
+      EXPECT_LT(std::abs(stored - exact), 2) << variance << ' ' << deviations;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal::testing
