@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "distance/dist_calc_mixtures.h"
+#include "distance/dist_calc_nn.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -13,6 +14,7 @@ Owned<DistCalc> DistCalcFactory_Create(Ref<AcMod> model, std::uint32_t type,
   if (type == kTypeOfHeader) type = header.typeWord;
   switch (type & 0x7FFF) {
     case 1:
+      return MakeOwned<DistCalcNN>(resource, model, resource);
     case 2:
       throw NotSupportedError("Acoustic model not supported");
     default:

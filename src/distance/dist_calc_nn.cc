@@ -1,0 +1,60 @@
+#include "distance/dist_calc_nn.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "distance/fxnn_sections.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kDefaultWindow = 10;
+constexpr std::int32_t kBestScoreOfNetworkFeatures = 300;
+
+// Set weights are in tenths.
+constexpr std::int64_t kWeightUnit = 10;
+
+Ref<AcMod> Checked(Ref<AcMod> model) {
+  const AcModHeader& header = model->GetHeader();
+  if (header.precisions.empty() || header.componentConstants.empty() ||
+      header.stateMeanOffsets.size() < header.nbrDirectStates ||
+      header.stateComponentOffsets.size() < header.nbrDirectStates) {
+    throw NotSupportedError("Acoustic model not supported");
+  }
+  return model;
+}
+
+}  // namespace
+
+DistCalcNN::DistCalcNN(Ref<AcMod> acMod, MemoryResource* memory, std::uint32_t simd)
+    : DistCalc(Checked(std::move(acMod)), ModelFamily::PrecisionMixtures, memory),
+      mixtures_(header(), memory, simd),
+      lowerClamp_(model().BorrowFxNNSections().BorrowDescriptor().network
+                      ? kBestScoreOfNetworkFeatures
+                      : 0) {
+  defaultBatchSize_ = kDefaultWindow;
+  SetBatchSize(kDefaultWindow);
+}
+
+bool DistCalcNN::SetFrameFeatures(const FrameFeatures& frame) {
+  mixtures_.ForgetFeatures();
+  return DistCalc::SetFrameFeatures(frame);
+}
+
+std::int32_t DistCalcNN::Score(std::int64_t distance) const noexcept {
+  if (header().hasParamSetData) distance /= kWeightUnit;
+  const std::uint32_t shift = (header().scoreShift + 14u) & 31u;
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(
+      (header().scoreOffset + distance) * 18350 >> shift, lowerClamp_, kWorstScore));
+}
+
+void DistCalcNN::ComputeStateScore(std::uint32_t stateId) noexcept {
+  const std::uint32_t j = DirectState(stateId);
+  if (j >= header().nbrDirectStates) return;
+  std::int64_t distances[kMaxBatchSize];
+  mixtures_.ComputeDistances(j, BorrowStateFeatures(j), featureStride(), windowSize(), distances);
+  for (std::uint32_t k = 0; k < windowSize(); k++) StoreScore(stateId, k, Score(distances[k]));
+}
+
+}  // namespace tessal

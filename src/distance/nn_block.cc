@@ -1,0 +1,354 @@
+#include "distance/nn_block.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/system.h"
+
+#if defined(__x86_64__)
+// GCC 12 reports the deliberately undefined values inside its own intrinsics.
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#include <immintrin.h>
+#endif
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kSquareBias = 0x8000;
+constexpr std::size_t kSumBytes = kNNBlockComponents * sizeof(std::int32_t);
+constexpr std::size_t kPrecisionBytes = kNNBlockComponents * 2 * sizeof(std::uint16_t);  // a pair's
+constexpr std::size_t kMeanBytes = kNNBlockComponents * 2;
+
+// Components that far apart don't influence each other, not even through one between them.
+constexpr std::int32_t kClearDistance = 2 * kNNSoftRange;
+
+// The sum of lanes without a component. Those of components stay below, at a clear distance.
+constexpr std::int32_t kNoComponent = 0x7FFFFFFF;
+constexpr std::int64_t kLargestSum =
+    kNoComponent - (std::int64_t{kClearDistance + 1} << kNNDistanceShift);
+
+// Of dimensions, with those added that let the kernels take four pairs at a time.
+constexpr std::uint32_t NbrPairs(std::uint32_t dims) { return (dims + 7) / 8 * 4; }
+
+}  // namespace
+
+std::size_t NNBlockSize(std::uint32_t dims) noexcept {
+  const std::size_t size = kSumBytes + NbrPairs(dims) * (kPrecisionBytes + kMeanBytes);
+  return (size + kNNBlockAlignment - 1) / kNNBlockAlignment * kNNBlockAlignment;
+}
+
+bool NNBlockFits(const NNMixture& mixture) noexcept {
+  const std::uint8_t* mean = mixture.means;
+  const std::uint16_t* precision = mixture.precisions;
+  for (std::uint32_t c = 0; c < mixture.components; c++) {
+    std::int64_t sum = std::int64_t{mixture.constants[c]} * (1 << kNNDistanceShift);
+    for (std::uint32_t i = 0; i < mixture.dims; i++, mean++, precision++) {
+      if (*precision >= kSquareBias) return false;
+      const std::int64_t difference = std::max<std::int64_t>(*mean, 255 - *mean);
+      sum += *precision * difference * difference;
+    }
+    if (sum > kLargestSum) return false;
+  }
+  return true;
+}
+
+void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* block) noexcept {
+  const std::uint32_t pairs = NbrPairs(mixture.dims);
+  std::uint32_t sums[kNNBlockComponents];
+  std::fill_n(sums, kNNBlockComponents, kNoComponent);
+  auto* const precisions = reinterpret_cast<std::uint16_t*>(block + kSumBytes);
+  auto* const means = reinterpret_cast<std::uint8_t*>(block + kSumBytes + pairs * kPrecisionBytes);
+  std::memset(block + kSumBytes, 0, pairs * (kPrecisionBytes + kMeanBytes));
+  const std::uint32_t count = std::min(kNNBlockComponents, mixture.components - first);
+  for (std::uint32_t c = 0; c < count; c++) {
+    const std::size_t from = std::size_t{first + c} * mixture.dims;
+    sums[c] = static_cast<std::uint32_t>(mixture.constants[first + c]) << kNNDistanceShift;
+    for (std::uint32_t i = 0; i < mixture.dims; i++) {
+      const std::size_t to = (i / 2 * kNNBlockComponents + c) * 2 + i % 2;
+      means[to] = mixture.means[from + i];
+      precisions[to] = mixture.precisions[from + i];
+      sums[c] += kSquareBias * precisions[to];
+    }
+  }
+  std::memcpy(block, sums, sizeof sums);
+}
+
+#if defined(__x86_64__)
+
+#define TESSAL_AVX2 [[gnu::target("avx2")]]
+#define TESSAL_VNNI [[gnu::target("avx512f,avx512bw,avx512vl,avx512vnni")]]
+
+namespace {
+
+constexpr int kVectorRows = 8;
+
+// The distances of a block's components from each row.
+using Distances = std::int32_t[NNBlockKernels::kMaxRows][kNNBlockComponents];
+
+// --- soft minima ---
+
+TESSAL_AVX2 inline unsigned LanesBelow(std::int32_t limit, __m256i low, __m256i high) {
+  const __m256i limits = _mm256_set1_epi32(limit);
+  const __m256i lowBelow = _mm256_cmpgt_epi32(limits, low);
+  const __m256i highBelow = _mm256_cmpgt_epi32(limits, high);
+  return static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(lowBelow))) |
+         static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(highBelow))) << 8;
+}
+
+TESSAL_AVX2 inline std::int32_t Least(__m256i low, __m256i high) {
+  const __m256i eight = _mm256_min_epi32(low, high);
+  __m128i four = _mm_min_epi32(_mm256_castsi256_si128(eight), _mm256_extracti128_si256(eight, 1));
+  four = _mm_min_epi32(four, _mm_shuffle_epi32(four, 0x4E));
+  four = _mm_min_epi32(four, _mm_shuffle_epi32(four, 0xB1));
+  return _mm_cvtsi128_si32(four);
+}
+
+// For a single row, with the distances of its components. One of them is often a clear winner: all
+// behind it are at least kNNSoftRange further away, and all before it at least kClearDistance, so
+// that even their soft minimum is out of its reach. Otherwise only the components between the first
+// and the last near one are combined.
+[[gnu::always_inline]] TESSAL_AVX2 inline std::int32_t CombineRow(std::int32_t value, __m256i low,
+                                                                  __m256i high) {
+  const std::int32_t least = std::min(value, Least(low, high));
+  const unsigned near = LanesBelow(least + kClearDistance, low, high);
+  const unsigned nearer = LanesBelow(least + kNNSoftRange, low, high);
+  const bool startsAfresh = value >= least + kClearDistance;
+  if (startsAfresh && (near & (nearer - 1)) == 0) return least;
+  if (nearer == 0) return value;
+  alignas(32) std::int32_t distances[kNNBlockComponents];
+  _mm256_store_si256(reinterpret_cast<__m256i*>(distances), low);
+  _mm256_store_si256(reinterpret_cast<__m256i*>(distances) + 1, high);
+  int c = 0;
+  if (startsAfresh) {
+    const int first = __builtin_ctz(near);
+    const std::int32_t limit = distances[first] + kClearDistance;
+    if (value >= limit && (LanesBelow(limit, low, high) & ((1u << first) - 1)) == 0) {
+      value = distances[first];
+      c = first + 1;
+    }
+  }
+  for (const int end = 32 - __builtin_clz(nearer); c < end; c++) {
+    value = NNSoftMinimum(value, distances[c]);
+  }
+  return value;
+}
+
+// Turns `rows` rows of eight values: columns[i] holds value i of each row. Further lanes repeat the
+// last row.
+TESSAL_AVX2 inline void Transpose(const std::int32_t* values, int rows, __m256i (&columns)[8]) {
+  __m256i a[8], b[8];
+#pragma GCC unroll 8
+  for (int k = 0; k < 8; k++) {
+    b[k] = _mm256_load_si256(
+        reinterpret_cast<const __m256i*>(values + std::min(k, rows - 1) * int{kNNBlockComponents}));
+  }
+#pragma GCC unroll 8
+  for (int k = 0; k < 8; k += 2) {
+    a[k] = _mm256_unpacklo_epi32(b[k], b[k + 1]);
+    a[k + 1] = _mm256_unpackhi_epi32(b[k], b[k + 1]);
+  }
+#pragma GCC unroll 8
+  for (int k = 0; k < 8; k += 4) {
+    b[k] = _mm256_unpacklo_epi64(a[k], a[k + 2]);
+    b[k + 1] = _mm256_unpackhi_epi64(a[k], a[k + 2]);
+    b[k + 2] = _mm256_unpacklo_epi64(a[k + 1], a[k + 3]);
+    b[k + 3] = _mm256_unpackhi_epi64(a[k + 1], a[k + 3]);
+  }
+#pragma GCC unroll 8
+  for (int i = 0; i < 4; i++) {
+    columns[i] = _mm256_permute2x128_si256(b[i], b[4 + i], 0x20);
+    columns[4 + i] = _mm256_permute2x128_si256(b[i], b[4 + i], 0x31);
+  }
+}
+
+// NNSoftMinimum in every lane.
+TESSAL_AVX2 inline __m256i SoftMinima(__m256i a, __m256i b) {
+  // The corrections for the differences 1 to 16; 0 has that of 1, and a difference above 16 sets
+  // the top bit of its index, which gives 0. So do the upper bytes of each lane.
+  const __m256i corrections =
+      _mm256_broadcastsi128_si256(_mm_setr_epi8(4, 4, 3, 3, 2, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1));
+  const __m256i difference =
+      _mm256_min_epu32(_mm256_abs_epi32(_mm256_sub_epi32(a, b)), _mm256_set1_epi32(31));
+  const __m256i index = _mm256_add_epi32(_mm256_subs_epu16(difference, _mm256_set1_epi32(1)),
+                                         _mm256_set1_epi32(static_cast<std::int32_t>(0x80808070)));
+  return _mm256_sub_epi32(_mm256_min_epi32(a, b), _mm256_shuffle_epi8(corrections, index));
+}
+
+// For several rows: each lane combines the components of its own row, one after the other. That
+// takes the same time whatever the distances are.
+template <int kRows>
+TESSAL_AVX2 void CombineRows(const Distances& distances, std::int32_t* values) {
+  constexpr int kVectors = (kRows + kVectorRows - 1) / kVectorRows;
+  __m256i columns[kNNBlockComponents][kVectors];
+#pragma GCC unroll 2
+  for (int v = 0; v < kVectors; v++) {
+#pragma GCC unroll 2
+    for (int half = 0; half < 2; half++) {
+      __m256i turned[8];
+      Transpose(distances[v * kVectorRows] + half * 8, kRows - v * kVectorRows, turned);
+#pragma GCC unroll 8
+      for (int i = 0; i < 8; i++) columns[half * 8 + i][v] = turned[i];
+    }
+  }
+  auto* const vectors = reinterpret_cast<__m256i*>(values);
+  __m256i value[kVectors];
+#pragma GCC unroll 2
+  for (int v = 0; v < kVectors; v++) value[v] = _mm256_loadu_si256(vectors + v);
+#pragma GCC unroll 16
+  for (auto& column : columns) {
+#pragma GCC unroll 2
+    for (int v = 0; v < kVectors; v++) value[v] = SoftMinima(value[v], column[v]);
+  }
+#pragma GCC unroll 2
+  for (int v = 0; v < kVectors; v++) _mm256_storeu_si256(vectors + v, value[v]);
+}
+
+template <int kRows>
+TESSAL_AVX2 inline void CombineDistances(const Distances& distances, std::int32_t* values) {
+  if constexpr (kRows <= 2) {
+    for (int k = 0; k < kRows; k++) {
+      const auto* const vectors = reinterpret_cast<const __m256i*>(distances[k]);
+      values[k] = CombineRow(values[k], _mm256_load_si256(vectors), _mm256_load_si256(vectors + 1));
+    }
+  } else {
+    CombineRows<kRows>(distances, values);
+  }
+}
+
+// --- distances ---
+
+TESSAL_AVX2 inline __m256i SpreadPair(const std::uint16_t* features) {
+  std::int32_t pair;
+  std::memcpy(&pair, features, sizeof pair);
+  return _mm256_set1_epi32(pair);
+}
+
+// Partial sums for each row: with few rows, a single one would wait for its last addition.
+template <int kRows>
+constexpr int kNbrSums = kRows == 1   ? 4
+                         : kRows == 2 ? 2
+                                      : 1;
+
+template <int kRows>
+TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
+                             const std::uint16_t* features, std::size_t stride,
+                             std::int32_t* values) {
+  constexpr int kSums = kNbrSums<kRows>;
+  const std::uint32_t pairs = NbrPairs(dims);
+  const __m256i bias = _mm256_set1_epi16(static_cast<std::int16_t>(kSquareBias));
+  alignas(64) Distances distances;
+  for (int half = 0; half < 2; half++) {
+    const auto* const start = reinterpret_cast<const __m256i*>(block) + half;
+    const auto* const precisions = reinterpret_cast<const __m256i*>(block + kSumBytes) + half;
+    const auto* const means =
+        reinterpret_cast<const __m128i*>(block + kSumBytes + pairs * kPrecisionBytes) + half;
+    __m256i sums[kSums][kRows];
+#pragma GCC unroll 16
+    for (int k = 0; k < kRows; k++) {
+      sums[0][k] = _mm256_load_si256(start);
+#pragma GCC unroll 4
+      for (int s = 1; s < kSums; s++) sums[s][k] = _mm256_setzero_si256();
+    }
+    for (std::uint32_t i = 0; i < pairs; i += kSums) {
+#pragma GCC unroll 4
+      for (int s = 0; s < kSums; s++) {
+        const __m256i mean = _mm256_cvtepu8_epi16(_mm_load_si128(means + 2 * (i + s)));
+        const __m256i precision = _mm256_load_si256(precisions + 2 * (i + s));
+#pragma GCC unroll 16
+        for (int k = 0; k < kRows; k++) {
+          const __m256i difference =
+              _mm256_sub_epi16(mean, SpreadPair(features + k * stride + 2 * (i + s)));
+          const __m256i square = _mm256_xor_si256(_mm256_mullo_epi16(difference, difference), bias);
+          sums[s][k] = _mm256_add_epi32(sums[s][k], _mm256_madd_epi16(square, precision));
+        }
+      }
+    }
+#pragma GCC unroll 16
+    for (int k = 0; k < kRows; k++) {
+#pragma GCC unroll 4
+      for (int s = 1; s < kSums; s++) sums[0][k] = _mm256_add_epi32(sums[0][k], sums[s][k]);
+      _mm256_store_si256(reinterpret_cast<__m256i*>(distances[k]) + half,
+                         _mm256_srai_epi32(sums[0][k], kNNDistanceShift));
+    }
+  }
+  CombineDistances<kRows>(distances, values);
+}
+
+template <int kRows>
+TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
+                             const std::uint16_t* features, std::size_t stride,
+                             std::int32_t* values) {
+  constexpr int kSums = kNbrSums<kRows>;
+  const std::uint32_t pairs = NbrPairs(dims);
+  const __m512i bias = _mm512_set1_epi16(static_cast<std::int16_t>(kSquareBias));
+  const std::byte* const precisions = block + kSumBytes;
+  const std::byte* const means = precisions + pairs * kPrecisionBytes;
+  __m512i sums[kSums][kRows];
+#pragma GCC unroll 16
+  for (int k = 0; k < kRows; k++) {
+    sums[0][k] = _mm512_load_si512(block);
+#pragma GCC unroll 4
+    for (int s = 1; s < kSums; s++) sums[s][k] = _mm512_setzero_si512();
+  }
+  for (std::uint32_t i = 0; i < pairs; i += kSums) {
+#pragma GCC unroll 4
+    for (int s = 0; s < kSums; s++) {
+      const __m512i mean = _mm512_cvtepu8_epi16(
+          _mm256_load_si256(reinterpret_cast<const __m256i*>(means + (i + s) * kMeanBytes)));
+      const __m512i precision = _mm512_load_si512(precisions + (i + s) * kPrecisionBytes);
+#pragma GCC unroll 16
+      for (int k = 0; k < kRows; k++) {
+        std::int32_t pair;
+        std::memcpy(&pair, features + k * stride + 2 * (i + s), sizeof pair);
+        const __m512i difference = _mm512_sub_epi16(mean, _mm512_set1_epi32(pair));
+        const __m512i square = _mm512_xor_si512(_mm512_mullo_epi16(difference, difference), bias);
+        sums[s][k] = _mm512_dpwssd_epi32(sums[s][k], square, precision);
+      }
+    }
+  }
+#pragma GCC unroll 16
+  for (int k = 0; k < kRows; k++) {
+#pragma GCC unroll 4
+    for (int s = 1; s < kSums; s++) sums[0][k] = _mm512_add_epi32(sums[0][k], sums[s][k]);
+  }
+  if constexpr (kRows == 1) {
+    const __m512i e = _mm512_srai_epi32(sums[0][0], kNNDistanceShift);
+    values[0] = CombineRow(values[0], _mm512_castsi512_si256(e), _mm512_extracti64x4_epi64(e, 1));
+    return;
+  }
+  alignas(64) Distances distances;
+#pragma GCC unroll 16
+  for (int k = 0; k < kRows; k++) {
+    _mm512_store_si512(distances[k], _mm512_srai_epi32(sums[0][k], kNNDistanceShift));
+  }
+  CombineDistances<kRows>(distances, values);
+}
+
+TESSAL_AVX2 void Expand(const std::uint8_t* features, std::uint32_t dims, std::uint16_t* expanded) {
+  for (std::uint32_t i = 0; i < dims; i += 16) {
+    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(features + i));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(expanded + i), _mm256_cvtepu8_epi16(bytes));
+  }
+}
+
+constexpr NNBlockKernels kAvx2 = {
+    {CombineAvx2<1>, CombineAvx2<2>, CombineAvx2<3>, CombineAvx2<4>, CombineAvx2<5>, CombineAvx2<6>,
+     CombineAvx2<7>, CombineAvx2<8>, CombineAvx2<9>, CombineAvx2<10>},
+    Expand};
+constexpr NNBlockKernels kVnni = {
+    {CombineVnni<1>, CombineVnni<2>, CombineVnni<3>, CombineVnni<4>, CombineVnni<5>, CombineVnni<6>,
+     CombineVnni<7>, CombineVnni<8>, CombineVnni<9>, CombineVnni<10>},
+    Expand};
+
+}  // namespace
+
+#endif
+
+const NNBlockKernels* ChooseNNBlockKernels([[maybe_unused]] std::uint32_t simd) noexcept {
+#if defined(__x86_64__)
+  if ((simd & kSimdAvx2) != 0) return (simd & kSimdVnni) != 0 ? &kVnni : &kAvx2;
+#endif
+  return nullptr;
+}
+
+}  // namespace tessal

@@ -1,0 +1,93 @@
+// Sixteen components of a mixture, laid out for vector instructions.
+//
+// The obvious way takes 16 dimensions of one component at a time, and must then add up the lanes of
+// every sum. So the tables are turned: a vector holds the same two neighbouring dimensions of all
+// 16 components. A pair of features is spread over all lanes, and each 32-bit lane adds up the
+// distance of its own component:
+//
+//     difference = mean - feature                                       16 bits
+//     square     = difference * difference                              16 bits, without sign
+//     sum       += square[0] * precision[0] + square[1] * precision[1]  one multiply-add
+//
+// The multiply-add takes numbers with a sign, so it gets square - 32768, and the sum begins with
+// 32768 times all precisions of its component to make up for that. It also begins with 4096 times
+// the component's constant, so that one shift at the end gives the distance. A sum may wrap on the
+// way, as long as the result fits: NNBlockFits() says whether it does for all features. Precisions
+// as training gives them fit.
+//
+// A block is, for `pairs` pairs of dimensions:
+//
+//     16            sums to begin with       32 bits
+//     pairs * 16    pairs of precisions      2 * 16 bits
+//     pairs * 16    pairs of means           2 * 8 bits
+//
+// Where there is no component or no dimension, the precisions are 0.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+
+namespace tessal {
+
+inline constexpr std::uint32_t kNNDistanceShift = 12;
+
+// The distance of a mixture without components; no mixture has a larger one.
+inline constexpr std::int32_t kNNFarAway = 1000000;
+
+// Components whose distances differ by this much or more don't influence each other.
+inline constexpr std::int32_t kNNSoftRange = 17;
+
+// min(a, b), less a correction where both are near each other: two components that fit equally well
+// make a state more likely than one.
+inline std::int32_t NNSoftMinimum(std::int32_t a, std::int32_t b) noexcept {
+  static constexpr std::array<std::int8_t, kNNSoftRange + 1> kCorrections = {
+      4, 4, 4, 3, 3, 2, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 0};
+  const std::int32_t difference = std::abs(a - b);
+  return (a < b ? a : b) - kCorrections[difference < kNNSoftRange ? difference : kNNSoftRange];
+}
+
+// The components of a state in one parameter set.
+struct NNMixture {
+  std::uint32_t dims = 0;
+  std::uint32_t components = 0;
+  const std::uint8_t* means = nullptr;        // components * dims
+  const std::uint16_t* precisions = nullptr;  // components * dims
+  const std::int16_t* constants = nullptr;    // components
+};
+
+inline constexpr std::uint32_t kNNBlockComponents = 16;
+inline constexpr std::uint32_t kNNBlockAlignment = 64;
+
+constexpr std::uint32_t NbrNNBlocks(const NNMixture& mixture) {
+  return (mixture.components + kNNBlockComponents - 1) / kNNBlockComponents;
+}
+// A multiple of kNNBlockAlignment.
+std::size_t NNBlockSize(std::uint32_t dims) noexcept;
+
+// Whether the distances of all components can be added up in 32 bits, whatever the features are.
+bool NNBlockFits(const NNMixture& mixture) noexcept;
+
+// Lays out the components from `first` on, as far as they exist.
+void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* block) noexcept;
+
+struct NNBlockKernels {
+  static constexpr std::uint32_t kMaxRows = 10;
+
+  // Combines values[k] with the distances of the block's components from row k, by soft minima in
+  // the components' order. `features` are 16-bit values, rows `stride` of them apart; one behind an
+  // odd number of dimensions is read and may be anything.
+  // REQUIRES: values has room for 16.
+  using Combine = void (*)(const std::byte* block, std::uint32_t dims,
+                           const std::uint16_t* features, std::size_t stride, std::int32_t* values);
+  Combine combine[kMaxRows];  // for 1, 2, ... rows
+
+  // 8-bit features to 16 bits. Reads and writes up to 15 values more.
+  void (*expand)(const std::uint8_t* features, std::uint32_t dims, std::uint16_t* expanded);
+};
+
+// The fastest kernels for the given vector instructions (SimdSupport()); null when there are none.
+const NNBlockKernels* ChooseNNBlockKernels(std::uint32_t simd) noexcept;
+
+}  // namespace tessal
