@@ -237,6 +237,7 @@ TEST(DistCalcMixturesTest, OneSetIsTheSlowDefinition) {
       }
       ModelSpec spec;
       mixtures.FillIn(spec);
+      spec.type = mode == 4 ? 5 : 0;  // from 3 on, types are like type 0
       spec.modeWord = mode;
       spec.scoreShift = 3;
       spec.scoreOffset = 100;
