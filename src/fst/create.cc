@@ -1,5 +1,6 @@
 // Which class reads which kind of stored FST.
 #include "fst/flat.h"
+#include "fst/packed/packed_fst.h"
 #include "fst/stored_reader.h"
 
 namespace tessal::fst {
@@ -17,6 +18,8 @@ Ref<FST> FSTCreateFromRandomReader(Ref<RandomReader> reader, Ref<FSTStatePool> p
     case FSTKIND_COMPACT2:
     case FSTKIND_SCALEWEIGHTS:
       return FSTFlat::FromStored(stored, std::move(pool));
+    case FSTKIND_PACKED3:
+      return MakeFST<FSTPacked3>(std::move(stored), std::move(pool));
     default:
       ThrowWrongFSTBuffer();
   }

@@ -44,20 +44,32 @@ struct FSTPacked3Stats {
 
   StateId maxStateId = 0;
   std::uint32_t nbrStates = 0;
-  std::uint32_t nbrFinalStates = 0;
-  std::uint32_t nbrArcs = 0;
   std::uint32_t maxBranchFactor = 0;
   std::uint32_t kindVersion = kKindVersion;
-  bool isCyclic = false;  // but for arcs from a state to itself
   // Without arcs, or without final states, the largest stay below the smallest.
   std::int32_t maxInput = kLeast, minInput = kMost;
-  std::int32_t maxOutput = kLeast, minOutput = kMost;
   std::int32_t minPositiveOutput = kMost;
   Weight maxWeight = kLeast, minWeight = kMost;
   Weight maxFinalWeight = kLeast, minFinalWeight = kMost;
   std::optional<Weight> firstWeight;  // that isn't 0
   bool hasOneWeight = true;           // all arcs weigh 0 or firstWeight, all final states 0
 };
+
+// Parameters of the stored form. The encodings have some of their own.
+namespace PackedParam {
+inline constexpr std::uint32_t kInitialState = 1;
+inline constexpr std::uint32_t kNbrStates = 2;
+inline constexpr std::uint32_t kMaxStateId = 3;
+inline constexpr std::uint32_t kOutputBase = 4;   // the smallest output label above 0, less 1
+inline constexpr std::uint32_t kFirstWeight = 5;  // the first that isn't 0; 0x7FFFFFFF without one
+inline constexpr std::uint32_t kWeightWidth = 6;  // of GENERIC
+inline constexpr std::uint32_t kMaxArcs = 7;      // of one state
+inline constexpr std::uint32_t kOptions = 8;  // the flags of the option word, when there are any
+}  // namespace PackedParam
+
+// The type of the table with the packed ids of frequent targets. The other tables belong to the
+// encodings.
+inline constexpr std::uint32_t kPackedTargetTable = 16;
 
 // The state-number map says where each source state was written.
 inline constexpr std::uint32_t kPackedUnwritten = 0xFFFFFFFF;
