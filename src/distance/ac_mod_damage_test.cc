@@ -149,6 +149,35 @@ std::vector<std::byte> Damage(std::vector<std::byte> bytes, unsigned seed) {
   return bytes;
 }
 
+// A file of the host that counts how often it is closed.
+struct HostFile {
+  std::span<const std::byte> bytes;
+  std::size_t position = 0;
+  int closed = 0;
+  int readsLeft = 1 << 30;  // then it can't be read any more
+
+  static StreamCallbacks Callbacks() {
+    return {[](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
+              auto& file = *static_cast<HostFile*>(user);
+              count = std::min(count, (file.bytes.size() - file.position) / size);
+              std::copy_n(file.bytes.data() + file.position, count * size,
+                          static_cast<std::byte*>(to));
+              file.position += count * size;
+              return count;
+            },
+            [](void* user, std::int64_t offset, int origin) {
+              auto& file = *static_cast<HostFile*>(user);
+              const std::size_t starts[] = {0, file.position, file.bytes.size()};
+              const std::size_t to = starts[origin] + static_cast<std::size_t>(offset);
+              if (to > file.bytes.size()) return -1;
+              file.position = to;
+              return 0;
+            },
+            [](void* user) { return static_cast<HostFile*>(user)->readsLeft < 0 ? 1 : 0; },
+            [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
+  }
+};
+
 class AcModDamageTest : public ::testing::TestWithParam<std::uint16_t> {};
 
 TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
@@ -159,8 +188,9 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
     SCOPED_TRACE(seed);
     const std::vector<std::byte> bad = Damage(good, seed);
     testing::CountingResource memory;
+    HostFile file{bad};
     try {
-      const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bad, &memory), &memory);
+      const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
       ASSERT_LT(memory.peakBytes(), kLargeAllocation);
       loaded++;
       Use(model, &memory);
@@ -168,39 +198,13 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
     }
     ASSERT_LT(memory.peakBytes(), 16 * kLargeAllocation);
     ASSERT_EQ(memory.bytesInUse(), 0u);
+    ASSERT_EQ(file.closed, 1);
   }
   // Most bits are those of means or weights.
   EXPECT_GT(loaded, 300);
 }
 
 INSTANTIATE_TEST_SUITE_P(Types, AcModDamageTest, ::testing::Values(0, 1, 2, 3));
-
-// A file of the host that counts how often it is closed.
-struct HostFile {
-  std::span<const std::byte> bytes;
-  std::size_t position = 0;
-  int closed = 0;
-
-  static StreamCallbacks Callbacks() {
-    return {
-        [](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
-          auto& file = *static_cast<HostFile*>(user);
-          count = std::min(count, (file.bytes.size() - file.position) / size);
-          std::copy_n(file.bytes.data() + file.position, count * size, static_cast<std::byte*>(to));
-          file.position += count * size;
-          return count;
-        },
-        [](void* user, std::int64_t offset, int origin) {
-          auto& file = *static_cast<HostFile*>(user);
-          const std::size_t starts[] = {0, file.position, file.bytes.size()};
-          const std::size_t to = starts[origin] + static_cast<std::size_t>(offset);
-          if (to > file.bytes.size()) return -1;
-          file.position = to;
-          return 0;
-        },
-        [](void*) { return 0; }, [](void* user) { return static_cast<HostFile*>(user)->closed++; }};
-  }
-};
 
 TEST(AcModMemoryTest, AllMemoryComesFromTheGivenResource) {
   for (const std::uint16_t type : {0, 1, 2}) {
@@ -218,20 +222,30 @@ TEST(AcModMemoryTest, AllMemoryComesFromTheGivenResource) {
   }
 }
 
-TEST(AcModMemoryTest, RunningOutOfMemoryLeavesNothingBehind) {
+// Lets memory or file fail at every point at which they can.
+TEST(AcModMemoryTest, FailuresHalfWayLeaveNothingBehind) {
   const std::vector<std::byte> bytes = SmallModel(2);
-  bool loaded = false;
-  for (std::size_t enough = 0; !loaded; enough++) {
-    testing::CountingResource memory;
-    memory.FailAfter(enough);
-    HostFile file{bytes};
-    try {
-      AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
-      loaded = true;
-    } catch (const std::bad_alloc&) {
+  for (const bool fileFails : {false, true}) {
+    bool loaded = false;
+    for (int enough = 0; !loaded; enough++) {
+      testing::CountingResource memory;
+      HostFile file{bytes};
+      if (fileFails) {
+        file.readsLeft = enough;
+      } else {
+        memory.FailAfter(static_cast<std::size_t>(enough));
+      }
+      try {
+        AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
+        loaded = true;
+      } catch (const std::bad_alloc&) {
+        ASSERT_FALSE(fileFails);
+      } catch (const CallbackError&) {
+        ASSERT_TRUE(fileFails);
+      }
+      ASSERT_EQ(file.closed, 1) << enough;
+      ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
     }
-    ASSERT_EQ(file.closed, 1) << enough;
-    ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
   }
 }
 

@@ -106,6 +106,7 @@ class Loader {
   void CheckSpaClasses() {
     AcModSpaClasses& spa = tables_.spaClasses;
     Check(spa.NbrSets() * tables_.header.featureDim <= kMaxFactors);
+    if (spa.mode == 0) return;
     spa.endAdapted = std::min(spa.endAdapted, tables_.header.nbrDirectStates);
     spa.firstAdapted = std::clamp(spa.firstAdapted, 1u, std::max(spa.endAdapted, 1u));
     // Calculators transform the features of all states up to the end of the range.
