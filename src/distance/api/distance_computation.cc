@@ -149,6 +149,7 @@ void DistanceComputation::ComputeScores(std::uint32_t frameKind, std::uint32_t f
   ScoreSource& source = proxy_.GetScoreCallbacks();
   source.SetFrameFeatures(frame);
   slot->frameKind = slot->frameIndex = kFree;
+  nextNetworkFrame_ = (nextNetworkFrame_ + 1) % kNetworkFrames;
 
   const Score* const row = source.FetchFrameScores().currentRow;
   for (std::uint32_t state = firstState_; state < source.GetStateCount(); ++state) {
@@ -164,7 +165,6 @@ FrameFeatures DistanceComputation::PassToNetwork(const FeatureSlot& slot, FrameF
   if (frame.frameIndex == 0) frame.flags = kFrameRecording | kFrameRestart;
   std::memcpy(networkFrames_.ItemN(frame.frameIndex), slot.features.data(),
               networkFrames_.itemSize());
-  nextNetworkFrame_ = (nextNetworkFrame_ + 1) % kNetworkFrames;
   return frame;
 }
 
