@@ -23,6 +23,13 @@ std::byte* RoundDown(std::byte* address) noexcept {
   return address - (reinterpret_cast<std::uintptr_t>(address) & 7);
 }
 
+// A new region; null when there is none.
+std::byte* CallSysAlloc(PrivateHeap::SysAlloc sysAlloc, std::size_t size) noexcept {
+  void* const region = sysAlloc == nullptr ? nullptr : sysAlloc(size);
+  if (region == reinterpret_cast<void*>(~std::uintptr_t{0})) return nullptr;
+  return static_cast<std::byte*>(region);
+}
+
 // The chunk that serves a request. REQUIRES: request < kTooLarge.
 constexpr std::size_t ChunkSize(std::size_t request) noexcept {
   return std::max(Chunk::kMinSize, (request + 15) & ~std::size_t{7});
@@ -51,14 +58,13 @@ PrivateHeap::PrivateHeap(const Segment& segment, SysAlloc sysAlloc, SysRelease s
 
 PrivateHeap* PrivateHeap::Create(std::size_t capacity, SysAlloc sysAlloc,
                                  SysRelease sysRelease) noexcept {
-  if (capacity >= kMaxCapacity || sysAlloc == nullptr) return nullptr;
+  if (capacity >= kMaxCapacity) return nullptr;
   const std::size_t wanted = capacity == 0 ? kGranularity : capacity + kOverhead;
   const std::size_t size = (wanted + kGranularity - 1) & ~(kGranularity - 1);
   if (size < wanted) return nullptr;
-  void* const region = sysAlloc(size);
-  if (region == nullptr || region == reinterpret_cast<void*>(~std::uintptr_t{0})) return nullptr;
-  return BuildIn({static_cast<std::byte*>(region), size, nullptr, kFromSystem}, sysAlloc,
-                 sysRelease);
+  std::byte* const region = CallSysAlloc(sysAlloc, size);
+  if (region == nullptr) return nullptr;
+  return BuildIn({region, size, nullptr, kFromSystem}, sysAlloc, sysRelease);
 }
 
 PrivateHeap* PrivateHeap::CreateWithBase(void* base, std::size_t size, SysAlloc sysAlloc,
@@ -114,18 +120,13 @@ void PrivateHeap::SetTop(Chunk* top, std::size_t size) noexcept {
 
 // --- growing ---
 
-void* PrivateHeap::CallSysAlloc(std::size_t size) noexcept {
-  void* const region = sysAlloc_ == nullptr ? nullptr : sysAlloc_(size);
-  return region == reinterpret_cast<void*>(~std::uintptr_t{0}) ? nullptr : region;
-}
-
 // Takes a region that holds a chunk of `size` bytes, and returns this chunk.
 Chunk* PrivateHeap::Grow(std::size_t size) {
   // Regions are counted in 32 bits; what does not fit comes out too small and is refused.
   const auto regionSize =
       static_cast<std::uint32_t>((size + kFoot + kGranularity) & ~(kGranularity - 1));
   if (regionSize <= size) return nullptr;
-  auto* const region = static_cast<std::byte*>(CallSysAlloc(regionSize));
+  std::byte* const region = CallSysAlloc(sysAlloc_, regionSize);
   if (region == nullptr) return nullptr;
 
   if (newest_.End() == region && newest_.IsFromSystem()) {

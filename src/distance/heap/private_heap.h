@@ -110,7 +110,6 @@ class PrivateHeap {
   void Dispose(Chunk* chunk);
 
   Chunk* Grow(std::size_t size);
-  void* CallSysAlloc(std::size_t size) noexcept;
   Chunk* TakeBefore(std::byte* oldBase, std::byte* region, std::size_t size);
   void AddSegment(std::byte* region, std::size_t regionSize);
 
