@@ -74,7 +74,7 @@ static void PrintTable(const Sound* sounds, int count) {
   unsigned frames = 0, recognised = 0;
   printf(
       "Average scores of the frames of each sound (rows) in each state of the model\n"
-      "(columns). 0 is a perfect fit; the state that fits best is marked.\n\n%8s",
+      "(columns), from 0, a perfect fit, to 1020. The state that fits best is marked.\n\n%8s",
       "");
   for (int s = 0; s < count; s++) printf("%7s ", sounds[s].name);
   printf("\n");

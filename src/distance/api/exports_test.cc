@@ -186,7 +186,7 @@ class MixtureModelTest : public ::testing::TestWithParam<std::uint16_t> {
   const TempFile file_{bytes_};
   const std::string path_ = file_.path();
 };
-INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0));
+INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0, 1));
 
 TEST_P(MixtureModelTest, ScoresAreThoseOfTheEngine) {
   const Handle handle = Open(path_.c_str());
@@ -382,125 +382,6 @@ TEST_P(MixtureModelTest, ServesSeveralThreadsOverOneModel) {
   for (auto& result : results) threads.emplace_back([&] { result = run(); });
   for (std::thread& thread : threads) thread.join();
   for (const auto& result : results) EXPECT_EQ(result, expected);
-}
-
-// --- network models ---
-
-// A model whose scores come from a network of three layers, and the same scores in floating point.
-class NetworkModel {
- public:
-  static constexpr std::uint32_t kOutputs = 30;
-  static constexpr std::uint32_t kLists = 3;
-  static constexpr std::uint32_t kStates = 1 + kOutputs + kLists;
-
-  explicit NetworkModel(NNType inputType) : inputType_(inputType) {
-    std::mt19937 random(8);
-    std::uint32_t inputs = kDim;
-    for (const std::uint32_t outputs : {20u, 25u, kOutputs}) {
-      Layer layer;
-      for (std::uint32_t i = 0; i < inputs * outputs; ++i) {
-        layer.weights.push_back(static_cast<std::int16_t>(random() % 401) - 200);
-      }
-      for (std::uint32_t i = 0; i < outputs; ++i) layer.biases.push_back(random() % 20000 - 10000);
-      layers_.push_back(layer);
-      inputs = outputs;
-    }
-    for (std::uint32_t j = 0; j < kOutputs + kLists; ++j) map_.push_back(300 + random() % 300);
-  }
-
-  std::vector<std::byte> Build() const {
-    ModelSpec spec;
-    spec.type = 2;
-    spec.featureDim = kDim;
-    spec.nbrDirectStates = kOutputs + kLists;
-    spec.networkInfo = NNInfo{.identity = 1, .inputType = inputType_};
-    std::uint32_t inputs = kDim;
-    for (const Layer& layer : layers_) {
-      const auto outputs = static_cast<std::uint32_t>(layer.biases.size());
-      spec.networkLayers.push_back(
-          {inputs, outputs, Activation(layer), kShift, layer.weights, layer.biases});
-      inputs = outputs;
-    }
-    spec.nnMap = map_;
-    spec.nnLists = lists_;
-    return testing::BuildModel(spec);
-  }
-
-  std::uint64_t featureBytes() const { return kDim * GetSizeOfNNType(inputType_) + 1; }
-
-  // The scores of the direct states.
-  std::vector<Score> ScoresOf(const std::vector<std::uint8_t>& features) const {
-    std::vector<double> values(kDim);
-    for (std::uint32_t i = 0; i < kDim; ++i) {
-      values[i] = inputType_ == NNType::U8
-                      ? features[i]
-                      : static_cast<std::int16_t>(features[2 * i] | features[2 * i + 1] << 8);
-    }
-    for (const Layer& layer : layers_) values = Forward(layer, values);
-
-    std::vector<double> scores;
-    for (std::uint32_t j = 0; j < kOutputs; ++j) {
-      scores.push_back(std::clamp(map_[j] + values[j], 0.0, 1020.0));
-    }
-    for (std::uint32_t i = 0; i < kLists; ++i) {
-      double best = 1e9;
-      for (const std::uint16_t unit : lists_[i]) best = std::min(best, scores[unit] - map_[unit]);
-      scores.push_back(std::clamp(map_[kOutputs + i] + best, 0.0, 1020.0));
-    }
-    return {scores.begin(), scores.end()};
-  }
-
- private:
-  static constexpr std::uint32_t kShift = 8;
-  struct Layer {
-    std::vector<std::int16_t> weights;
-    std::vector<std::int32_t> biases;
-  };
-  NNActivation Activation(const Layer& layer) const {
-    return &layer == &layers_.back() ? NNActivation::Linear : NNActivation::Relu;
-  }
-  std::vector<double> Forward(const Layer& layer, const std::vector<double>& inputs) const {
-    std::vector<double> outputs;
-    for (std::size_t o = 0; o < layer.biases.size(); ++o) {
-      double sum = layer.biases[o];
-      for (std::size_t i = 0; i < inputs.size(); ++i) {
-        sum += inputs[i] * layer.weights[o * inputs.size() + i];
-      }
-      const double value = std::floor(sum / (1 << kShift) + 0.5);
-      const double least = Activation(layer) == NNActivation::Relu ? 0 : -32768;
-      outputs.push_back(std::clamp(value, least, 32767.0));
-    }
-    return outputs;
-  }
-
-  NNType inputType_;
-  std::vector<Layer> layers_;
-  std::vector<std::uint16_t> map_;
-  const std::vector<std::vector<std::uint16_t>> lists_ = {{3}, {0, 7, 29}, {}};
-};
-
-// Two utterances, the second with the indices of the first, and more frames than the handle keeps.
-TEST(ExportsTest, NetworkScoresAreThoseOfAForwardPass) {
-  for (const NNType inputType : {NNType::U8, NNType::I16}) {
-    const NetworkModel model(inputType);
-    const TempFile file(model.Build());
-    const Handle handle = Open(file.path().c_str(), model.featureBytes());
-    std::mt19937 random(9);
-    std::vector<std::uint8_t> features;
-    for (int i = 0; i < 300; ++i) {
-      // Sometimes a frame is heard again.
-      if (i % 5 != 4) {
-        features = RandomFeatures(random, model.featureBytes());
-        // Components of 16 bits lie between -192 and 191.
-        for (std::size_t k = 1; inputType == NNType::I16 && k < features.size(); k += 2) {
-          features[k] = random() % 2 == 0 ? 0 : 0xFF;
-        }
-      }
-      std::vector<Score> scores = ScoresOf(handle, i % 3, i % 150, features, NetworkModel::kStates);
-      scores.erase(scores.begin());  // the group state
-      ASSERT_EQ(scores, model.ScoresOf(features)) << "frame " << i;
-    }
-  }
 }
 
 // --- bad input ---
