@@ -1,4 +1,5 @@
 // Which class reads which kind of stored FST.
+#include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "fst/stored_reader.h"
@@ -20,6 +21,8 @@ Ref<FST> FSTCreateFromRandomReader(Ref<RandomReader> reader, Ref<FSTStatePool> p
       return FSTFlat::FromStored(stored, std::move(pool));
     case FSTKIND_PACKED3:
       return MakeFST<FSTPacked3>(std::move(stored), std::move(pool));
+    case FSTKIND_FIELDSYNTAX:
+      return MakeFST<FSTFieldSyntax>(std::move(stored), std::move(pool));
     default:
       ThrowWrongFSTBuffer();
   }

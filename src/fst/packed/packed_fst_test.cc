@@ -94,6 +94,51 @@ TEST(FSTPacked3Test, EqualChainsAreStoredOnce) {
   EXPECT_EQ(WordsOf(*plain)[12], 4u);
 }
 
+// What only large FSTs need, or those with long equal chains, by what stands in the buffer.
+struct RarePaths {
+  std::uint32_t nbrCopies = 0;
+  std::uint32_t nbrContinuations = 0;
+  std::uint32_t nbrTargets = 0;
+
+  void Count(const std::vector<std::byte>& buffer) {
+    const auto word = [&buffer](std::size_t at) { return LoadLe<std::uint32_t>(&buffer[at]); };
+    const std::uint32_t copies = word(kFSTHeaderSize + 40);
+    if (word(copies) != 0) {
+      nbrCopies += word(copies + 12);
+      const std::uint32_t width = std::to_integer<std::uint32_t>(buffer[copies + 25]);
+      nbrContinuations += word(copies + 20) / width - word(copies + 12);
+    }
+    const std::uint32_t tables = word(kFSTHeaderSize + 16);
+    for (std::uint32_t i = 0; i < word(tables); ++i) {
+      if (word(tables + 8 + 12 * i) == kPackedTargetTable) {
+        nbrTargets += word(tables + 12 + 12 * i) / 4;
+      }
+    }
+  }
+};
+
+constexpr FSTPackedFormat kFormats[] = {FSTPackedFormat::Dummy};
+
+TEST(FSTPacked3Test, RarePathsAreTaken) {
+  for (const FSTPackedFormat format : kFormats) {
+    RarePaths paths;
+    for (const bool isCyclic : {false, true}) {
+      RandomFSTOptions options = LargeFST();
+      options.isCyclic = isCyclic;
+      options.maxWeight = 0;
+      const Ref<FSTFlat> source = MakeRandomFST(isCyclic, options);
+      const Ref<FSTPacked3> packed =
+          FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(format));
+      ASSERT_EQ(DifferenceOf(*source, *packed), "") << isCyclic;
+      paths.Count(packed->FillBuffer());
+    }
+    EXPECT_GT(paths.nbrCopies, 100u);
+    EXPECT_GT(paths.nbrContinuations, 100u);
+    // The plain encoding has no such table.
+    EXPECT_TRUE(format == FSTPackedFormat::Dummy || paths.nbrTargets > 100);
+  }
+}
+
 TEST(FSTPacked3Test, RefusesWhatItCannotStore) {
   FSTFlatBuilder builder;
   EXPECT_THROW(FSTPacked3::FromFST(*builder.Finish(), kDummy), DataError);
