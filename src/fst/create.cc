@@ -1,5 +1,6 @@
 // Which class reads which kind of stored FST.
 #include "fst/field_syntax.h"
+#include "fst/compressed.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "fst/stored_reader.h"
@@ -23,6 +24,8 @@ Ref<FST> FSTCreateFromRandomReader(Ref<RandomReader> reader, Ref<FSTStatePool> p
       return MakeFST<FSTPacked3>(std::move(stored), std::move(pool));
     case FSTKIND_FIELDSYNTAX:
       return MakeFST<FSTFieldSyntax>(std::move(stored), std::move(pool));
+    case FSTKIND_COMPRESSED:
+      return MakeFST<FSTCompressed>(std::move(stored), std::move(pool));
     default:
       ThrowWrongFSTBuffer();
   }

@@ -82,9 +82,9 @@ FSTStored::FSTStored(StoredFST stored, Ref<FSTStatePool> pool)
 }
 
 std::vector<std::byte> FSTStored::FillBuffer() {
-  if (stored_.memory() == nullptr) return FST::FillBuffer();
-  const auto bytes = AsBytes(stored_.memory(), static_cast<std::size_t>(stored_.size()));
-  return {bytes.begin(), bytes.end()};
+  std::vector<std::byte> buffer(static_cast<std::size_t>(stored_.size()));
+  stored_.ReadAt(0, buffer);
+  return buffer;
 }
 
 FSTMemoryInfo FSTStored::GetMemoryInfo() {

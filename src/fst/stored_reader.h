@@ -167,7 +167,7 @@ class FSTStored : public FST {
   // For whoever has just encoded an FST: the stored id of each of its states, by their old ids.
   void SetStateMap(std::vector<StateId> stateMap) noexcept { stateMap_ = std::move(stateMap); }
 
-  // A copy of the buffer when it is in memory.
+  // A copy of the buffer, wherever it is.
   std::vector<std::byte> FillBuffer() override;
   // Buffer and state map. Subclasses add their sections.
   FSTMemoryInfo GetMemoryInfo() override;

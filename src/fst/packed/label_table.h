@@ -24,6 +24,11 @@ struct FSTPackedTuple {
 
   friend bool operator==(const FSTPackedTuple&, const FSTPackedTuple&) = default;
 };
+struct FSTPackedTupleHash {
+  std::uint32_t operator()(const FSTPackedTuple& tuple) const noexcept {
+    return HashWords(tuple.input, tuple.output, tuple.weight);
+  }
+};
 
 // Bytes of one record; 0 for a type that is no label table.
 constexpr std::uint32_t PackedTupleSize(std::uint32_t type) noexcept {
@@ -61,11 +66,6 @@ class FSTPackedLabelTable {
     std::uint32_t uses = 0;
     explicit Entry(const FSTPackedTuple& from) noexcept : tuple(from) {}
   };
-  struct Hash {
-    std::uint32_t operator()(const FSTPackedTuple& tuple) const noexcept {
-      return HashWords(tuple.input, tuple.output, tuple.weight);
-    }
-  };
   struct Same {
     bool operator()(const Entry& entry, const FSTPackedTuple& tuple) const noexcept {
       return entry.tuple == tuple;
@@ -73,7 +73,7 @@ class FSTPackedLabelTable {
   };
 
   std::uint32_t type_;
-  IndexedSet<Entry, Hash, Same> tuples_;
+  IndexedSet<Entry, FSTPackedTupleHash, Same> tuples_;
 };
 
 }  // namespace tessal::fst

@@ -1,0 +1,84 @@
+// What stored formats cost: size, fetching in the order of a search, and encoding.
+//
+// "of_flat" is the size relative to 16 bytes an arc and 12 a state. A search should take at most
+// four times as long to fetch from a stored FST as from the flat one.
+#include <benchmark/benchmark.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "fst/compressed.h"
+#include "fst/flat.h"
+#include "testing/fst_workloads.h"
+
+namespace tessal::fst {
+namespace {
+
+struct Workload {
+  std::string name;
+  Ref<FSTFlat> fst;
+  std::vector<StateId> frontier;
+  Workload(std::string title, Ref<FSTFlat> flat)
+      : name(std::move(title)), fst(std::move(flat)), frontier(RecordFrontier(*fst)) {}
+};
+
+struct Format {
+  std::string name;
+  Ref<FST> (*encode)(FST& source);
+};
+
+const auto kSecondsEach = benchmark::Counter::kIsRate | benchmark::Counter::kInvert;
+
+void Fetch(benchmark::State& state, const Workload& workload, const Format& format) {
+  const Ref<FST> fst = format.encode(*workload.fst);
+  const std::vector<StateId> frontier = MapFrontier(workload.frontier, *fst);
+  double nbrArcs = 0;
+  for (auto _ : state) nbrArcs += static_cast<double>(FetchFrontier(*fst, frontier));
+  state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
+
+  const auto size = static_cast<double>(fst->FillBuffer().size());
+  const auto allArcs = static_cast<double>(workload.fst->NbrArcs());
+  state.counters["bytes/arc"] = size / allArcs;
+  state.counters["of_flat"] = size / (16 * allArcs + 12.0 * workload.fst->NbrStates());
+}
+
+void Encode(benchmark::State& state, const Workload& workload, const Format& format) {
+  for (auto _ : state) format.encode(*workload.fst);
+  const double nbrArcs = static_cast<double>(workload.fst->NbrArcs() * state.iterations());
+  state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
+}
+
+void RegisterAll() {
+  static const std::vector<Format> formats = {
+      {"flat", [](FST& source) -> Ref<FST> { return FSTFlat::FromFST(source); }},
+      {"compressed", [](FST& source) -> Ref<FST> { return FSTCompressed::FromFST(source); }},
+  };
+  static const std::vector<Workload> workloads = {
+      {"lexicon", MakeLexicon(LexiconWords())},
+      {"bigrams", MakeBigramGrammar()},
+  };
+  for (const Workload& workload : workloads) {
+    for (const Format& format : formats) {
+      const std::string name = "/" + workload.name + "/" + format.name;
+      benchmark::RegisterBenchmark(("Fetch" + name).c_str(), Fetch, workload, format)
+          ->Unit(benchmark::kMillisecond);
+      benchmark::RegisterBenchmark(("Encode" + name).c_str(), Encode, workload, format)
+          ->Unit(benchmark::kMillisecond);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal::fst
+
+int main(int argc, char** argv) {
+  try {
+    benchmark::Initialize(&argc, argv);
+    tessal::fst::RegisterAll();
+    benchmark::RunSpecifiedBenchmarks();
+  } catch (const std::runtime_error& error) {
+    std::fprintf(stderr, "fst_formats_bench: %s\n", error.what());
+    return 1;
+  }
+}
