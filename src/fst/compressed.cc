@@ -11,38 +11,145 @@ namespace {
 constexpr std::size_t kArcSize = 12;  // of an entry of the arc table
 constexpr std::size_t kMaxArcsAt = kFSTHeaderSize + 16;
 
-// Extends the sign of a number of `size` bytes.
+// Extends the sign of a number of 1 to 4 bytes.
 Weight SignExtend(std::uint32_t value, std::size_t size) {
-  const auto unused = static_cast<std::uint32_t>(32 - 8 * size);
-  return ShiftRightArithmetic(static_cast<std::int32_t>(ShiftLeft(value, unused)), unused);
-}
-
-// The last byte says in which form the weight follows; see compressed_builder.cc.
-Weight ReadFinalWeight(RecordReader& reader) {
-  const std::size_t form = reader.U8() & 7u;
-  if (form == 5) return kWeightBlocked;
-  if (form == 0 || form > 5) return 0;
-  return SignExtend(reader.BigEndian(form), form);
-}
-
-std::uint32_t ReadCount(RecordReader& reader, std::uint8_t first) {
-  const std::uint32_t count = first & 3u;
-  return (first & 4) != 0 ? count << 8 | reader.U8() : count;
+  const std::size_t unused = 32 - 8 * size;
+  return static_cast<Weight>(value << unused) >> unused;
 }
 
 constexpr bool IsChainRecord(std::uint8_t first) { return (first & 0x80) != 0; }
+
 constexpr std::uint32_t FlagsOf(std::uint8_t first) {
   return IsChainRecord(first) ? 0 : std::uint32_t{first & 0x78u} << 25;
 }
 
-}  // namespace
+std::uint32_t ReadCount(FieldReader& fields, std::uint8_t first) {
+  const std::uint32_t count = first & 3u;
+  return (first & 4) != 0 ? count << 8 | fields.U8() : count;
+}
 
-// What the next arc of a state is stored relative to.
-struct FSTCompressed::Registers {
-  Label input = 0;
-  Label output = 0;  // of the last arc that had one
-  Weight weight = 0;
+// Of a final state; the others are no way out.
+Weight ReadFinalWeight(FieldReader& fields, std::uint8_t first) {
+  if ((FlagsOf(first) & FSTFlagStateIsFinal) == 0) return kWeightBlocked;
+  const std::size_t form = fields.U8() & 7u;
+  if (form == 5) return kWeightBlocked;
+  return form == 0 || form > 5 ? 0 : SignExtend(fields.BigEndian(form), form);
+}
+
+const std::uint8_t* EntryOf(const StoredSection& table, std::size_t index, std::size_t size) {
+  CheckFSTBuffer(index * size < table.size());
+  return table.data() + index * size;
+}
+
+// Decodes the arcs of one state. Which forms follow each other can't be foreseen, so that the
+// ordinary ones are read without branches.
+class ArcReader {
+ public:
+  // The arcs begin at `fields`, the records at `records`.
+  ArcReader(RecordReader& reader, const FieldReader& fields, std::uint64_t records, bool isCyclic,
+            const StoredSection& arcTable) noexcept
+      : reader_(reader),
+        fields_(fields),
+        records_(records),
+        isCyclic_(isCyclic),
+        arcTable_(arcTable) {}
+
+  FSTArc ReadChainArc(std::uint8_t first, const StoredSection& chainInputs) {
+    FSTArc arc{kNoState, 0, FST_LABEL_EPSILON, 0};
+    if (first < 0xA0) {
+      arc.input = LoadLe<Label>(EntryOf(chainInputs, first & 0x1Fu, sizeof(Label)));
+    } else if (first < 0xB0) {
+      const std::uint32_t index = (first & 0xFu) << 8 | fields_.U8();
+      arc.input = LoadLe<Label>(EntryOf(arcTable_, index, kArcSize));
+    } else {
+      const std::size_t size = first & 3u;
+      CheckFSTBuffer(first >= 0xE0 && size != 3);
+      arc.input = fields_.BigEndian(size);
+    }
+    // Most lead to the next record.
+    arc.target = first < 0xF0 ? Position() : ReadNearTarget(1 + (first >> 2 & 3u));
+    return arc;
+  }
+
+  FSTArc ReadArc() {
+    reader_.LookAhead(fields_);
+    const std::uint8_t form = fields_.U8();
+    const FSTArc arc = (form & 0x80) != 0 ? ReadTableArc(form) : ReadPlainArc(form);
+    input_ = arc.input;
+    weight_ = arc.weight;
+    output_ = arc.output != FST_LABEL_EPSILON ? arc.output : output_;
+    return arc;
+  }
+
+  // After the last arc.
+  void Finish() { reader_.Accept(fields_); }
+
+ private:
+  StateId Position() const noexcept {
+    return static_cast<StateId>(reader_.PositionOf(fields_) - records_);
+  }
+
+  // A distance, or a position in four bytes.
+  StateId ReadNearTarget(std::size_t size) {
+    const StateId at = Position();
+    const std::uint32_t value = fields_.BigEndian(size);
+    if (size == 4) return value;
+    CheckFSTBuffer(value <= at);
+    return at - value;
+  }
+
+  FSTArc ReadTableArc(std::uint8_t form) {
+    std::uint32_t index = form & 0xFu;
+    if ((form & 0x10) != 0) index = index << 8 | fields_.U8();
+    const std::uint8_t* const entry = EntryOf(arcTable_, index, kArcSize);
+    return {ReadNearTarget(1 + (form >> 5 & 3u)), LoadLe<Label>(entry), LoadLe<Label>(entry + 4),
+            LoadLe<Weight>(entry + 8)};
+  }
+
+  FSTArc ReadPlainArc(std::uint8_t form) {
+    const StateId at = Position();
+    const std::uint32_t targetForm = form >> 5 & 3u;
+    const std::uint32_t target = fields_.BigEndian(1 + targetForm);
+    static constexpr std::uint32_t kTopBits[] = {0x80, 0x8000, 0x800000, 0};
+    const std::uint32_t topBit = kTopBits[targetForm];
+    const std::uint32_t distance = target - topBit;
+    const bool isDistance = (target & topBit) != 0;
+    CheckFSTBuffer(!isDistance || distance <= at);
+
+    static constexpr std::uint8_t kInputSizes[] = {0, 0, 1, 2};
+    const std::uint32_t inputForm = form >> 3 & 3u;
+    const std::uint32_t input = fields_.BigEndian(kInputSizes[inputForm]);
+
+    static constexpr std::uint8_t kOutputSizes[] = {0, 0, 3, 4};
+    const std::uint32_t outputForm = form >> 1 & 3u;
+    const std::uint32_t output = fields_.BigEndian(kOutputSizes[outputForm]);
+    const std::uint32_t more = output < 0x800000 ? output : 0x800000 - output;
+
+    // A factor, since the compiler would make a branch of a condition.
+    FSTArc arc{isDistance ? at - distance : target, input_ * (inputForm != 3 ? 1u : 0u) + input,
+               outputForm == 3 ? output : output_ + more, weight_};
+    if (inputForm == 0) arc.input = FST_LABEL_EPSILON;
+    if (inputForm == 3 && input == 0xFFFF) arc.input = kLabelNoInput;
+    if (outputForm == 0) arc.output = FST_LABEL_EPSILON;
+    if ((form & 1) != 0) {
+      arc.weight = isCyclic_ ? SignExtend(fields_.BigEndian(2), 2)
+                             : WrapAdd(weight_, SignExtend(fields_.U8(), 1));
+    }
+    return arc;
+  }
+
+  RecordReader& reader_;
+  FieldReader fields_;
+  const std::uint64_t records_;
+  const bool isCyclic_;
+  const StoredSection& arcTable_;
+  // What the next arc is stored relative to.
+  Label input_ = 0;
+  Label output_ = 0;  // of the last arc that had one
+  Weight weight_ = 0;
 };
+
+}  // namespace
 
 FSTCompressed::FSTCompressed(StoredFST source, Ref<FSTStatePool> pool)
     : FSTStored(std::move(source), std::move(pool)) {
@@ -95,121 +202,34 @@ std::uint32_t FSTCompressed::GetStateFlags(StateId id) {
 Weight FSTCompressed::GetFinalStateWeight(StateId id) {
   if (!HasRecord(id)) return kWeightBlocked;
   RecordReader reader(stored(), records_ + id, stored().size());
-  const std::uint8_t first = reader.U8();
-  if ((FlagsOf(first) & FSTFlagStateIsFinal) == 0) return kWeightBlocked;
-  ReadCount(reader, first);
-  return ReadFinalWeight(reader);
+  FieldReader fields = reader.LookAhead();
+  const std::uint8_t first = fields.U8();
+  if (!IsChainRecord(first)) ReadCount(fields, first);
+  const Weight weight = ReadFinalWeight(fields, first);
+  reader.Accept(fields);
+  return weight;
 }
 
 FSTState FSTCompressed::FetchState(StateId id, FSTQuery query) {
   if (!HasRecord(id)) return {};
   RecordReader reader(stored(), records_ + id, stored().size());
-  const std::uint8_t first = reader.U8();
-  const std::uint32_t flags = FlagsOf(first);
-  if (!CheckQuery(flags, query)) return {};
+  FieldReader fields = reader.LookAhead();
+  const std::uint8_t first = fields.U8();
+  if (!CheckQuery(FlagsOf(first), query)) return {};
 
-  const std::uint32_t nbrArcs = IsChainRecord(first) ? 1 : ReadCount(reader, first);
+  const std::uint32_t nbrArcs = IsChainRecord(first) ? 1 : ReadCount(fields, first);
   CheckFSTBuffer(nbrArcs <= maxArcs_);
   FSTStateDraft draft(*statePool(), id, nbrArcs);
-  draft.SetFlags(flags);
-  draft.SetFinalWeight((flags & FSTFlagStateIsFinal) != 0 ? ReadFinalWeight(reader)
-                                                          : kWeightBlocked);
+  draft.SetFlags(FlagsOf(first));
+  draft.SetFinalWeight(ReadFinalWeight(fields, first));
+  ArcReader arcs(reader, fields, records_, isCyclic_, arcTable_);
   if (IsChainRecord(first)) {
-    draft.AddArc(ReadChainArc(reader, first));
+    draft.AddArc(arcs.ReadChainArc(first, chainInputs_));
   } else {
-    Registers previous;
-    for (std::uint32_t i = 0; i < nbrArcs; ++i) draft.AddArc(ReadArc(reader, previous));
+    for (std::uint32_t i = 0; i < nbrArcs; ++i) draft.AddArc(arcs.ReadArc());
   }
+  arcs.Finish();
   return std::move(draft).Finish(query);
-}
-
-FSTArc FSTCompressed::ReadChainArc(RecordReader& reader, std::uint8_t form) const {
-  FSTArc arc{kNoState, 0, FST_LABEL_EPSILON, 0};
-  if (form < 0xA0) {
-    const std::size_t at = 4 * (form & 0x1Fu);
-    CheckFSTBuffer(at < chainInputs_.size());
-    arc.input = LoadLe<Label>(chainInputs_.data() + at);
-  } else if (form < 0xB0) {
-    const std::size_t at = kArcSize * ((form & 0xFu) << 8 | reader.U8());
-    CheckFSTBuffer(at < arcTable_.size());
-    arc.input = LoadLe<Label>(arcTable_.data() + at);
-  } else {
-    const std::size_t size = form & 3u;
-    CheckFSTBuffer(form >= 0xE0 && size != 3);
-    arc.input = reader.BigEndian(size);
-  }
-  // Most lead to the next record.
-  arc.target = form < 0xF0 ? PositionOf(reader) : ReadTarget(reader, 1 + (form >> 2 & 3u));
-  return arc;
-}
-
-FSTArc FSTCompressed::ReadArc(RecordReader& reader, Registers& previous) const {
-  const std::uint8_t form = reader.U8();
-  const FSTArc arc =
-      (form & 0x80) != 0 ? ReadTableArc(reader, form) : ReadGeneralArc(reader, form, previous);
-  previous.input = arc.input;
-  previous.weight = arc.weight;
-  if (arc.output != FST_LABEL_EPSILON) previous.output = arc.output;
-  return arc;
-}
-
-FSTArc FSTCompressed::ReadTableArc(RecordReader& reader, std::uint8_t form) const {
-  std::uint32_t index = form & 0xFu;
-  if ((form & 0x10) != 0) index = index << 8 | reader.U8();
-  const std::size_t at = kArcSize * index;
-  CheckFSTBuffer(at < arcTable_.size());
-  const std::uint8_t* const entry = arcTable_.data() + at;
-  return {ReadTarget(reader, 1 + (form >> 5 & 3u)), LoadLe<Label>(entry), LoadLe<Label>(entry + 4),
-          LoadLe<Weight>(entry + 8)};
-}
-
-StateId FSTCompressed::ReadTarget(RecordReader& reader, std::size_t size) const {
-  const StateId at = PositionOf(reader);
-  const std::uint32_t value = reader.BigEndian(size);
-  if (size == 4) return value;
-  CheckFSTBuffer(value <= at);
-  return at - value;
-}
-
-FSTArc FSTCompressed::ReadGeneralArc(RecordReader& reader, std::uint8_t form,
-                                     const Registers& previous) const {
-  FSTArc arc{kNoState, previous.input, previous.output, previous.weight};
-
-  const StateId at = PositionOf(reader);
-  const std::size_t size = 1 + (form >> 5 & 3u);
-  const std::uint32_t isDistance = size < 4 ? 1u << (8 * size - 1) : 0;
-  arc.target = reader.BigEndian(size);
-  if ((arc.target & isDistance) != 0) {
-    CheckFSTBuffer(arc.target - isDistance <= at);
-    arc.target = at - (arc.target - isDistance);
-  }
-
-  const std::uint32_t inputForm = form >> 3 & 3u;
-  if (inputForm == 0) {
-    arc.input = FST_LABEL_EPSILON;
-  } else if (inputForm == 2) {
-    arc.input += reader.U8();
-  } else if (inputForm == 3) {
-    arc.input = reader.BigEndian(2);
-    if (arc.input == 0xFFFF) arc.input = kLabelNoInput;
-  }
-
-  const std::uint32_t outputForm = form >> 1 & 3u;
-  if (outputForm == 0) {
-    arc.output = FST_LABEL_EPSILON;
-  } else if (outputForm == 2) {
-    const std::uint32_t value = reader.BigEndian(3);
-    const std::uint32_t magnitude = value & 0x7FFFFF;
-    arc.output += value == magnitude ? magnitude : 0 - magnitude;
-  } else if (outputForm == 3) {
-    arc.output = reader.BigEndian(4);
-  }
-
-  if ((form & 1) != 0) {
-    arc.weight = isCyclic_ ? SignExtend(reader.BigEndian(2), 2)
-                           : WrapAdd(previous.weight, SignExtend(reader.U8(), 1));
-  }
-  return arc;
 }
 
 }  // namespace tessal::fst

@@ -41,17 +41,7 @@ class FSTCompressed final : public FSTStored {
   FSTMemoryInfo GetMemoryInfo() override;
 
  private:
-  struct Registers;
-
   bool HasRecord(StateId id) const noexcept { return id < stored().size() - records_; }
-  StateId PositionOf(const RecordReader& reader) const noexcept {
-    return static_cast<StateId>(reader.position() - records_);
-  }
-  FSTArc ReadChainArc(RecordReader& reader, std::uint8_t form) const;
-  FSTArc ReadArc(RecordReader& reader, Registers& previous) const;
-  FSTArc ReadTableArc(RecordReader& reader, std::uint8_t form) const;
-  FSTArc ReadGeneralArc(RecordReader& reader, std::uint8_t form, const Registers& previous) const;
-  StateId ReadTarget(RecordReader& reader, std::size_t size) const;
 
   std::uint64_t records_;  // the position of the first record in the buffer
   StateId initial_;

@@ -1,6 +1,7 @@
 #include "fst/stored_reader.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "platform/bytes.h"
 #include "platform/error.h"
@@ -57,20 +58,27 @@ StoredSection StoredFST::Load(std::uint64_t position, std::uint64_t length) cons
 }
 
 void RecordReader::Refill(std::size_t size) {
-  CheckFSTBuffer(stored_.memory() == nullptr);
+  FillWindow();
+  CheckFSTBuffer(static_cast<std::size_t>(last_ - next_) >= size);
+}
+
+void RecordReader::FillWindow() {
   const auto rest = static_cast<std::size_t>(last_ - next_);
   std::memmove(window_.data(), next_, rest);
+  // Nothing when the FST is in memory: then all up to the end was at hand before.
   const auto more =
       static_cast<std::size_t>(std::min<std::uint64_t>(kWindow - rest, sectionEnd_ - behind_));
-  CheckFSTBuffer(rest + more >= size);
-  stored_.ReadAt(behind_, std::as_writable_bytes(std::span(window_).subspan(rest, more)));
+  if (more != 0) {
+    stored_.ReadAt(behind_, std::as_writable_bytes(std::span(window_).subspan(rest, more)));
+  }
+  std::fill(window_.begin() + rest + more, window_.end(), std::uint8_t{0});
   next_ = window_.data();
   last_ = next_ + rest + more;
   behind_ += more;
 }
 
 void RecordReader::SkipFar(std::uint64_t count) {
-  CheckFSTBuffer(stored_.memory() == nullptr && count <= sectionEnd_ - position());
+  CheckFSTBuffer(count <= sectionEnd_ - position());
   behind_ = position() + count;
   next_ = last_ = window_.data();
 }

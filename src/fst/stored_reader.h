@@ -9,13 +9,13 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "fst/fst.h"
 #include "fst/stored.h"
+#include "platform/bytes.h"
 #include "platform/random_reader.h"
 
 namespace tessal::fst {
@@ -87,6 +87,30 @@ class StoredFST {
   FSTHeader header_;
 };
 
+// Reads the fields of one piece of a record without checks: see RecordReader::LookAhead. Fields of
+// changing sizes cost no branch that the processor would have to foresee.
+class FieldReader {
+ public:
+  explicit FieldReader(const std::uint8_t* next) noexcept : next_(next) {}
+  const std::uint8_t* next() const noexcept { return next_; }
+
+  std::uint8_t U8() noexcept { return *next_++; }
+  // An unsigned number of `size` bytes. REQUIRES: size is at most 4.
+  std::uint32_t BigEndian(std::size_t size) noexcept {
+    const std::uint64_t word = __builtin_bswap32(LoadLe<std::uint32_t>(next_));
+    next_ += size;
+    return static_cast<std::uint32_t>(word >> (32 - 8 * size));
+  }
+  std::uint32_t LittleEndian(std::size_t size) noexcept {
+    const std::uint64_t word = LoadLe<std::uint32_t>(next_);
+    next_ += size;
+    return static_cast<std::uint32_t>(word & ((std::uint64_t{1} << (8 * size)) - 1));
+  }
+
+ private:
+  const std::uint8_t* next_;
+};
+
 // Reads one record from front to back. A byte costs a comparison and an increment.
 class RecordReader {
  public:
@@ -130,6 +154,37 @@ class RecordReader {
     return value;
   }
 
+  // For records that are read in pieces of up to kMaxPiece bytes, which need no checks:
+  //
+  //   FieldReader fields = reader.LookAhead();
+  //   ... one piece, then for every further one:
+  //   reader.LookAhead(fields);
+  //   ...
+  //   reader.Accept(fields);
+  //
+  // Behind the end of the section stand zeros; who read them is told by the next call.
+  static constexpr std::size_t kMaxPiece = 20;
+  FieldReader LookAhead() {
+    FieldReader fields(next_);
+    LookAhead(fields);
+    return fields;
+  }
+  void LookAhead(FieldReader& fields) {
+    // Reading a field touches four bytes, however short it is.
+    if (last_ - fields.next() >= static_cast<std::ptrdiff_t>(kMaxPiece + 3)) [[likely]]
+      return;
+    Accept(fields);
+    FillWindow();
+    fields = FieldReader(next_);
+  }
+  void Accept(const FieldReader& fields) {
+    CheckFSTBuffer(fields.next() <= last_);
+    next_ = fields.next();
+  }
+  std::uint64_t PositionOf(const FieldReader& fields) const noexcept {
+    return behind_ - static_cast<std::uint64_t>(last_ - fields.next());
+  }
+
   void Skip(std::uint64_t count) {
     if (count <= static_cast<std::uint64_t>(last_ - next_)) {
       next_ += count;
@@ -147,14 +202,16 @@ class RecordReader {
       Refill(size);
   }
   void Refill(std::size_t size);
+  void FillWindow();
   void SkipFar(std::uint64_t count);
 
   const StoredFST& stored_;
   std::uint64_t sectionEnd_;
   const std::uint8_t* next_;
-  const std::uint8_t* last_;                  // behind the bytes at hand
-  std::uint64_t behind_;                      // the position of *last_
-  std::array<std::uint8_t, kWindow> window_;  // used only when the FST isn't in memory
+  const std::uint8_t* last_;  // behind the bytes at hand
+  std::uint64_t behind_;      // the position of *last_
+  // Used when the FST isn't in memory, and to look ahead at the end of the section.
+  std::array<std::uint8_t, kWindow> window_;
 };
 
 // The base of the readers of all stored formats.
