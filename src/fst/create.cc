@@ -1,6 +1,6 @@
 // Which class reads which kind of stored FST.
-#include "fst/field_syntax.h"
 #include "fst/compressed.h"
+#include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "fst/stored_reader.h"
