@@ -10,6 +10,7 @@
 
 #include "fst/compressed.h"
 #include "fst/flat.h"
+#include "fst/packed/packed_fst.h"
 #include "testing/fst_workloads.h"
 
 namespace tessal::fst {
@@ -27,6 +28,11 @@ struct Format {
   std::string name;
   Ref<FST> (*encode)(FST& source);
 };
+
+template <std::uint32_t kOptions>
+Ref<FST> Pack(FST& source) {
+  return FSTPacked3::FromFST(source, kOptions);
+}
 
 const auto kSecondsEach = benchmark::Counter::kIsRate | benchmark::Counter::kInvert;
 
@@ -53,6 +59,10 @@ void RegisterAll() {
   static const std::vector<Format> formats = {
       {"flat", [](FST& source) -> Ref<FST> { return FSTFlat::FromFST(source); }},
       {"compressed", [](FST& source) -> Ref<FST> { return FSTCompressed::FromFST(source); }},
+      {"packed", Pack<0>},
+      {"packed_fast", Pack<kPackedFast>},
+      {"packed_odl", Pack<kPackedOdl>},
+      {"packed_generic", Pack<static_cast<std::uint32_t>(FSTPackedFormat::Generic)>},
   };
   static const std::vector<Workload> workloads = {
       {"lexicon", MakeLexicon(LexiconWords())},

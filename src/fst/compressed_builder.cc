@@ -55,7 +55,6 @@
 #include <functional>
 #include <iterator>
 #include <ranges>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -63,6 +62,7 @@
 #include "fst/depth_first.h"
 #include "fst/flat.h"
 #include "fst/packed/label_table.h"
+#include "fst/record_bytes.h"
 #include "platform/error.h"
 #include "platform/wrap.h"
 
@@ -175,20 +175,6 @@ class ChainGroups {
   }
 
   std::vector<Link> links_;  // by state id
-};
-
-// Numbers in memory, the highest byte first.
-class RecordBytes {
- public:
-  std::uint32_t size() const noexcept { return static_cast<std::uint32_t>(bytes_.size()); }
-  std::span<const std::byte> bytes() const noexcept { return bytes_; }
-  void Clear() noexcept { bytes_.clear(); }
-  void Put(std::uint32_t value, std::uint32_t size = 1) {
-    while (size != 0) bytes_.push_back(static_cast<std::byte>(value >> (8 * --size)));
-  }
-
- private:
-  std::vector<std::byte> bytes_;
 };
 
 // A number and the bytes that it takes.
@@ -342,20 +328,20 @@ void Builder::WriteChainRecord(const FSTArc& arc, bool isLast) {
   const std::uint32_t size = arc.input == 0 ? 0 : arc.input < 0x100 ? 1 : 2;
   if (isLast) {
     const Field target = NearTargetField(arc.target, records_.size() + 1 + size);
-    records_.Put(0xF0 | (target.size - 1) << 2 | size);
-    records_.Put(arc.input, size);
-    records_.Put(target.value, target.size);
+    records_.U8(0xF0 | (target.size - 1) << 2 | size);
+    records_.BigEndian(arc.input, size);
+    records_.BigEndian(target.value, target.size);
     return;
   }
   const std::uint32_t chainInput = chainInputs_.Find(TupleOf(arc));
   const std::uint32_t tuple = arcTable_.Find(TupleOf(arc));
   if (chainInput != TupleTable::kNone) {
-    records_.Put(0x80 | chainInput);
+    records_.U8(0x80 | chainInput);
   } else if (tuple != TupleTable::kNone) {
-    records_.Put(0xA000 | tuple, 2);
+    records_.BigEndian(0xA000 | tuple, 2);
   } else {
-    records_.Put(0xE0 | size);
-    records_.Put(arc.input, size);
+    records_.U8(0xE0 | size);
+    records_.BigEndian(arc.input, size);
   }
 }
 
@@ -363,9 +349,9 @@ void Builder::WriteRecord(const FSTState& state) {
   const auto nbrArcs = static_cast<std::uint32_t>(state.Arcs().size());
   const std::uint32_t flags = state.flags() >> 25;
   if (nbrArcs < 4) {
-    records_.Put(flags | nbrArcs);
+    records_.U8(flags | nbrArcs);
   } else {
-    records_.Put(flags << 8 | 0x400 | nbrArcs, 2);
+    records_.BigEndian(flags << 8 | 0x400 | nbrArcs, 2);
   }
   if (state.IsFinal()) WriteFinalWeight(state.finalWeight());
 
@@ -385,13 +371,13 @@ void Builder::WriteRecord(const FSTState& state) {
 
 void Builder::WriteFinalWeight(Weight weight) {
   if (weight == 0 || weight == kWeightBlocked) {
-    records_.Put(weight == 0 ? 0 : 5);
+    records_.U8(weight == 0 ? 0 : 5);
     return;
   }
   std::uint32_t size = 1;
   while (size < 4 && (weight >> (8 * size - 1)) != (weight < 0 ? -1 : 0)) ++size;
-  records_.Put(size);
-  records_.Put(static_cast<std::uint32_t>(weight), size);
+  records_.U8(size);
+  records_.BigEndian(static_cast<std::uint32_t>(weight), size);
 }
 
 void Builder::WriteTableArc(std::uint32_t index, StateId target) {
@@ -399,11 +385,11 @@ void Builder::WriteTableArc(std::uint32_t index, StateId target) {
   const Field field = NearTargetField(target, records_.size() + size);
   const std::uint32_t form = 0x80 | (field.size - 1) << 5;
   if (size == 1) {
-    records_.Put(form | index);
+    records_.U8(form | index);
   } else {
-    records_.Put((form | 0x10) << 8 | index, 2);
+    records_.BigEndian((form | 0x10) << 8 | index, 2);
   }
-  records_.Put(field.value, field.size);
+  records_.BigEndian(field.value, field.size);
 }
 
 // A distance, or a position in four bytes.
@@ -462,15 +448,15 @@ void Builder::WriteGeneralArc(const FSTArc& arc, const FSTArc& previous) {
     throw DataError("Can't construct compressed FST. A weight is out of range.");
   }
 
-  records_.Put((target.size - 1) << 5 | inputForm << 3 | outputForm << 1 | (hasWeight ? 1u : 0u));
-  records_.Put(target.value, target.size);
-  records_.Put(input.value, input.size);
-  records_.Put(output.value, output.size);
+  records_.U8((target.size - 1) << 5 | inputForm << 3 | outputForm << 1 | (hasWeight ? 1u : 0u));
+  records_.BigEndian(target.value, target.size);
+  records_.BigEndian(input.value, input.size);
+  records_.BigEndian(output.value, output.size);
   if (!hasWeight) return;
   if (isCyclic_) {
-    records_.Put(static_cast<std::uint32_t>(arc.weight), 2);
+    records_.BigEndian(static_cast<std::uint32_t>(arc.weight), 2);
   } else {
-    records_.Put(static_cast<std::uint32_t>(arc.weight - previous.weight));
+    records_.U8(static_cast<std::uint32_t>(arc.weight - previous.weight));
   }
 }
 

@@ -1,6 +1,9 @@
 // What holds for every stored format: a new one needs only a line in the table below.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "fst/compressed.h"
 #include "fst/field_syntax.h"
 #include "fst/packed/packed_fst.h"
 #include "testing/compare_fst.h"
@@ -43,7 +46,29 @@ const StoredFormat kFormats[] = {
        options.flags &= ~FSTFlagStateIsTagged;
      },
      20},
+    {"Compressed",
+     [](FST& source, std::uint32_t) -> Ref<FST> { return FSTCompressed::FromFST(source); },
+     [](RandomFSTOptions& options) {
+       options.minWeight = 0;
+       options.maxArcs = std::min(options.maxArcs, 1000u);
+     },
+     13},
     {"PackedDummy", Pack<FSTPackedFormat::Dummy>, [](RandomFSTOptions&) {}, 8},
+    {"PackedCnc", Pack<FSTPackedFormat::Cnc>,
+     [](RandomFSTOptions& options) {
+       HasNoFinalWeights(options);
+       options.minWeight = options.maxWeight = 0;
+     },
+     11},
+    {"PackedVde", Pack<FSTPackedFormat::Vde>,
+     [](RandomFSTOptions& options) {
+       HasNoFinalWeights(options);
+       options.minWeight = 0;
+       options.maxWeight = 1;
+     },
+     11},
+    {"PackedSlm", Pack<FSTPackedFormat::Slm>, [](RandomFSTOptions&) {}, 13},
+    {"PackedGeneric", Pack<FSTPackedFormat::Generic>, [](RandomFSTOptions&) {}, 17},
 };
 
 class StoredFormatsTest : public testing::TestWithParam<StoredFormat> {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "fst/packed/byte_code_decoder.h"
+#include "fst/packed/byte_code_packer.h"
 #include "fst/packed/dummy.h"
 #include "platform/error.h"
 
@@ -82,6 +84,14 @@ std::unique_ptr<FSTPacker> MakePacker(FSTPackedFormat format, FSTPackedOutput& o
   switch (format) {
     case FSTPackedFormat::Dummy:
       return std::make_unique<FSTPackerDummy>(output);
+    case FSTPackedFormat::Cnc:
+      return std::make_unique<FSTByteCodePacker>(kPackedCnc, output);
+    case FSTPackedFormat::Slm:
+      return std::make_unique<FSTByteCodePacker>(kPackedSlm, output);
+    case FSTPackedFormat::Generic:
+      return std::make_unique<FSTByteCodePacker>(kPackedGeneric, output);
+    case FSTPackedFormat::Vde:
+      return std::make_unique<FSTByteCodePacker>(kPackedVde, output);
     default:
       throw InternalError(0x7DE65118);
   }
@@ -93,7 +103,7 @@ std::unique_ptr<FSTPackedDecoder> MakePackedDecoder(std::uint32_t format,
     case FSTPackedFormat::Dummy:
       return std::make_unique<FSTPackedDummyDecoder>(sections);
     default:
-      ThrowWrongFSTBuffer();
+      return MakeByteCodeDecoder(static_cast<FSTPackedFormat>(format), sections);
   }
 }
 

@@ -4,7 +4,9 @@
 #include <cstdint>
 
 #include "fst/indexed_set.h"
+#include "fst/record_bytes.h"
 #include "fst/stored.h"
+#include "platform/bytes.h"
 
 namespace tessal::fst {
 
@@ -39,9 +41,30 @@ constexpr std::uint32_t PackedTupleSize(std::uint32_t type) noexcept {
 // Whether a table of this type can hold the tuple.
 bool FitsPackedTable(const FSTPackedTuple& tuple, std::uint32_t type) noexcept;
 
-// The tuple in record `index`. REQUIRES: it lies inside the table.
-FSTPackedTuple ReadPackedTuple(const std::uint8_t* table, std::uint32_t type,
-                               std::uint32_t index) noexcept;
+// Appends a record. Throws when the type can't hold the tuple.
+void WritePackedTuple(const FSTPackedTuple& tuple, std::uint32_t type, RecordBytes& to);
+
+// The tuple in a record. REQUIRES: it lies inside the table.
+inline FSTPackedTuple ReadPackedTuple(const std::uint8_t* record, std::uint32_t type) noexcept {
+  const auto shortInput = [record] { return static_cast<Label>(LoadLe<std::int16_t>(record)); };
+  switch (type) {
+    case 1:
+      return {LoadLe<Label>(record), LoadLe<Label>(record + 4), LoadLe<Weight>(record + 8)};
+    case 2:
+      return {LoadLe<Label>(record), FST_LABEL_EPSILON, 0};
+    case 3:
+      return {shortInput(), LoadLe<Label>(record + 2), 0};
+    case 4:
+      return {shortInput(), FST_LABEL_EPSILON, 0};
+    default:
+      return {shortInput(), LoadLe<Label>(record + 4), LoadLe<std::int16_t>(record + 2)};
+  }
+}
+// The tuple of record `index` in a table.
+inline FSTPackedTuple ReadPackedTuple(const std::uint8_t* table, std::uint32_t type,
+                                      std::uint32_t index) noexcept {
+  return ReadPackedTuple(table + std::size_t{index} * PackedTupleSize(type), type);
+}
 
 class FSTPackedLabelTable {
  public:

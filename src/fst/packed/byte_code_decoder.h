@@ -1,0 +1,15 @@
+// Reads packed states in any of the byte codes.
+#pragma once
+
+#include <memory>
+
+#include "fst/packed/packer.h"
+
+namespace tessal::fst {
+
+// `format` is one of the byte codes; `sections` must live as long as the decoder. Throws when a
+// table or parameter is missing.
+std::unique_ptr<FSTPackedDecoder> MakeByteCodeDecoder(FSTPackedFormat format,
+                                                      const FSTPackedSections& sections);
+
+}  // namespace tessal::fst
