@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fst/compressed.h"
+#include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "testing/fst_workloads.h"
@@ -59,6 +60,7 @@ void RegisterAll() {
   static const std::vector<Format> formats = {
       {"flat", [](FST& source) -> Ref<FST> { return FSTFlat::FromFST(source); }},
       {"compressed", [](FST& source) -> Ref<FST> { return FSTCompressed::FromFST(source); }},
+      {"field_syntax", [](FST& source) -> Ref<FST> { return FSTFieldSyntax::FromFST(source); }},
       {"packed", Pack<0>},
       {"packed_fast", Pack<kPackedFast>},
       {"packed_odl", Pack<kPackedOdl>},

@@ -26,10 +26,10 @@ struct ArcForm {
   std::uint8_t outputSize = 0;
   std::uint8_t isRelativeInput = 0;
   std::uint8_t isRelativeOutput = 0;
+  std::uint8_t isAbsoluteOutput = 0;
   Label inputBase = 0;
   Label outputBase = 0;
   std::uint32_t outputSign = 0;  // the bit of it in the field
-  bool isAbsoluteOutput = false;
   bool hasWeight = false;
 };
 
@@ -164,9 +164,11 @@ inline FSTArc ArcReader<kCode>::ReadLabels(std::uint8_t first) {
   const std::uint32_t input = fields_.LittleEndian(form.inputSize);
   const std::uint32_t output = fields_.BigEndian(form.outputSize);
   const std::uint32_t step = (output & form.outputSign) != 0 ? form.outputSign - output : output;
-  FSTArc arc{kNoState, form.inputBase + form.isRelativeInput * input_ + input,
-             form.outputBase + form.isRelativeOutput * output_ + step, 0};
-  if (form.isAbsoluteOutput && SignedLabel(output) > 0) arc.output += context_.outputBase;
+  const std::uint32_t isPositive = SignedLabel(output) > 0 ? form.isAbsoluteOutput : 0;
+  FSTArc arc{
+      kNoState, form.inputBase + form.isRelativeInput * input_ + input,
+      form.outputBase + form.isRelativeOutput * output_ + step + isPositive * context_.outputBase,
+      0};
   if (!kCode.IsWide() && form.inputSize == 2 && input >= 0xFFFE) arc.input = input | 0xFFFF0000;
   if (form.hasWeight) {
     arc.weight = kCode.weights == Weights::Common
@@ -282,7 +284,9 @@ class Decoder final : public FSTPackedDecoder {
     }
   }
 
-  FSTState FetchState(StateId id, FSTQuery query, FSTStatePool& pool) override {
+  // All that is called for an arc becomes part of the loop, so that its variables stay in
+  // registers.
+  [[gnu::flatten]] FSTState FetchState(StateId id, FSTQuery query, FSTStatePool& pool) override {
     // Mostly for the states with epsilon arcs, which few are.
     if ((query & kQueryAny) == 0 && !CheckQuery(GetStateFlags(id), query)) return {};
     RecordReader reader = RecordOf(id);

@@ -117,7 +117,9 @@ struct RarePaths {
   }
 };
 
-constexpr FSTPackedFormat kFormats[] = {FSTPackedFormat::Dummy};
+constexpr FSTPackedFormat kFormats[] = {FSTPackedFormat::Dummy, FSTPackedFormat::Cnc,
+                                        FSTPackedFormat::Vde, FSTPackedFormat::Slm,
+                                        FSTPackedFormat::Generic};
 
 TEST(FSTPacked3Test, RarePathsAreTaken) {
   for (const FSTPackedFormat format : kFormats) {

@@ -1,0 +1,419 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "fst/packed/byte_code_packer.h"
+#include "fst/packed/packed_fst.h"
+#include "platform/bytes.h"
+#include "platform/error.h"
+#include "testing/compare_fst.h"
+#include "testing/random_fst.h"
+
+namespace tessal::fst {
+namespace {
+
+using Bytes = std::vector<int>;
+
+constexpr Label kNone = FST_LABEL_EPSILON;
+constexpr std::uint32_t kFinal = FSTFlagStateIsFinal;
+
+// Writes single records. The tables are empty unless the source is analysed; state 1 has the id 0.
+class Recorder {
+ public:
+  explicit Recorder(const FSTPackedByteCode& code, FSTPacked3Stats stats = {},
+                    Ref<FSTFlat> source = MakeSorted())
+      : stats_(stats),
+        source_(std::move(source)),
+        output_{*source_,
+                builder_,
+                stats_,
+                0,
+                std::vector<std::uint32_t>(10, kPackedUnwritten),
+                {},
+                std::vector<std::uint32_t>(10, kNoState),
+                std::vector<std::uint32_t>(1000)},
+        packer_(code, output_) {
+    output_.stateMap[1] = 0;
+  }
+
+  FSTPackedOutput& output() { return output_; }
+  FSTByteCodePacker& packer() { return packer_; }
+
+  // Makes the next record begin at `id`.
+  void AdvanceTo(std::uint32_t id) {
+    while (builder_.offset() < id) builder_.WriteU8(0);
+  }
+
+  static FSTState MakeState(std::uint32_t flags, Weight finalWeight,
+                            const std::vector<FSTArc>& arcs) {
+    FSTStateDraft draft(*FSTStatePool::Create(), 0, arcs.size());
+    draft.SetFlags(flags);
+    draft.SetFinalWeight(finalWeight);
+    draft.AddArcs(arcs);
+    return std::move(draft).Finish();
+  }
+  // The record of a state; 0 is its own source id.
+  Bytes Write(const std::vector<FSTArc>& arcs, std::uint32_t flags = 0, Weight finalWeight = 0) {
+    const std::uint32_t begin = builder_.offset();
+    packer_.WriteSingleState(MakeState(flags, finalWeight, arcs));
+    return BytesFrom(begin);
+  }
+  Bytes WriteChain(const FSTArc& arc, bool isLast) {
+    const std::uint32_t begin = builder_.offset();
+    packer_.WriteState(MakeState(0, 0, {arc}), isLast);
+    return BytesFrom(begin);
+  }
+  Bytes BytesFrom(std::uint32_t begin) {
+    Bytes bytes;
+    for (std::size_t i = begin; i < written_.size(); ++i) bytes.push_back(written_[i]);
+    return bytes;
+  }
+
+ private:
+  class Builder : public FSTBufferBuilder {
+   public:
+    using FSTBufferBuilder::FSTBufferBuilder;
+    void Build(FST&) override {}
+  };
+
+  static Ref<FSTFlat> MakeSorted() {
+    auto source = MakeFST<FSTFlat>(nullptr);
+    source->properties().Set(kPropertyArcsSorted, true);
+    return source;
+  }
+
+  Bytes written_;
+  std::size_t position_ = 0;
+  FSTStreamCallbacks callbacks_{
+      [](const void* items, std::uint64_t size, std::uint64_t count, void* user) {
+        Recorder& self = *static_cast<Recorder*>(user);
+        const auto* bytes = static_cast<const std::uint8_t*>(items);
+        self.written_.resize(std::max(self.written_.size(), self.position_ + size * count));
+        std::copy_n(bytes, size * count, self.written_.begin() + self.position_);
+        self.position_ += size * count;
+        return count;
+      },
+      [](void* user, std::uint32_t offset, std::uint32_t) -> std::uint32_t {
+        static_cast<Recorder*>(user)->position_ = offset;
+        return 0;
+      },
+      this};
+  Builder builder_{callbacks_};
+  FSTPacked3Stats stats_;
+  Ref<FSTFlat> source_;
+  FSTPackedOutput output_;
+  FSTByteCodePacker packer_;
+};
+
+TEST(FSTByteCodeTest, RecordsAreAsWorkedOutByHand) {
+  FSTPacked3Stats stats;
+  stats.minPositiveOutput = 5;
+  stats.firstWeight = 7;
+  stats.minWeight = stats.maxWeight = stats.minFinalWeight = stats.maxFinalWeight = 0;
+  FSTPacked3Stats heavy = stats;
+  heavy.maxWeight = 40000;
+  struct Case {
+    const FSTPackedByteCode& code;
+    const FSTPacked3Stats& stats;
+    std::vector<FSTArc> arcs;  // state 1 has the id 0, and its target field is a zero
+    Bytes record;
+  };
+  const Case cases[] = {
+      {kPackedCnc, stats, {{1, 0, 0, 0}}, {1, 0x09, 0}},
+      {kPackedCnc, stats, {{1, 200, kNone, 0}}, {1, 0x10, 200, 0}},
+      {kPackedCnc, stats, {{1, 300, 5, 0}}, {1, 0x1D, 0x2C, 1, 0, 1, 0}},
+      {kPackedCnc, stats, {{1, kNone, kLabelNoInput, 0}}, {1, 0x07, 0xFF, 0xFF, 0xFF, 0xFF, 0}},
+      {kPackedCnc,
+       stats,
+       {{1, kNone, 1200, 0},
+        {1, kLabelNoInput, 1000, 0},
+        {1, 9, 900, 0},
+        {1, 9, kNone, 0},
+        {1, 9, 9, 0}},
+       {5,    0x05, 0x04, 0xAC, 0,       // 1196
+        0x15, 1,    0x03, 0xE4, 0,       // a difference would take as much
+        0x12, 10,   0xE4, 0,             // 100 less
+        0x08, 0,    0x0D, 0,    5, 0}},  // no difference to an arc without output
+      {kPackedCnc, stats, {{1, 65533, kNone, 0}}, {1, 0x18, 0xFD, 0xFF, 0}},
+
+      {kPackedVde, stats, {{1, 5, kNone, 0}, {1, 10, kNone, 7}}, {2, 0, 5, 0, 0x08, 5, 0}},
+      {kPackedVde,
+       stats,
+       {{1, kNone, kNone, 0}, {1, kNone, 5, 0}},
+       {2, 0x10, 0xFE, 0xFF, 0, 0x05, 0, 0, 1, 0}},
+
+      {kPackedSlm, stats, {{1, kNone, kNone, 0}, {1, 10, kNone, 0}}, {2, 0, 0, 0, 0, 12, 0}},
+      {kPackedSlm,
+       stats,
+       {{1, 1, kNone, 0},
+        {1, 2, kNone, 500},
+        {1, 3, kNone, 500},
+        {1, 4, kNone, 0},
+        {1, 5, kNone, 500}},
+       {5, 0, 3, 0, 8, 1, 0x81, 0xF4, 0, 8, 1, 0, 0, 0, 1, 0, 8, 1, 0x81, 0xF4, 0}},
+
+      {kPackedGeneric, stats, {{1, 5, 7, 0}}, {1, 0, 7, 9, 0}},
+      {kPackedGeneric,
+       heavy,
+       {{1, 70000, 8000000, 40000}, {1, 80000, 8000001, 39999}},
+       {2,    0x16, 0x72, 0x11, 1,    0x7A, 0x12, 0x02, 0x00, 0x9C, 0x40, 0,  //
+        0x0C, 0x10, 0x27, 1,    0x80, 0,    1,    0}},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(Recorder(c.code, c.stats).Write(c.arcs), c.record)
+        << c.code.weightOutOfRange << ' ' << c.arcs[0].input << ' ' << c.arcs[0].output;
+  }
+}
+
+TEST(FSTByteCodeTest, HeadsHoldFlagsCountAndFinalWeight) {
+  FSTPacked3Stats stats;
+  stats.minWeight = stats.maxWeight = stats.minFinalWeight = 0;
+  stats.maxFinalWeight = 100000;
+  EXPECT_EQ(Recorder(kPackedCnc, stats).Write({}, kStateFlags), Bytes{0x70});
+  const std::pair<Weight, Bytes> kShort[] = {{0, {0x40, 0}},
+                                             {5, {0x40, 5}},
+                                             {-5, {0x40, 0x45}},
+                                             {300, {0x40, 0x81, 0x2C}},
+                                             {-16383, {0x40, 0xFF, 0xFF}}};
+  for (const auto& [weight, record] : kShort) {
+    EXPECT_EQ(Recorder(kPackedSlm, stats).Write({}, kFinal, weight), record) << weight;
+  }
+  EXPECT_EQ(Recorder(kPackedGeneric, stats).Write({}, kFinal, -300), (Bytes{0x40, 0x80, 1, 0x2C}));
+
+  struct Count {
+    const FSTPackedByteCode& code;
+    std::uint32_t nbrArcs;
+    Bytes head;
+  };
+  const Count counts[] = {{kPackedCnc, 7, {7}},
+                          {kPackedCnc, 8, {8, 8}},
+                          {kPackedCnc, 1023, {0xF, 0x7F}},
+                          {kPackedCnc, 1024, {8, 0x84, 0}},
+                          {kPackedCnc, 262142, {0xF, 0xFF, 0xFE}},
+                          {kPackedGeneric, 1024, {8, 0x88, 0}},
+                          {kPackedGeneric, 0x1FFFF, {0xF, 0xFF, 0x7F}},
+                          {kPackedGeneric, 0x20000, {8, 0x88, 0x80, 0}},
+                          {kPackedGeneric, 0x100000, {8, 0x80, 0xA0, 0x80, 0}}};
+  for (const Count& c : counts) {
+    Bytes record = Recorder(c.code, stats).Write(std::vector<FSTArc>(c.nbrArcs, {1, 1, kNone, 0}));
+    record.resize(c.head.size());
+    EXPECT_EQ(record, c.head) << c.nbrArcs;
+  }
+}
+
+TEST(FSTByteCodeTest, TargetsTakeTheShortestWay) {
+  Recorder recorder(kPackedCnc);
+  recorder.AdvanceTo(5000);
+  FSTPackedOutput& output = recorder.output();
+  output.stateMap = {kPackedUnwritten, 4990, 3, 2000, kPackedCopyBit | 70, kPackedUnwritten,
+                     kPackedUnwritten, 4000};
+  output.targetIndex = {kNoState, kNoState, kNoState, 9, kNoState, 700, kNoState, 999};
+  const std::pair<StateId, Bytes> cases[] = {
+      {1, {0x4A}},                    // ten back
+      {2, {3}},                       // an id
+      {3, {0x89}},                    // the table, although the state was written
+      {4, {0xC0, 70}},                // a copy
+      {5, {0x82, 0xBC}},              // the table, since the state has no id yet
+      {6, {0x3F, 0xFF, 0xFF, 0xFF}},  // a placeholder
+      {7, {0x83, 0xE7}}};             // shorter than a thousand back
+  for (const auto& [target, field] : cases) {
+    const Bytes record = recorder.Write({{target, 0, kNone, 0}});
+    EXPECT_EQ(record[1], 0x08 | static_cast<int>(field.size() - 1) << 5) << target;
+    EXPECT_EQ(Bytes(record.begin() + 2, record.end()), field) << target;
+  }
+}
+
+// Eight states with the same labels, and four chain states with the input 9.
+Ref<FSTFlat> MakeRepetitive() {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(2);
+  for (StateId id = 2; id < 10; ++id) {
+    builder.AddArc(id, {1, 300, 1000, 0});
+    builder.AddArc(id, {1, 400, 2000, 0});
+  }
+  for (StateId id = 10; id < 14; ++id) builder.AddArc(id, {id + 1, 9, kNone, 0});
+  return builder.Finish();
+}
+
+TEST(FSTByteCodeTest, RecordsReferToTables) {
+  constexpr StateId kOpen = 5;
+  std::vector<StateId> order(12);
+  std::iota(order.begin(), order.end(), 2);
+  std::vector<StateId> heads(14, kNoState);
+  std::fill(heads.begin() + 10, heads.end(), 10);
+
+  struct Case {
+    const FSTPackedByteCode& code;
+    Bytes run;
+    Bytes pair;
+  };
+  for (const Case& c :
+       {Case{kPackedCnc, {2, 0xE8}, {1, 0x81, 0}}, Case{kPackedVde, {2, 0xE8, 0}, {1, 0x80, 1, 0}},
+        Case{kPackedSlm, {2, 0xE8}, {1, 0x81, 0}}}) {
+    Recorder recorder(c.code, {}, MakeRepetitive());
+    recorder.packer().Analyze(order, heads);
+    Bytes run = c.run;
+    run.insert(run.end(), {0x38, 0x3F, 0xFF, 0xFF, 0xFF, 0x3F, 0xFF, 0xFF, 0xFF});
+    EXPECT_EQ(recorder.Write({{kOpen, 300, 1000, 0}, {kOpen, 400, 2000, 0}}), run);
+    for (const FSTPackedOutput::Fixup& fixup : recorder.output().fixups) {
+      recorder.packer().PatchTarget(fixup, 0x01020304);
+    }
+    run.resize(c.run.size());
+    run.insert(run.end(), {0x38, 1, 2, 3, 4, 1, 2, 3, 4});
+    EXPECT_EQ(recorder.BytesFrom(0), run);
+    EXPECT_THROW(recorder.packer().PatchTarget({0, kOpen, 1}, 0x40000000), DataError);
+
+    // The first pair is the one that takes more bytes when written out.
+    EXPECT_EQ(recorder.Write({{1, 400, 2000, 0}}), c.pair);
+    EXPECT_EQ(recorder.WriteChain({3, 9, kNone, 0}, false), Bytes{0x80});
+    EXPECT_EQ(recorder.WriteChain({3, 300, kNone, 0}, false), Bytes{0xA0});
+    EXPECT_EQ(recorder.WriteChain({3, 301, kNone, 0}, false), (Bytes{0xE8, 0x2D, 1}));
+    EXPECT_EQ(recorder.WriteChain({3, 0, kNone, 0}, false), (Bytes{0xE0}));
+    EXPECT_EQ(recorder.WriteChain({1, 9, kNone, 0}, true), (Bytes{0xF4, 9, 0}));
+  }
+  Recorder generic(kPackedGeneric);
+  EXPECT_EQ(generic.WriteChain({3, 70000, kNone, 0}, false), (Bytes{0xE8, 0x70, 0x11, 1}));
+  EXPECT_EQ(generic.WriteChain({kOpen, 0, kNone, 0}, true),
+            (Bytes{0xF3, 0, 0x3F, 0xFF, 0xFF, 0xFF}));
+}
+
+TEST(FSTByteCodeTest, EveryCodeRefusesWhatItCannotHold) {
+  FSTPacked3Stats stats;
+  stats.firstWeight = 7;
+  stats.maxWeight = 100;
+  stats.minWeight = stats.minFinalWeight = stats.maxFinalWeight = 0;
+  const auto messageOf = [&](const FSTPackedByteCode& code, const FSTArc& arc, Weight finalWeight) {
+    try {
+      Recorder(code, stats).Write({arc}, kFinal, finalWeight);
+    } catch (const DataError& error) {
+      return std::string(error.what());
+    }
+    return std::string();
+  };
+  const FSTArc arc{1, 1, 1, 0};
+  const auto withInput = [&](Label input) { return FSTArc{1, input, 1, 0}; };
+  const auto withWeight = [&](Weight weight) { return FSTArc{1, 1, 1, weight}; };
+  EXPECT_EQ(messageOf(kPackedCnc, withInput(65533), 0), "");
+  for (const Label input : {65534u, 65535u, 0xFFFFFFFDu}) {
+    EXPECT_EQ(messageOf(kPackedCnc, withInput(input), 0),
+              "Cannot encode FST in format CNC (arc input out of range)");
+  }
+  EXPECT_EQ(messageOf(kPackedCnc, withWeight(7), 0), "Cannot encode FST in format CNC");
+  EXPECT_EQ(messageOf(kPackedVde, withWeight(3), 0),
+            "Cannot encode FST in format VDE (arc weight neither 0 nor WTP)");
+  EXPECT_EQ(messageOf(kPackedSlm, withWeight(16384), 0),
+            "Cannot encode FST in format SLM (arc weight out of range)");
+  EXPECT_EQ(messageOf(kPackedGeneric, withWeight(-128), 0),
+            "Cannot encode FST in format GENERIC (arc weight out of range)");
+  EXPECT_EQ(messageOf(kPackedVde, arc, 7),
+            "Cannot encode FST in selected format: No final state weights supported");
+  EXPECT_EQ(messageOf(kPackedSlm, arc, -16384),
+            "Cannot encode FST in selected format: Final state weight out of range");
+
+  const std::vector<FSTArc> arcs(0x3FFFF, arc);
+  EXPECT_THROW(Recorder(kPackedSlm).Write(arcs), DataError);
+}
+
+// What stands in the section table and the directory of tables.
+class PackedBuffer {
+ public:
+  explicit PackedBuffer(FST& packed) : bytes_(packed.FillBuffer()) {}
+  std::uint32_t Word(std::size_t at) const { return LoadLe<std::uint32_t>(&bytes_[at]); }
+  FSTPackedFormat Format() const { return static_cast<FSTPackedFormat>(Word(kFSTHeaderSize)); }
+  // In bytes; 0 when there is none.
+  std::uint32_t TableSize(std::uint32_t type) const {
+    const std::uint32_t tables = Word(kFSTHeaderSize + 16);
+    for (std::uint32_t i = 0; i < Word(tables); ++i) {
+      if (Word(tables + 8 + 12 * i) == type) return Word(tables + 12 + 12 * i);
+    }
+    return 0;
+  }
+
+ private:
+  std::vector<std::byte> bytes_;
+};
+
+TEST(FSTByteCodeTest, WeightsFarApartGoThroughTables) {
+  struct Case {
+    FSTPackedFormat format;
+    Weight least, most;
+    Label input;
+    FSTPackedFormat automatic;
+  };
+  // GENERIC keeps weights in one byte here, which has no room for 240.
+  for (const Case& c :
+       {Case{FSTPackedFormat::Slm, -16383, 16383, 100, FSTPackedFormat::Slm},
+        Case{FSTPackedFormat::Generic, -120, 120, 70000, FSTPackedFormat::Generic},
+        Case{FSTPackedFormat::Generic, -16383, 16383, 40000, FSTPackedFormat::Generic}}) {
+    FSTFlatBuilder builder;
+    builder.SetInitialState(0);
+    builder.AddState(0, kFinal);
+    // So many that the longest indexes are needed.
+    for (Label i = 0; i < 70000; ++i) {
+      builder.AddArc(0, {0, c.input + i / 2 % 1000, i, i % 2 == 0 ? c.least : c.most});
+    }
+    const Ref<FSTFlat> source = builder.Finish();
+    // Keeps the arcs in this order, in which every step is too large.
+    source->properties().Set(kPropertyArcsSorted, true);
+    for (const FSTPackedFormat format : {c.format, FSTPackedFormat::Automatic}) {
+      const auto packed = FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(format));
+      EXPECT_EQ(DifferenceOf(*source, *packed), "") << c.input;
+      const PackedBuffer buffer(*packed);
+      EXPECT_EQ(buffer.Format(), c.automatic) << c.input;
+      EXPECT_GT(buffer.TableSize(1) + buffer.TableSize(5), 0x10000 * 8u);
+    }
+  }
+}
+
+TEST(FSTByteCodeTest, TablesAreLargeOrLeftOutAsTheOptionsSay) {
+  struct Case {
+    FSTPackedFormat format;
+    Weight maxWeight;
+    std::uint32_t pairTable, runTable;
+  };
+  for (const Case& c :
+       {Case{FSTPackedFormat::Cnc, 0, 3, 6}, Case{FSTPackedFormat::Vde, 1, 3, 6},
+        Case{FSTPackedFormat::Slm, 1, 5, 7}, Case{FSTPackedFormat::Generic, 1, 1, 8}}) {
+    RandomFSTOptions options = LargeFST();
+    options.maxWeight = c.maxWeight;
+    options.maxOutput = 40;
+    options.maxInput = 20;
+    const Ref<FSTFlat> source = MakeRandomFST(7, options);
+    const auto pack = [&](std::uint32_t flags) {
+      const auto packed =
+          FSTPacked3::FromFST(*source, flags | static_cast<std::uint32_t>(c.format));
+      EXPECT_EQ(DifferenceOf(*source, *packed), "");
+      return PackedBuffer(*packed);
+    };
+    const std::uint32_t pairSize = PackedTupleSize(c.pairTable);
+    const PackedBuffer all = pack(0);
+    EXPECT_GE(all.TableSize(c.pairTable), 0x200 * pairSize);
+    EXPECT_GT(all.TableSize(c.runTable), 100u);
+    EXPECT_GT(all.TableSize(kPackedTargetTable), 1000u);
+    const PackedBuffer none = pack(kPackedOdl);
+    EXPECT_LE(none.TableSize(c.pairTable), 0x1000 * pairSize);
+    EXPECT_EQ(none.TableSize(c.runTable), 4u);  // only where its first run would begin
+    EXPECT_EQ(none.TableSize(kPackedTargetTable), 0u);
+  }
+}
+
+// Labels below the one of epsilon arcs sort before it.
+TEST(FSTByteCodeTest, EpsilonArcsAreFoundBesideAnyLabel) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (const Label input : {0x80000000u, 0xFFFFFFFDu, kNone, 3u})
+    builder.AddArc(0, {0, input, 1, 0});
+  const Ref<FSTFlat> source = builder.Finish();
+  const Ref<FSTPacked3> packed = FSTPacked3::FromFST(*source);
+  EXPECT_EQ(DifferenceOf(*source, *packed), "");
+  const FSTState state = packed->FetchState(packed->GetInitialStateId(), kQueryHasEpsilonArcs);
+  ASSERT_TRUE(state);
+  EXPECT_EQ(state.EpsilonArcs().size(), 1u);
+}
+
+}  // namespace
+}  // namespace tessal::fst
