@@ -339,33 +339,36 @@ class PackedBuffer {
 
 TEST(FSTByteCodeTest, WeightsFarApartGoThroughTables) {
   struct Case {
-    FSTPackedFormat format;
-    Weight least, most;
     Label input;
-    FSTPackedFormat automatic;
+    Weight weight;  // or less this, in turns
+    FSTPackedFormat format;
+    std::uint32_t nbrPairs;
   };
-  // GENERIC keeps weights in one byte here, which has no room for 240.
-  for (const Case& c :
-       {Case{FSTPackedFormat::Slm, -16383, 16383, 100, FSTPackedFormat::Slm},
-        Case{FSTPackedFormat::Generic, -120, 120, 70000, FSTPackedFormat::Generic},
-        Case{FSTPackedFormat::Generic, -16383, 16383, 40000, FSTPackedFormat::Generic}}) {
+  // So many arcs that the longest indexes are needed.
+  constexpr std::uint32_t kNbrArcs = 70000;
+  // GENERIC keeps the second weights in one byte, which has no room for 240. Tables of SLM have no
+  // room for the last inputs, so GENERIC must take the FST, in two bytes.
+  for (const Case& c : {Case{100, 16383, FSTPackedFormat::Slm, kNbrArcs - 1},
+                        Case{70000, 120, FSTPackedFormat::Generic, kNbrArcs - 1},
+                        Case{40000, 16383, FSTPackedFormat::Generic, 0}}) {
     FSTFlatBuilder builder;
     builder.SetInitialState(0);
     builder.AddState(0, kFinal);
-    // So many that the longest indexes are needed.
-    for (Label i = 0; i < 70000; ++i) {
-      builder.AddArc(0, {0, c.input + i / 2 % 1000, i, i % 2 == 0 ? c.least : c.most});
+    for (Label i = 0; i < kNbrArcs; ++i) {
+      builder.AddArc(0, {0, c.input + i / 70, i, i % 2 == 0 ? -c.weight : c.weight});
     }
     const Ref<FSTFlat> source = builder.Finish();
-    // Keeps the arcs in this order, in which every step is too large.
+    // Keeps the arcs in this order.
     source->properties().Set(kPropertyArcsSorted, true);
-    for (const FSTPackedFormat format : {c.format, FSTPackedFormat::Automatic}) {
-      const auto packed = FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(format));
-      EXPECT_EQ(DifferenceOf(*source, *packed), "") << c.input;
-      const PackedBuffer buffer(*packed);
-      EXPECT_EQ(buffer.Format(), c.automatic) << c.input;
-      EXPECT_GT(buffer.TableSize(1) + buffer.TableSize(5), 0x10000 * 8u);
-    }
+    const Ref<FSTPacked3> packed = FSTPacked3::FromFST(*source);
+    EXPECT_EQ(DifferenceOf(*source, *packed), "") << c.input;
+    const PackedBuffer buffer(*packed);
+    EXPECT_EQ(buffer.Format(), c.format) << c.input;
+    const std::uint32_t pairTable = c.format == FSTPackedFormat::Slm ? 5 : 1;
+    EXPECT_EQ(buffer.TableSize(pairTable), c.nbrPairs * PackedTupleSize(pairTable)) << c.input;
+    if (c.input != 40000) continue;
+    EXPECT_THROW(FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(FSTPackedFormat::Slm)),
+                 DataError);
   }
 }
 
