@@ -56,6 +56,20 @@ void Encode(benchmark::State& state, const Workload& workload, const Format& for
   state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
 }
 
+// Time should grow in line with size.
+void EncodeBySize(benchmark::State& state) {
+  const Ref<FSTFlat> fst = MakeBigramGrammar(static_cast<std::uint32_t>(state.range(0)) / 50);
+  for (auto _ : state) FSTPacked3::FromFST(*fst);
+  const double nbrArcs = static_cast<double>(fst->NbrArcs() * state.iterations());
+  state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
+}
+BENCHMARK(EncodeBySize)
+    ->Arg(100000)
+    ->Arg(1000000)
+    ->Arg(4000000)
+    ->ArgName("arcs")
+    ->Unit(benchmark::kMillisecond);
+
 void RegisterAll() {
   static const std::vector<Format> formats = {
       {"flat", [](FST& source) -> Ref<FST> { return FSTFlat::FromFST(source); }},

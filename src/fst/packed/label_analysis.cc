@@ -25,92 +25,10 @@ class EntryCosts {
   std::uint32_t maxEntries_;
 };
 
-// Counts the runs of arcs.
-class RunCounter {
+// Counts labels and label pairs, and keeps in few bytes which arcs there are.
+class LabelCounter {
  public:
-  explicit RunCounter(const FSTPackedArcCoder& coder) noexcept : coder_(coder) {}
-
-  struct Run {
-    std::uint64_t hash;
-    std::uint32_t count = 0;
-    std::uint32_t written = 0;  // bytes of the labels in all places, written out
-    // The first of them.
-    StateId state = kNoState;
-    std::uint32_t firstArc = 0;
-    std::uint32_t length = 0;
-    explicit Run(std::uint64_t of) noexcept : hash(of) {}
-  };
-
-  // Cuts the arcs of a state into runs of each length. `written` are the bytes of each arc.
-  void Count(StateId state, std::span<const FSTArc> arcs, std::span<const std::uint32_t> written) {
-    const std::size_t longest = std::min<std::size_t>(FSTPackedRunTable::kMaxLength, arcs.size());
-    for (std::uint32_t length = FSTPackedRunTable::kMinLength; length <= longest; ++length) {
-      for (std::uint32_t first = 0; first + length <= arcs.size(); first += length) {
-        const auto run = arcs.subspan(first, length);
-        if (!std::ranges::all_of(run, [&](const FSTArc& arc) { return Fits(arc, arcs[0]); })) {
-          continue;
-        }
-        const auto [index, isNew] = runs_.FindOrAdd(HashOf(run));
-        Run& counted = runs_[index];
-        ++counted.count;
-        for (std::uint32_t i = first; i < first + length; ++i) counted.written += written[i];
-        if (!isNew) continue;
-        counted.state = state;
-        counted.firstArc = first;
-        counted.length = length;
-      }
-    }
-  }
-
-  // In the order in which they should enter the table. Leaves out what occurs only once, since an
-  // entry takes more than the labels written out.
-  std::vector<Run> Sorted() const {
-    std::vector<Run> sorted;
-    std::ranges::copy_if(runs_, std::back_inserter(sorted),
-                         [](const Run& run) { return run.count > 1; });
-    std::ranges::sort(sorted, std::greater<>(), [](const Run& run) {
-      return std::tuple(run.count, run.length, run.state, run.firstArc);
-    });
-    return sorted;
-  }
-
- private:
-  // The weight of a run is either in its entry or, for all arcs alike, in the record.
-  bool Fits(const FSTArc& arc, const FSTArc& firstOfState) const noexcept {
-    return FitsPackedTable(coder_.TupleOf(arc), coder_.code().pairTable) &&
-           (coder_.code().StoresWeights() || arc.weight == firstOfState.weight);
-  }
-
-  std::uint64_t HashOf(std::span<const FSTArc> run) const noexcept {
-    std::uint32_t high = 1;
-    std::uint32_t low = 2;
-    for (const FSTArc& arc : run) {
-      const FSTPackedTuple tuple = coder_.TupleOf(arc);
-      high = HashWords(high, tuple.input, tuple.output, tuple.weight);
-      low = HashWords(low, tuple.weight, tuple.output, tuple.input);
-    }
-    return std::uint64_t{high} << 32 | low;
-  }
-
-  struct Hash {
-    std::uint32_t operator()(std::uint64_t hash) const noexcept {
-      return static_cast<std::uint32_t>(hash);
-    }
-  };
-  struct Same {
-    bool operator()(const Run& run, std::uint64_t hash) const noexcept { return run.hash == hash; }
-  };
-
-  const FSTPackedArcCoder& coder_;
-  // Told apart by a long hash: keeping the arcs of all would take more memory than the FST. Should
-  // two runs have the same one, no more than their count is wrong.
-  IndexedSet<Run, Hash, Same> runs_;
-};
-
-// Counts labels and label pairs.
-class TupleCounter {
- public:
-  explicit TupleCounter(const FSTPackedArcCoder& coder) noexcept : coder_(coder) {}
+  explicit LabelCounter(const FSTPackedArcCoder& coder) noexcept : coder_(coder) {}
 
   struct Entry {
     FSTPackedTuple tuple;
@@ -118,40 +36,45 @@ class TupleCounter {
     std::uint64_t written = 0;  // bytes of the labels in all places, written out
     explicit Entry(const FSTPackedTuple& of) noexcept : tuple(of) {}
   };
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  void Count(std::span<const FSTArc> arcs, std::span<const std::uint32_t> written) {
+  struct Arc {
+    std::uint32_t entry;  // kNone when no run can have the arc
+    std::uint32_t written;
+  };
+  struct State {
+    StateId id;
+    std::uint32_t end;  // of its arcs
+  };
+
+  void CountState(StateId id, std::span<const FSTArc> arcs) {
     for (std::size_t i = 0; i < arcs.size(); ++i) {
-      const FSTPackedTuple tuple = coder_.TupleOf(arcs[i]);
+      const FSTArc& arc = arcs[i];
+      const std::uint32_t written = coder_.FormOf(arc, i != 0 ? &arcs[i - 1] : nullptr).Bytes();
+      const FSTPackedTuple tuple = coder_.TupleOf(arc);
+      arcs_.push_back({kNone, written});
       if (!FitsPackedTable(tuple, coder_.code().pairTable)) continue;
-      const std::uint32_t index = Add(tuple, written[i]);
+      const std::uint32_t index = Add(tuple, written);
       std::uint32_t& best = bestOfInput_.try_emplace(tuple.input, index).first->second;
       if (entries_[best].written < entries_[index].written) best = index;
+      // The weight of a run is either in its entry or, for all arcs alike, in the record.
+      if (coder_.code().StoresWeights() || arc.weight == arcs[0].weight) arcs_.back().entry = index;
     }
+    states_.push_back({id, static_cast<std::uint32_t>(arcs_.size())});
   }
 
-  void CountChain(const FSTArc& arc) {
+  void CountChainState(const FSTArc& arc) {
     const FSTPackedTuple tuple = coder_.TupleOf(arc);
     if (!FitsPackedTable(tuple, coder_.code().inputTable)) return;
     Add(tuple, coder_.ChainInputBytes(arc.input));
   }
 
-  // In the order in which they should enter the tables.
-  std::vector<Entry> Sorted() && {
-    // Chains can take an input from a label pair, so the best pair with it counts for them, too.
-    for (const auto& [input, best] : bestOfInput_) {
-      const std::uint32_t inChains = entries_.Find(FSTPackedTuple{input, FST_LABEL_EPSILON, 0});
-      if (inChains != entries_.kNone) entries_[best].written += entries_[inChains].written;
-    }
-    std::vector<Entry> sorted;
-    // No entry takes less than two bytes.
-    std::ranges::copy_if(entries_, std::back_inserter(sorted),
-                         [](const Entry& entry) { return entry.written > 2; });
-    std::ranges::sort(sorted, std::greater<>(), [](const Entry& entry) {
-      return std::tuple(entry.written, entry.count, SignedLabel(entry.tuple.input),
-                        SignedLabel(entry.tuple.output), entry.tuple.weight);
-    });
-    return sorted;
-  }
+  const std::vector<Arc>& arcs() const noexcept { return arcs_; }
+  const std::vector<State>& states() const noexcept { return states_; }
+  const auto& entries() const noexcept { return entries_; }
+
+  // In the order in which they should enter the tables, but for those that never pay off.
+  std::vector<Entry> Sorted() &&;
 
  private:
   std::uint32_t Add(const FSTPackedTuple& tuple, std::uint32_t written) {
@@ -171,9 +94,128 @@ class TupleCounter {
   IndexedSet<Entry, FSTPackedTupleHash, Same> entries_;
   // The entry that would save most, by input label.
   boost::unordered_flat_map<Label, std::uint32_t> bestOfInput_;
+  std::vector<Arc> arcs_;      // of all states outside chains
+  std::vector<State> states_;  // the same states
 };
 
-void FillLabelTables(const std::vector<TupleCounter::Entry>& sorted, const EntryCosts& costs,
+std::vector<LabelCounter::Entry> LabelCounter::Sorted() && {
+  // Chains can take an input from a label pair, so the best pair with it counts for them, too.
+  for (const auto& [input, best] : bestOfInput_) {
+    const std::uint32_t inChains = entries_.Find(FSTPackedTuple{input, FST_LABEL_EPSILON, 0});
+    if (inChains != entries_.kNone) entries_[best].written += entries_[inChains].written;
+  }
+  std::vector<Entry> sorted;
+  std::ranges::copy_if(entries_, std::back_inserter(sorted), [this](const Entry& entry) {
+    const bool isPair = entry.tuple.output != FST_LABEL_EPSILON;
+    const FSTPackedByteCode& code = coder_.code();
+    return entry.written > PackedTupleSize(isPair ? code.pairTable : code.inputTable);
+  });
+  std::ranges::sort(sorted, std::greater<>(), [](const Entry& entry) {
+    return std::tuple(entry.written, entry.count, SignedLabel(entry.tuple.input),
+                      SignedLabel(entry.tuple.output), entry.tuple.weight);
+  });
+  return sorted;
+}
+
+// Finds the runs of arcs that occur more than once; an entry for one that doesn't takes more bytes
+// than its labels written out.
+class RunCounter {
+ public:
+  explicit RunCounter(const LabelCounter& labels)
+      : labels_(labels), runs_(Hash{labels.arcs()}, Same{labels.arcs()}) {
+    // Nearly all of what can't be part of such a run is left out by these bits, which are small
+    // enough to stay at hand.
+    for (const LabelCounter::Entry& entry : labels.entries())
+      isRepeated_.push_back(entry.count > 1);
+    std::uint32_t begin = 0;
+    for (const LabelCounter::State& state : labels.states()) {
+      CountState(state.id, begin, state.end);
+      begin = state.end;
+    }
+  }
+
+  struct Run {
+    std::uint32_t begin;  // of its arcs, where it was met first
+    std::uint32_t length;
+    StateId state = kNoState;
+    std::uint32_t count = 0;
+    std::uint32_t written = 0;
+    explicit Run(std::pair<std::uint32_t, std::uint32_t> of) : begin(of.first), length(of.second) {}
+  };
+
+  // In the order in which they should enter the table.
+  std::vector<Run> Sorted() const {
+    std::vector<Run> sorted;
+    std::ranges::copy_if(runs_, std::back_inserter(sorted),
+                         [](const Run& run) { return run.count > 1; });
+    std::ranges::sort(sorted, std::greater<>(), [](const Run& run) {
+      return std::tuple(run.count, run.length, run.state, run.begin);
+    });
+    return sorted;
+  }
+
+ private:
+  // Cuts the arcs of a state into runs of each length.
+  void CountState(StateId state, std::uint32_t begin, std::uint32_t end) {
+    const std::uint32_t longest = std::min(FSTPackedRunTable::kMaxLength, end - begin);
+    for (std::uint32_t length = FSTPackedRunTable::kMinLength; length <= longest; ++length) {
+      for (std::uint32_t first = begin; first + length <= end; first += length) {
+        const auto arcs = std::span(labels_.arcs()).subspan(first, length);
+        const bool isPossible = std::ranges::all_of(arcs, [this](const LabelCounter::Arc& arc) {
+          return arc.entry != LabelCounter::kNone && isRepeated_[arc.entry];
+        });
+        if (!isPossible) continue;
+        const auto [index, isNew] = runs_.FindOrAdd(std::pair(first, length));
+        Run& run = runs_[index];
+        if (isNew) run.state = state;
+        ++run.count;
+        for (const LabelCounter::Arc& arc : arcs) run.written += arc.written;
+      }
+    }
+  }
+
+  // A run is looked up by the place of its arcs.
+  using Place = std::pair<std::uint32_t, std::uint32_t>;
+  struct Hash {
+    const std::vector<LabelCounter::Arc>& arcs;
+    std::uint32_t operator()(const Place& run) const noexcept {
+      std::uint32_t hash = 0;
+      for (std::uint32_t i = 0; i < run.second; ++i) {
+        hash = HashWords(hash, arcs[run.first + i].entry);
+      }
+      return hash;
+    }
+  };
+  struct Same {
+    const std::vector<LabelCounter::Arc>& arcs;
+    bool operator()(const Run& run, const Place& other) const noexcept {
+      if (run.length != other.second) return false;
+      for (std::uint32_t i = 0; i < run.length; ++i) {
+        if (arcs[run.begin + i].entry != arcs[other.first + i].entry) return false;
+      }
+      return true;
+    }
+  };
+
+  const LabelCounter& labels_;
+  std::vector<bool> isRepeated_;  // by entry
+  IndexedSet<Run, Hash, Same> runs_;
+};
+
+void FillRunTable(const LabelCounter& labels, const EntryCosts& costs, FSTPackedRunTable& table,
+                  std::uint32_t arcSize) {
+  std::vector<FSTPackedTuple> tuples;
+  for (const RunCounter::Run& run : RunCounter(labels).Sorted()) {
+    if (!costs.PaysOff(table.size(), arcSize * run.length + 4, run.count, run.written)) continue;
+    tuples.clear();
+    for (std::uint32_t i = 0; i < run.length; ++i) {
+      tuples.push_back(labels.entries()[labels.arcs()[run.begin + i].entry].tuple);
+    }
+    table.Add(tuples);
+  }
+}
+
+void FillLabelTables(const std::vector<LabelCounter::Entry>& sorted, const EntryCosts& costs,
                      FSTPackedTables& tables) {
   for (const auto& [tuple, count, written] : sorted) {
     const bool isPair = tuple.output != FST_LABEL_EPSILON;
@@ -201,40 +243,21 @@ std::span<const FSTArc> FSTPackedArcOrder::ArcsOf(const FSTState& state) {
 void FillPackedTables(FST& source, const FSTPackedArcCoder& coder, std::uint32_t options,
                       std::span<const StateId> writeOrder, std::span<const StateId> chainHeads,
                       FSTPackedTables& tables) {
-  const bool hasRuns = (options & kPackedNoMultiArcs) == 0;
   FSTPackedArcOrder order(source);
-  RunCounter runs(coder);
-  TupleCounter tuples(coder);
-  std::vector<std::uint32_t> written;
+  LabelCounter labels(coder);
   for (const StateId id : writeOrder) {
     const FSTState state = source.FetchState(id, kQueryAny);
     if (chainHeads[id] != kNoState) {
-      tuples.CountChain(state.Arcs()[0]);
-      continue;
+      labels.CountChainState(state.Arcs()[0]);
+    } else {
+      labels.CountState(id, order.ArcsOf(state));
     }
-    const std::span<const FSTArc> arcs = order.ArcsOf(state);
-    written.clear();
-    for (std::size_t i = 0; i < arcs.size(); ++i) {
-      written.push_back(coder.FormOf(arcs[i], i != 0 ? &arcs[i - 1] : nullptr).Bytes());
-    }
-    tuples.Count(arcs, written);
-    if (hasRuns) runs.Count(id, arcs, written);
   }
-
   const EntryCosts costs(options);
-  const std::uint32_t arcSize = PackedTupleSize(tables.pairs.type());
-  std::vector<FSTPackedTuple> run;
-  for (const RunCounter::Run& found : runs.Sorted()) {
-    const std::uint32_t size = arcSize * found.length + 4;
-    if (!costs.PaysOff(tables.runs.size(), size, found.count, found.written)) continue;
-    const FSTState state = source.FetchState(found.state, kQueryAny);
-    run.clear();
-    for (const FSTArc& arc : order.ArcsOf(state).subspan(found.firstArc, found.length)) {
-      run.push_back(coder.TupleOf(arc));
-    }
-    tables.runs.Add(run);
+  if ((options & kPackedNoMultiArcs) == 0) {
+    FillRunTable(labels, costs, tables.runs, PackedTupleSize(tables.pairs.type()));
   }
-  FillLabelTables(std::move(tuples).Sorted(), costs, tables);
+  FillLabelTables(std::move(labels).Sorted(), costs, tables);
 }
 
 }  // namespace tessal::fst
