@@ -226,7 +226,7 @@ FSTState FSTCompressed::FetchState(StateId id, FSTQuery query) {
   if (IsChainRecord(first)) {
     draft.AddArc(arcs.ReadChainArc(first, chainInputs_));
   } else {
-    for (std::uint32_t i = 0; i < nbrArcs; ++i) draft.AddArc(arcs.ReadArc());
+    for (FSTArc& arc : draft.AddArcs(nbrArcs)) arc = arcs.ReadArc();
   }
   arcs.Finish();
   return std::move(draft).Finish(query);

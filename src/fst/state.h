@@ -219,6 +219,12 @@ class FSTStateDraft {
     block_->Arcs()[nbrArcs_++] = arc;
   }
   void AddArcs(std::span<const FSTArc> arcs);
+  // Adds arcs for the caller to write. The cheapest way when their number is known.
+  std::span<FSTArc> AddArcs(std::size_t arcs) {
+    Reserve(nbrArcs_ + arcs);
+    return Arcs().subspan(std::exchange(nbrArcs_, nbrArcs_ + static_cast<std::uint32_t>(arcs)),
+                          arcs);
+  }
   void Reserve(std::size_t arcs) {
     if (arcs > block_->capacity) Grow(arcs);
   }

@@ -21,7 +21,7 @@ using Weights = FSTPackedByteCode::Weights;
 
 // What the first byte of an arc says that refers to no table. A label is made of parts:
 // base + (isRelative ? the label before : 0) + field.
-struct ArcForm {
+struct alignas(32) ArcForm {
   std::uint8_t inputSize = 0;
   std::uint8_t outputSize = 0;
   std::uint8_t isRelativeInput = 0;
@@ -85,13 +85,24 @@ struct Context {
   StateId firstCopyId = 0;
 };
 
-// Sign and magnitude, as wide as the context says; or short, when `isShort`.
+// Sign and magnitude: short ones in one or two bytes, others as wide as the context says.
 template <bool isShort>
 Weight ReadWeight(FieldReader& fields, const Context& context) {
-  const std::uint32_t size = isShort ? 1 + (*fields.next() >> 7) : context.weightWidth;
-  if (size == 0) return 0;
-  const std::uint32_t signBit = 1u << (8 * size - (isShort ? 2 : 1));
-  const std::uint32_t value = fields.BigEndian(size);
+  std::uint32_t value;
+  std::uint32_t signBit;
+  if (isShort) {
+    // A branch is best here: what follows needn't wait for this byte to learn where it stands.
+    value = fields.U8();
+    signBit = 0x40;
+    if ((value & 0x80) != 0) {
+      value = value << 8 | fields.U8();
+      signBit = 0x4000;
+    }
+  } else {
+    if (context.weightWidth == 0) return 0;
+    value = fields.BigEndian(context.weightWidth);
+    signBit = 1u << (8 * context.weightWidth - 1);
+  }
   const auto magnitude = static_cast<Weight>(value & (signBit - 1));
   return (value & signBit) != 0 ? -magnitude : magnitude;
 }
@@ -306,7 +317,7 @@ class Decoder final : public FSTPackedDecoder {
     draft.SetFlags(head.flags);
     draft.SetFinalWeight(head.finalWeight);
     ArcReader<kCode> arcs(context_, id, reader, fields);
-    for (std::uint32_t i = 0; i < head.nbrArcs; ++i) draft.AddArc(arcs.ReadArc());
+    for (FSTArc& arc : draft.AddArcs(head.nbrArcs)) arc = arcs.ReadArc();
     arcs.Finish();
     return std::move(draft).Finish(query);
   }
