@@ -279,6 +279,8 @@ template <const FSTPackedByteCode& kCode>
 class Decoder final : public FSTPackedDecoder {
  public:
   explicit Decoder(const FSTPackedSections& sections) : sections_(sections) {
+    CheckFSTBuffer(sections.FindTable(kCode.inputTable) != nullptr &&
+                   sections.FindTable(kCode.pairTable) != nullptr);
     context_.inputs = TableOf(kCode.inputTable, PackedTupleSize(kCode.inputTable));
     context_.pairs = TableOf(kCode.pairTable, PackedTupleSize(kCode.pairTable));
     context_.targets = TableOf(kPackedTargetTable, sizeof(StateId));
@@ -286,7 +288,6 @@ class Decoder final : public FSTPackedDecoder {
         FSTPackedRuns(sections.FindTable(kCode.runTable), kCode.runTable, kCode.pairTable);
     context_.outputBase = ParamOf(PackedParam::kOutputBase);
     context_.firstCopyId = sections.firstCopyId;
-    CheckFSTBuffer(context_.inputs.data != nullptr && context_.pairs.data != nullptr);
     if (kCode.weights == Weights::Common) {
       context_.commonWeight = static_cast<Weight>(ParamOf(PackedParam::kFirstWeight));
     } else if (kCode.IsWide()) {
@@ -350,6 +351,7 @@ class Decoder final : public FSTPackedDecoder {
     Weight finalWeight;
   };
 
+  // Empty when there is none.
   Context::Table TableOf(std::uint32_t type, std::size_t entrySize) const {
     const StoredSection* const section = sections_.FindTable(type);
     if (section == nullptr) return {};

@@ -39,12 +39,11 @@
 // Example, in CNC: a state with two arcs to a final state, with the labels 200 and 201 and no
 // output. No label occurs often enough to enter a table.
 //
-//   40                  the final state, at 0
+//   40                      the final state, at 0
 //   02 10 C8 00 10 01 00    the other one, at 1
 #include "fst/packed/byte_code_packer.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "platform/error.h"
 
@@ -59,10 +58,10 @@ constexpr std::uint32_t kMaxShortTarget = 0x3FFFFF;  // a distance or table inde
 constexpr std::uint32_t kMaxShortInnerTarget = 0xFFFFFF;
 constexpr std::uint32_t kMaxChainIndex = 0xFFF;
 
-// A number that begins in the lowest `bits` bits of `first` and goes on for at most `maxBytes` more
-// bytes; the bit above it says whether it does.
-void PutNumber(RecordBytes& to, std::uint32_t first, std::uint32_t bits, std::uint32_t maxBytes,
-               std::uint32_t value, std::uint32_t minBytes = 0) {
+// A number that begins in the lowest `bits` bits of `first`, the bit above which says whether it
+// goes on. It does so for `minBytes` to `maxBytes` bytes.
+void PutNumber(RecordBytes& to, std::uint32_t first, std::uint32_t bits, std::uint32_t minBytes,
+               std::uint32_t maxBytes, std::uint32_t value) {
   const auto shift = [maxBytes](std::uint32_t bytes) {
     return 7 * bytes + (bytes == maxBytes ? 1 : 0);
   };
@@ -151,10 +150,10 @@ std::uint32_t FSTByteCodePacker::WriteSingleState(const FSTState& state) {
   }
   const std::uint32_t id = BeginRecord(state.id());
   const auto nbrArcs = static_cast<std::uint32_t>(arcs.size());
-  // GENERIC leaves out the size of four bytes for most of the numbers that would fit.
+  // GENERIC wants the full length from a million arcs on.
   const std::uint32_t minBytes = code_.IsWide() && nbrArcs >= 0x100000 ? 4 : 0;
-  PutNumber(record_, (state.flags() >> 25 & 0x60) | (state.flags() >> 24 & 0x10), 3,
-            code_.maxCountBytes, nbrArcs, minBytes);
+  PutNumber(record_, (state.flags() >> 25 & 0x60) | (state.flags() >> 24 & 0x10), 3, minBytes,
+            code_.maxCountBytes, nbrArcs);
   if (state.IsFinal()) PutFinalWeight(state.finalWeight());
   PutArcs(arcs, id);
   output_.builder.WriteBytes(record_.bytes());
@@ -269,7 +268,7 @@ void FSTByteCodePacker::PutReference(std::uint32_t form, const Target& target, s
   if (index > 0xFFFFFF) throw LimitError("Cannot encode FST in selected format: Too many labels");
   form |= target.Size() << 5;
   if (code_.weights != FSTPackedByteCode::Weights::Common) {
-    PutNumber(record_, form, 2, 3, index);
+    PutNumber(record_, form, 2, 0, 3, index);
     return;
   }
   const std::uint32_t size = index < 0x100 ? 1 : index < 0x10000 ? 2 : 3;

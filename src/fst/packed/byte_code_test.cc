@@ -11,6 +11,7 @@
 #include "platform/bytes.h"
 #include "platform/error.h"
 #include "testing/compare_fst.h"
+#include "testing/fst_probes.h"
 #include "testing/random_fst.h"
 
 namespace tessal::fst {
@@ -167,6 +168,23 @@ TEST(FSTByteCodeTest, RecordsAreAsWorkedOutByHand) {
     EXPECT_EQ(Recorder(c.code, c.stats).Write(c.arcs), c.record)
         << c.code.weightOutOfRange << ' ' << c.arcs[0].input << ' ' << c.arcs[0].output;
   }
+}
+
+TEST(FSTByteCodeTest, ExampleIsAsDocumented) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddState(1, kFinal);
+  builder.AddArc(0, {1, 200, kNone, 0});
+  builder.AddArc(0, {1, 201, kNone, 0});
+  const Ref<FSTFlat> source = builder.Finish();
+  const std::vector<std::byte> buffer = FSTPacked3::FromFST(*source)->FillBuffer();
+  const std::size_t states = kFSTHeaderSize + 52 + 16;
+  constexpr std::uint8_t kRecords[] = {0x40, 0x02, 0x10, 0xC8, 0x00, 0x10, 0x01, 0x00};
+  EXPECT_TRUE(std::ranges::equal(std::span(buffer).subspan(states, std::size(kRecords)),
+                                 std::as_bytes(std::span(kRecords))));
+  // Its tables are empty, but they are there.
+  const Ref<FST> elsewhere = FSTCreateFromRandomReader(MakeFST<CountingReader>(buffer), nullptr);
+  EXPECT_EQ(DifferenceOf(*source, *elsewhere), "");
 }
 
 TEST(FSTByteCodeTest, HeadsHoldFlagsCountAndFinalWeight) {
