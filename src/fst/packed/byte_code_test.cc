@@ -390,18 +390,18 @@ TEST(FSTByteCodeTest, WeightsFarApartGoThroughTables) {
   }
 }
 
-TEST(FSTByteCodeTest, TablesAreLargeOrLeftOutAsTheOptionsSay) {
+TEST(FSTByteCodeTest, OptionsLeaveOutRunsAndTargets) {
   struct Case {
     FSTPackedFormat format;
     Weight maxWeight;
-    std::uint32_t pairTable, runTable;
+    std::uint32_t runTable;
   };
-  for (const Case& c :
-       {Case{FSTPackedFormat::Cnc, 0, 3, 6}, Case{FSTPackedFormat::Vde, 1, 3, 6},
-        Case{FSTPackedFormat::Slm, 1, 5, 7}, Case{FSTPackedFormat::Generic, 1, 1, 8}}) {
+  for (const Case& c : {Case{FSTPackedFormat::Cnc, 0, 6}, Case{FSTPackedFormat::Vde, 1, 6},
+                        Case{FSTPackedFormat::Slm, 1, 7}, Case{FSTPackedFormat::Generic, 1, 8}}) {
     RandomFSTOptions options = LargeFST();
+    options.nbrStates = 12000;
     options.maxWeight = c.maxWeight;
-    options.maxOutput = 40;
+    options.maxOutput = 30;
     options.maxInput = 20;
     const Ref<FSTFlat> source = MakeRandomFST(7, options);
     const auto pack = [&](std::uint32_t flags) {
@@ -410,15 +410,32 @@ TEST(FSTByteCodeTest, TablesAreLargeOrLeftOutAsTheOptionsSay) {
       EXPECT_EQ(DifferenceOf(*source, *packed), "");
       return PackedBuffer(*packed);
     };
-    const std::uint32_t pairSize = PackedTupleSize(c.pairTable);
     const PackedBuffer all = pack(0);
-    EXPECT_GE(all.TableSize(c.pairTable), 0x200 * pairSize);
     EXPECT_GT(all.TableSize(c.runTable), 100u);
-    EXPECT_GT(all.TableSize(kPackedTargetTable), 1000u);
-    const PackedBuffer none = pack(kPackedOdl);
-    EXPECT_LE(none.TableSize(c.pairTable), 0x1000 * pairSize);
+    EXPECT_GT(all.TableSize(kPackedTargetTable), 100u);
+    const PackedBuffer none = pack(kPackedNoMultiArcs | kPackedNoTargetTable);
     EXPECT_EQ(none.TableSize(c.runTable), 4u);  // only where its first run would begin
     EXPECT_EQ(none.TableSize(kPackedTargetTable), 0u);
+  }
+}
+
+TEST(FSTByteCodeTest, OptionsKeepTablesSmall) {
+  // 5000 pairs of long labels, each in eight states.
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (StateId state = 0; state < 40; ++state) {
+    for (Label pair = state % 5; pair < 5000; pair += 5) {
+      builder.AddArc(state,
+                     {(state + 1) % 40, 300 * (pair % 100), 10000000 * (pair % 99 + 1) + pair, 0});
+    }
+  }
+  // Labels are stored less the smallest one.
+  builder.AddArc(0, {0, 1, 1, 0});
+  const Ref<FSTFlat> source = builder.Finish();
+  for (const auto& [flags, nbrPairs] : {std::pair(0u, 5000u), {kPackedNonChainLimit, 4096u}}) {
+    const auto packed = FSTPacked3::FromFST(*source, flags | kPackedNoMultiArcs);
+    EXPECT_EQ(DifferenceOf(*source, *packed), "");
+    EXPECT_EQ(PackedBuffer(*packed).TableSize(5), nbrPairs * PackedTupleSize(5));
   }
 }
 

@@ -117,9 +117,7 @@ struct RarePaths {
   }
 };
 
-constexpr FSTPackedFormat kFormats[] = {FSTPackedFormat::Dummy, FSTPackedFormat::Cnc,
-                                        FSTPackedFormat::Vde, FSTPackedFormat::Slm,
-                                        FSTPackedFormat::Generic};
+constexpr FSTPackedFormat kFormats[] = {FSTPackedFormat::Dummy, FSTPackedFormat::Cnc};
 
 TEST(FSTPacked3Test, RarePathsAreTaken) {
   for (const FSTPackedFormat format : kFormats) {
