@@ -95,15 +95,20 @@ class FieldReader {
   const std::uint8_t* next() const noexcept { return next_; }
 
   std::uint8_t U8() noexcept { return *next_++; }
+  // The next four bytes, without going on.
+  std::uint32_t PeekBigEndian() const noexcept {
+    return __builtin_bswap32(LoadLe<std::uint32_t>(next_));
+  }
+  void Skip(std::size_t size) noexcept { next_ += size; }
   // An unsigned number of `size` bytes. REQUIRES: size is at most 4.
   std::uint32_t BigEndian(std::size_t size) noexcept {
-    const std::uint64_t word = __builtin_bswap32(LoadLe<std::uint32_t>(next_));
-    next_ += size;
+    const std::uint64_t word = PeekBigEndian();
+    Skip(size);
     return static_cast<std::uint32_t>(word >> (32 - 8 * size));
   }
   std::uint32_t LittleEndian(std::size_t size) noexcept {
     const std::uint64_t word = LoadLe<std::uint32_t>(next_);
-    next_ += size;
+    Skip(size);
     return static_cast<std::uint32_t>(word & ((std::uint64_t{1} << (8 * size)) - 1));
   }
 

@@ -227,9 +227,9 @@ FSTArc ArcReader<kCode>::ReadArcOfRun() {
 
 template <const FSTPackedByteCode& kCode>
 inline StateId ArcReader<kCode>::ReadTarget(std::uint32_t size) {
-  const std::uint32_t bits = 8 * size + 6;
-  const std::uint32_t field = fields_.BigEndian(size + 1);
-  return Resolve(field >> bits, field & ((1u << bits) - 1));
+  const std::uint32_t word = fields_.PeekBigEndian();
+  fields_.Skip(size + 1);
+  return Resolve(word >> 30, (word & kPackedIdMask) >> (24 - 8 * size));
 }
 
 template <const FSTPackedByteCode& kCode>
