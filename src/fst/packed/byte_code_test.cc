@@ -439,6 +439,27 @@ TEST(FSTByteCodeTest, OptionsKeepTablesSmall) {
   }
 }
 
+TEST(FSTByteCodeTest, EveryCodeIsSmallerThanThePlainOneFromAThousandArcsOn) {
+  RandomFSTOptions options = CyclicFST();
+  options.nbrStates = 700;
+  options.maxInput = 300;
+  options.maxOutput = 3000;
+  for (std::uint32_t seed = 0; seed < 10; ++seed) {
+    for (const FSTPackedFormat format : {FSTPackedFormat::Cnc, FSTPackedFormat::Vde,
+                                         FSTPackedFormat::Slm, FSTPackedFormat::Generic}) {
+      options.maxWeight = format == FSTPackedFormat::Cnc   ? 0
+                          : format == FSTPackedFormat::Vde ? 1
+                                                           : 50;
+      const Ref<FSTFlat> source = MakeRandomFST(seed, options);
+      ASSERT_GT(source->NbrArcs(), 900u);
+      const auto sizeAs = [&](FSTPackedFormat as) {
+        return FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(as))->FillBuffer().size();
+      };
+      EXPECT_LT(sizeAs(format), sizeAs(FSTPackedFormat::Dummy) / 2) << seed;
+    }
+  }
+}
+
 // Labels below the one of epsilon arcs sort before it.
 TEST(FSTByteCodeTest, EpsilonArcsAreFoundBesideAnyLabel) {
   FSTFlatBuilder builder;
