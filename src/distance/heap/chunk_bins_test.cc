@@ -36,7 +36,7 @@ TEST(ChunkBinsTest, FindTheBestFittingChunk) {
     return random() % 4 == 0 ? std::size_t{1} << bits : size;
   };
   std::vector<FakeChunk> memory(500);
-  ChunkBins bins(memory.data());
+  ChunkBins bins(nullptr);
   std::vector<Chunk*> in(memory.size());
   std::multiset<std::size_t> sizes;
 
