@@ -37,6 +37,7 @@ class ChunkBins {
  public:
   static constexpr std::size_t kLeastLargeSize = 256;
 
+  // REQUIRES: this object, too, lies at `leastAddress` or above: its rings begin here.
   explicit ChunkBins(const void* leastAddress) noexcept;
 
   // Memory was added to the heap.
