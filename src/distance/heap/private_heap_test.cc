@@ -158,9 +158,7 @@ class RandomUser {
     auto* const p =
         static_cast<std::uint8_t*>(zeroed ? heap_->Calloc(1, size) : heap_->Malloc(size));
     if (p == nullptr) return;  // the system's memory has an end
-    if (zeroed) {
-      ASSERT_EQ(std::count(p, p + size, 0), static_cast<std::ptrdiff_t>(size));
-    }
+    if (zeroed) ExpectFilled(p, size, 0);
     Add(p, size);
   }
 
@@ -202,7 +200,9 @@ class RandomUser {
   }
 
   void ExpectFilled(const std::uint8_t* p, std::size_t size, std::uint8_t fill) {
-    ASSERT_EQ(std::count(p, p + size, fill), static_cast<std::ptrdiff_t>(size));
+    if (size == 0) return;
+    ASSERT_EQ(p[0], fill);
+    ASSERT_EQ(std::memcmp(p, p + 1, size - 1), 0);  // each byte equals the next
   }
 
   std::map<std::uint8_t*, Block>::iterator Any() {
