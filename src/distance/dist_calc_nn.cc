@@ -12,9 +12,6 @@ namespace {
 constexpr std::uint32_t kDefaultWindow = 10;
 constexpr std::int32_t kBestScoreOfNetworkFeatures = 300;
 
-// Set weights are in tenths.
-constexpr std::int64_t kWeightUnit = 10;
-
 Ref<AcMod> Checked(Ref<AcMod> model) {
   const AcModHeader& header = model->GetHeader();
   if (header.precisions.empty() || header.componentConstants.empty() ||
@@ -42,19 +39,19 @@ bool DistCalcNN::SetFrameFeatures(const FrameFeatures& frame) {
   return DistCalc::SetFrameFeatures(frame);
 }
 
-std::int32_t DistCalcNN::Score(std::int64_t distance) const noexcept {
-  if (header().hasParamSetData) distance /= kWeightUnit;
-  const std::uint32_t shift = (header().scoreShift + 14u) & 31u;
-  return static_cast<std::int32_t>(std::clamp<std::int64_t>(
-      (header().scoreOffset + distance) * 18350 >> shift, lowerClamp_, kWorstScore));
-}
-
 void DistCalcNN::ComputeStateScore(std::uint32_t stateId) noexcept {
   const std::uint32_t j = DirectState(stateId);
   if (j >= header().nbrDirectStates) return;
-  std::int64_t distances[kMaxBatchSize];
+  NNMixtures::Distances distances;
   mixtures_.ComputeDistances(j, BorrowStateFeatures(j), featureStride(), windowSize(), distances);
-  for (std::uint32_t k = 0; k < windowSize(); k++) StoreScore(stateId, k, Score(distances[k]));
+  const std::int64_t offset = header().scoreOffset;
+  const std::uint32_t shift = (header().scoreShift + 14u) & 31u;
+  const std::int64_t lowest = lowerClamp_;
+  for (std::uint32_t k = 0, n = windowSize(); k < n; k++) {
+    const std::int64_t score = (offset + distances[k]) * 18350 >> shift;
+    StoreScore(stateId, k,
+               static_cast<std::int32_t>(std::clamp<std::int64_t>(score, lowest, kWorstScore)));
+  }
 }
 
 }  // namespace tessal

@@ -30,8 +30,6 @@ class DistCalcNN final : public DistCalc {
   void ComputeStateScore(std::uint32_t stateId) noexcept override;
 
  private:
-  std::int32_t Score(std::int64_t distance) const noexcept;
-
   NNMixtures mixtures_;
   std::int32_t lowerClamp_;
 };

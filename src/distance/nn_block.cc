@@ -14,7 +14,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kSquareBias = 0x8000;
 constexpr std::size_t kSumBytes = kNNBlockComponents * sizeof(std::int32_t);
 constexpr std::size_t kPrecisionBytes = kNNBlockComponents * 2 * sizeof(std::uint16_t);  // a pair's
 constexpr std::size_t kMeanBytes = kNNBlockComponents * 2;
@@ -30,7 +29,14 @@ constexpr std::int64_t kLargestSum =
 // Of dimensions, with those added that let the kernels take four pairs at a time.
 constexpr std::uint32_t NbrPairs(std::uint32_t dims) { return (dims + 7) / 8 * 4; }
 
+// Where the numbers of far pairs begin in an expanded row.
+constexpr std::uint32_t FarPairsBegin(std::uint32_t dims) { return (dims + 15) / 16 * 16; }
+
 }  // namespace
+
+std::size_t NNRowSize(std::uint32_t dims) noexcept {
+  return FarPairsBegin(dims) + (1 + NbrPairs(dims) + 15) / 16 * 16;
+}
 
 std::size_t NNBlockSize(std::uint32_t dims) noexcept {
   const std::size_t size = kSumBytes + NbrPairs(dims) * (kPrecisionBytes + kMeanBytes);
@@ -43,7 +49,7 @@ bool NNBlockFits(const NNMixture& mixture) noexcept {
   for (std::uint32_t c = 0; c < mixture.components; c++) {
     std::int64_t sum = std::int64_t{mixture.constants[c]} * (1 << kNNDistanceShift);
     for (std::uint32_t i = 0; i < mixture.dims; i++, mean++, precision++) {
-      if (*precision >= kSquareBias) return false;
+      if (*precision > 0x7FFF) return false;
       const std::int64_t difference = std::max<std::int64_t>(*mean, 255 - *mean);
       sum += *precision * difference * difference;
     }
@@ -67,7 +73,6 @@ void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* blo
       const std::size_t to = (i / 2 * kNNBlockComponents + c) * 2 + i % 2;
       means[to] = mixture.means[from + i];
       precisions[to] = mixture.precisions[from + i];
-      sums[c] += kSquareBias * precisions[to];
     }
   }
   std::memcpy(block, sums, sizeof sums);
@@ -203,8 +208,46 @@ TESSAL_AVX2 void CombineRows(const Distances& distances, std::int32_t* values) {
   for (int v = 0; v < kVectors; v++) _mm256_storeu_si256(vectors + v, value[v]);
 }
 
+// --- distances ---
+
+TESSAL_AVX2 inline __m256i SpreadPair(const std::uint16_t* features) {
+  std::int32_t pair;
+  std::memcpy(&pair, features, sizeof pair);
+  return _mm256_set1_epi32(pair);
+}
+
+// Adds what the kernels below leave out of the distances: 65536 times the precision wherever a
+// square is 32768 or more.
+TESSAL_AVX2 void AddFarPairs(const std::byte* block, std::uint32_t dims, const std::uint16_t* row,
+                             std::int32_t* distances) {
+  const std::byte* const precisions = block + kSumBytes;
+  const std::byte* const means = precisions + NbrPairs(dims) * kPrecisionBytes;
+  const std::uint16_t* const pairs = row + FarPairsBegin(dims);
+  for (int half = 0; half < 2; half++) {
+    __m256i sum = _mm256_setzero_si256();
+    for (std::uint32_t i = 1; i <= pairs[0]; i++) {
+      const __m256i mean = _mm256_cvtepu8_epi16(
+          _mm_load_si128(reinterpret_cast<const __m128i*>(means + pairs[i] * kMeanBytes) + half));
+      const __m256i precision = _mm256_load_si256(
+          reinterpret_cast<const __m256i*>(precisions + pairs[i] * kPrecisionBytes) + half);
+      const __m256i difference = _mm256_sub_epi16(mean, SpreadPair(row + 2 * pairs[i]));
+      const __m256i topBit = _mm256_srli_epi16(_mm256_mullo_epi16(difference, difference), 15);
+      sum = _mm256_add_epi32(sum, _mm256_madd_epi16(topBit, precision));
+    }
+    auto* const to = reinterpret_cast<__m256i*>(distances) + half;
+    _mm256_store_si256(
+        to, _mm256_add_epi32(_mm256_load_si256(to), _mm256_slli_epi32(sum, 16 - kNNDistanceShift)));
+  }
+}
+
 template <int kRows>
-TESSAL_AVX2 inline void CombineDistances(const Distances& distances, std::int32_t* values) {
+TESSAL_AVX2 inline void CombineDistances(const std::byte* block, std::uint32_t dims,
+                                         const std::uint16_t* features, std::size_t stride,
+                                         Distances& distances, std::int32_t* values) {
+  for (int k = 0; k < kRows; k++) {
+    const std::uint16_t* const row = features + k * stride;
+    if (row[FarPairsBegin(dims)] != 0) AddFarPairs(block, dims, row, distances[k]);
+  }
   if constexpr (kRows <= 2) {
     for (int k = 0; k < kRows; k++) {
       const auto* const vectors = reinterpret_cast<const __m256i*>(distances[k]);
@@ -213,14 +256,6 @@ TESSAL_AVX2 inline void CombineDistances(const Distances& distances, std::int32_
   } else {
     CombineRows<kRows>(distances, values);
   }
-}
-
-// --- distances ---
-
-TESSAL_AVX2 inline __m256i SpreadPair(const std::uint16_t* features) {
-  std::int32_t pair;
-  std::memcpy(&pair, features, sizeof pair);
-  return _mm256_set1_epi32(pair);
 }
 
 // Partial sums for each row: with few rows, a single one would wait for its last addition.
@@ -235,7 +270,6 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
                              std::int32_t* values) {
   constexpr int kSums = kNbrSums<kRows>;
   const std::uint32_t pairs = NbrPairs(dims);
-  const __m256i bias = _mm256_set1_epi16(static_cast<std::int16_t>(kSquareBias));
   alignas(64) Distances distances;
   for (int half = 0; half < 2; half++) {
     const auto* const start = reinterpret_cast<const __m256i*>(block) + half;
@@ -258,7 +292,7 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
         for (int k = 0; k < kRows; k++) {
           const __m256i difference =
               _mm256_sub_epi16(mean, SpreadPair(features + k * stride + 2 * (i + s)));
-          const __m256i square = _mm256_xor_si256(_mm256_mullo_epi16(difference, difference), bias);
+          const __m256i square = _mm256_mullo_epi16(difference, difference);
           sums[s][k] = _mm256_add_epi32(sums[s][k], _mm256_madd_epi16(square, precision));
         }
       }
@@ -271,7 +305,7 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
                          _mm256_srai_epi32(sums[0][k], kNNDistanceShift));
     }
   }
-  CombineDistances<kRows>(distances, values);
+  CombineDistances<kRows>(block, dims, features, stride, distances, values);
 }
 
 template <int kRows>
@@ -280,7 +314,6 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
                              std::int32_t* values) {
   constexpr int kSums = kNbrSums<kRows>;
   const std::uint32_t pairs = NbrPairs(dims);
-  const __m512i bias = _mm512_set1_epi16(static_cast<std::int16_t>(kSquareBias));
   const std::byte* const precisions = block + kSumBytes;
   const std::byte* const means = precisions + pairs * kPrecisionBytes;
   __m512i sums[kSums][kRows];
@@ -301,7 +334,7 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
         std::int32_t pair;
         std::memcpy(&pair, features + k * stride + 2 * (i + s), sizeof pair);
         const __m512i difference = _mm512_sub_epi16(mean, _mm512_set1_epi32(pair));
-        const __m512i square = _mm512_xor_si512(_mm512_mullo_epi16(difference, difference), bias);
+        const __m512i square = _mm512_mullo_epi16(difference, difference);
         sums[s][k] = _mm512_dpwssd_epi32(sums[s][k], square, precision);
       }
     }
@@ -311,7 +344,7 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
 #pragma GCC unroll 4
     for (int s = 1; s < kSums; s++) sums[0][k] = _mm512_add_epi32(sums[0][k], sums[s][k]);
   }
-  if constexpr (kRows == 1) {
+  if (kRows == 1 && features[FarPairsBegin(dims)] == 0) {
     const __m512i e = _mm512_srai_epi32(sums[0][0], kNNDistanceShift);
     values[0] = CombineRow(values[0], _mm512_castsi512_si256(e), _mm512_extracti64x4_epi64(e, 1));
     return;
@@ -321,14 +354,27 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
   for (int k = 0; k < kRows; k++) {
     _mm512_store_si512(distances[k], _mm512_srai_epi32(sums[0][k], kNNDistanceShift));
   }
-  CombineDistances<kRows>(distances, values);
+  CombineDistances<kRows>(block, dims, features, stride, distances, values);
 }
 
-TESSAL_AVX2 void Expand(const std::uint8_t* features, std::uint32_t dims, std::uint16_t* expanded) {
+TESSAL_AVX2 void Expand(const std::uint8_t* features, std::uint32_t dims,
+                        const std::uint8_t* lowest, const std::uint8_t* highest,
+                        std::uint16_t* row) {
+  const auto load = [](const std::uint8_t* from) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+  };
+  std::uint16_t* const pairs = row + FarPairsBegin(dims);
+  std::uint16_t count = 0;
   for (std::uint32_t i = 0; i < dims; i += 16) {
-    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(features + i));
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(expanded + i), _mm256_cvtepu8_epi16(bytes));
+    const __m128i bytes = load(features + i);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(row + i), _mm256_cvtepu8_epi16(bytes));
+    const __m128i inRange = _mm_min_epu8(_mm_max_epu8(bytes, load(lowest + i)), load(highest + i));
+    const unsigned far = ~static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, inRange)));
+    for (unsigned left = (far | far >> 1) & 0x5555; left != 0; left &= left - 1) {
+      pairs[++count] = static_cast<std::uint16_t>((i + __builtin_ctz(left)) / 2);
+    }
   }
+  pairs[0] = count;
 }
 
 constexpr NNBlockKernels kAvx2 = {

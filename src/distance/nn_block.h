@@ -9,11 +9,15 @@
 //     square     = difference * difference                              16 bits, without sign
 //     sum       += square[0] * precision[0] + square[1] * precision[1]  one multiply-add
 //
-// The multiply-add takes numbers with a sign, so it gets square - 32768, and the sum begins with
-// 32768 times all precisions of its component to make up for that. It also begins with 4096 times
-// the component's constant, so that one shift at the end gives the distance. A sum may wrap on the
-// way, as long as the result fits: NNBlockFits() says whether it does for all features. Precisions
+// The sum begins with 4096 times the component's constant, so that one shift at the end gives the
+// distance. It must fit in 32 bits: NNBlockFits() says whether it does for all features. Precisions
 // as training gives them fit.
+//
+// The multiply-add takes numbers with a sign, so squares of differences of 182 and more count 65536
+// too little. Such differences are rare. When a feature is that far from any mean of the model, the
+// number of its pair is noted in its row, and what is missing for these pairs is added at the end.
+// (Squares less 32768 would always fit, but one more instruction for each makes all of it slower by
+// a sixth.)
 //
 // A block is, for `pairs` pairs of dimensions:
 //
@@ -66,6 +70,13 @@ constexpr std::uint32_t NbrNNBlocks(const NNMixture& mixture) {
 // A multiple of kNNBlockAlignment.
 std::size_t NNBlockSize(std::uint32_t dims) noexcept;
 
+// 16-bit values in a row of features, as the kernels take it: the features, the number of far
+// pairs, and which these are.
+std::size_t NNRowSize(std::uint32_t dims) noexcept;
+
+// Differences whose squares have 15 bits.
+inline constexpr std::int32_t kNNNearDifference = 181;
+
 // Whether the distances of all components can be added up in 32 bits, whatever the features are.
 bool NNBlockFits(const NNMixture& mixture) noexcept;
 
@@ -76,15 +87,17 @@ struct NNBlockKernels {
   static constexpr std::uint32_t kMaxRows = 10;
 
   // Combines values[k] with the distances of the block's components from row k, by soft minima in
-  // the components' order. `features` are 16-bit values, rows `stride` of them apart; one behind an
-  // odd number of dimensions is read and may be anything.
+  // the components' order. Rows lie `stride` values apart.
   // REQUIRES: values has room for 16.
-  using Combine = void (*)(const std::byte* block, std::uint32_t dims,
-                           const std::uint16_t* features, std::size_t stride, std::int32_t* values);
+  using Combine = void (*)(const std::byte* block, std::uint32_t dims, const std::uint16_t* rows,
+                           std::size_t stride, std::int32_t* values);
   Combine combine[kMaxRows];  // for 1, 2, ... rows
 
-  // 8-bit features to 16 bits. Reads and writes up to 15 values more.
-  void (*expand)(const std::uint8_t* features, std::uint32_t dims, std::uint16_t* expanded);
+  // Makes a row, NNRowSize() values, from 8-bit features. `lowest` and `highest` say for each
+  // dimension which features are less than 182 away from all means. All three are read up to a
+  // multiple of 16 dimensions.
+  void (*expand)(const std::uint8_t* features, std::uint32_t dims, const std::uint8_t* lowest,
+                 const std::uint8_t* highest, std::uint16_t* row);
 };
 
 // The fastest kernels for the given vector instructions (SimdSupport()); null when there are none.

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
+
+#include "platform/wrap.h"
 
 namespace tessal {
 
@@ -23,24 +26,37 @@ std::int32_t ComputeDistance(const NNMixture& mixture, const std::uint8_t* featu
   return value;
 }
 
+namespace {
+
+// Weights of parameter sets are in tenths.
+std::int32_t InTenths(std::int64_t sum) noexcept { return Saturate<std::int32_t>(sum / 10); }
+
+}  // namespace
+
 NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std::uint32_t simd)
     : header_(header),
       sets_(resource),
       kernels_(ChooseNNBlockKernels(simd)),
-      firstBlocks_(resource) {
+      firstBlocks_(resource),
+      lowest_(resource),
+      highest_(resource),
+      expanded_(resource) {
+  std::size_t ranges = 0;
   for (std::uint32_t b = 0; b < header.nbrParamSets; b++) {
     Set set;
     set.begin = header.SetBegin(b);
     set.dims = header.SetSize(b);
     if (header.hasParamSetData) set.weight = header.paramSetWeight[b];
     set.blockSize = NNBlockSize(set.dims);
-    set.firstExpanded = static_cast<std::uint32_t>(expandedStride_);
-    expandedStride_ += (set.dims + 15) / 16 * 16;
+    set.row = std::exchange(expandedStride_, expandedStride_ + NNRowSize(set.dims));
+    set.range = std::exchange(ranges, ranges + (set.dims + 15) / 16 * 16);
     sets_.push_back(set);
   }
   if (kernels_ == nullptr) return;
+  lowest_.resize(ranges);
+  highest_.resize(ranges, 255);
+  expanded_.resize(kMaxRows * expandedStride_);
   LayOut(resource);
-  expanded_ = Buffer(resource, kMaxRows * expandedStride_ * sizeof(std::uint16_t));
 }
 
 // Calls visit(set, mixture) for the mixtures of a state, in order.
@@ -70,7 +86,7 @@ void NNMixtures::LayOut(MemoryResource* resource) {
     std::size_t stateSize = 0;
     VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
       fits = fits && NNBlockFits(mixture);
-      stateSize += NbrNNBlocks(mixture) * NNBlockSize(set.dims);
+      stateSize += NbrNNBlocks(mixture) * set.blockSize;
     });
     if (!fits) continue;
     firstBlocks_[j] = static_cast<std::uint32_t>(size / kNNBlockAlignment);
@@ -87,9 +103,20 @@ void NNMixtures::LayOut(MemoryResource* resource) {
     VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
       for (std::uint32_t c = 0; c < mixture.components; c += kNNBlockComponents) {
         LayOutNNBlock(mixture, c, block);
-        block += NNBlockSize(set.dims);
+        block += set.blockSize;
       }
+      FindNearFeatures(set, mixture);
     });
+  }
+}
+
+void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture) noexcept {
+  const std::uint8_t* mean = mixture.means;
+  for (std::uint32_t c = 0; c < mixture.components; c++) {
+    for (std::size_t i = set.range; i < set.range + set.dims; i++, mean++) {
+      lowest_[i] = std::max(lowest_[i], Saturate<std::uint8_t>(*mean - kNNNearDifference));
+      highest_[i] = std::min(highest_[i], Saturate<std::uint8_t>(*mean + kNNNearDifference));
+    }
   }
 }
 
@@ -97,57 +124,61 @@ void NNMixtures::ExpandFeatures(const std::uint8_t* features, std::size_t stride
                                 std::uint32_t n) noexcept {
   expandedFrom_ = features;
   expandedRows_ = n;
-  std::uint16_t* row = expanded_.as<std::uint16_t>().data();
+  std::uint16_t* row = expanded_.data();
   for (std::uint32_t k = 0; k < n; k++, features += stride, row += expandedStride_) {
     for (const Set& set : sets_) {
-      kernels_->expand(features + set.begin, set.dims, row + set.firstExpanded);
+      kernels_->expand(features + set.begin, set.dims, &lowest_[set.range], &highest_[set.range],
+                       row + set.row);
     }
   }
 }
 
 inline void NNMixtures::ComputeRows(std::uint32_t j, std::uint32_t first, std::uint32_t rows,
-                                    std::int64_t* distances) const noexcept {
-  const auto combine = kernels_->combine[rows - 1];
-  const std::uint16_t* const features =
-      expanded_.as<std::uint16_t>().data() + first * expandedStride_;
-  const std::uint8_t* const components =
-      header_.stateComponentCounts.data() + std::size_t{j} * sets_.size();
+                                    std::int32_t* distances) const noexcept {
   const std::byte* block = blocks_ + std::size_t{firstBlocks_[j]} * kNNBlockAlignment;
-  for (std::size_t b = 0; b < sets_.size(); b++) {
+  const auto combineSet = [&](std::size_t b, std::int32_t* values) {
     const Set& set = sets_[b];
-    std::int32_t values[16];
+    const std::uint16_t* const features = expanded_.data() + first * expandedStride_ + set.row;
+    const std::int32_t components = header_.stateComponentCounts[j * sets_.size() + b];
     std::fill_n(values, rows == 1 ? 1 : 16, kNNFarAway);
-    for (std::int32_t left = components[b]; left > 0; left -= int{kNNBlockComponents}) {
-      combine(block, set.dims, features + set.firstExpanded, expandedStride_, values);
+    for (std::int32_t c = 0; c < components; c += int{kNNBlockComponents}) {
+      kernels_->combine[rows - 1](block, set.dims, features, expandedStride_, values);
       block += set.blockSize;
     }
-    for (std::uint32_t k = 0; k < rows; k++) {
-      const std::int64_t distance = std::int64_t{set.weight} * values[k];
-      distances[k] = b == 0 ? distance : distances[k] + distance;
-    }
+  };
+  if (!header_.hasParamSetData) return combineSet(0, distances);
+  std::int64_t sums[NNBlockKernels::kMaxRows] = {};
+  for (std::size_t b = 0; b < sets_.size(); b++) {
+    std::int32_t values[16];
+    combineSet(b, values);
+    for (std::uint32_t k = 0; k < rows; k++) sums[k] += std::int64_t{sets_[b].weight} * values[k];
   }
+  for (std::uint32_t k = 0; k < rows; k++) distances[k] = InTenths(sums[k]);
 }
 
 void NNMixtures::ComputeDistances(std::uint32_t j, const std::uint8_t* features, std::size_t stride,
-                                  std::uint32_t n, std::int64_t* distances) noexcept {
-  if (!IsVectorised(j)) {
-    std::fill_n(distances, n, 0);
-    VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
-      for (std::uint32_t k = 0; k < n; k++) {
-        const std::int64_t distance = ComputeDistance(mixture, features + k * stride + set.begin);
-        distances[k] += set.weight * distance;
-      }
-    });
-    return;
-  }
+                                  std::uint32_t n, Distances& distances) noexcept {
+  if (!IsVectorised(j)) return ComputePlain(j, features, stride, n, distances);
   if (expandedFrom_ != features || expandedRows_ < n) ExpandFeatures(features, stride, n);
-  if (n <= NNBlockKernels::kMaxRows) return ComputeRows(j, 0, n, distances);
+  if (n <= NNBlockKernels::kMaxRows) return ComputeRows(j, 0, n, distances.data());
   // In as few steps as possible, of about the same size.
   std::uint32_t steps = (n + NNBlockKernels::kMaxRows - 1) / NNBlockKernels::kMaxRows;
   for (std::uint32_t first = 0; steps != 0; steps--) {
     const std::uint32_t rows = (n - first) / steps;
-    ComputeRows(j, first, rows, distances + first);
+    ComputeRows(j, first, rows, distances.data() + first);
     first += rows;
+  }
+}
+
+void NNMixtures::ComputePlain(std::uint32_t j, const std::uint8_t* features, std::size_t stride,
+                              std::uint32_t n, Distances& distances) const noexcept {
+  for (std::uint32_t k = 0; k < n; k++) {
+    std::int64_t sum = 0;
+    VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
+      const std::int64_t distance = ComputeDistance(mixture, features + k * stride + set.begin);
+      sum += set.weight * distance;
+    });
+    distances[k] = header_.hasParamSetData ? InTenths(sum) : static_cast<std::int32_t>(sum);
   }
 }
 

@@ -133,7 +133,7 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
           features[i] = static_cast<std::uint8_t>(j % 2 != 0 ? random() : near + random() % 9);
         }
         mixtures.ForgetFeatures();
-        std::int64_t distances[24];
+        NNMixtures::Distances distances;
         mixtures.ComputeDistances(j, features.data(), stride, n, distances);
         for (std::uint32_t k = 0; k < n; k++) {
           std::int64_t expected = 0;
@@ -149,6 +149,7 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
             mean += mixture.dims * mixture.components;
             component += mixture.components;
           }
+          if (tables.header.hasParamSetData) expected /= 10;
           ASSERT_EQ(distances[k], expected)
               << test.name << ", simd " << simd << ", state " << j << ", row " << k << " of " << n;
         }
@@ -178,7 +179,7 @@ TEST(NNKernelTest, SoftMinimaFollowTheOrderOfComponents) {
     }
     for (const std::uint32_t simd : {SimdSupport() & ~kSimdVnni, SimdSupport()}) {
       NNMixtures mixtures(tables.header, kMemory, simd);
-      std::int64_t distances[3];
+      NNMixtures::Distances distances;
       for (const std::uint32_t n : {1u, 3u}) {
         mixtures.ComputeDistances(0, feature, 0, n, distances);
         ASSERT_EQ(distances[n - 1], expected) << "round " << round << ", rows " << n;
