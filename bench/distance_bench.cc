@@ -5,9 +5,11 @@
 // machine does then slows down all of them, or none.
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <functional>
 #include <random>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -125,7 +127,7 @@ void AskForNothing(testing::ModelSpec& spec) {
   spec.groupStates = {{{.group = 0}}};
 }
 
-void MeasureType1(const char* title, const testing::RandomMixtures& mixtures) {
+void MeasureType1(const char* title, int rounds, const testing::RandomMixtures& mixtures) {
   testing::ModelSpec spec;
   spec.type = 1;
   mixtures.FillIn(spec);
@@ -155,7 +157,7 @@ void MeasureType1(const char* title, const testing::RandomMixtures& mixtures) {
                   }});
   rows.push_back(CalculatorRow("calculator, AVX2", kFrames, avx2, frames));
   rows.push_back(CalculatorRow("calculator, as this machine can", kFrames, best, frames));
-  Measure(title, 30, rows);
+  Measure(title, rounds, rows);
 }
 
 void MeasureType0() {
@@ -174,7 +176,51 @@ void MeasureType0() {
     rows.push_back(
         CalculatorRow("mode " + std::to_string(mode), kFrames, *calculators.back(), frames));
   }
-  Measure("Plain mixtures, 24 dimensions", 10, rows);
+  Measure("Plain mixtures, 24 dimensions", 5, rows);
+}
+
+// A network with as many outputs as there are states, that sees 11 frames of 40 features.
+void MeasureType2() {
+  constexpr std::uint32_t kInputs = 440, kHidden = 512, kNetworkFrames = 200;
+  std::mt19937 random(1);
+  std::vector<std::int16_t> weights(kHidden * kStates);
+  for (std::int16_t& weight : weights) weight = static_cast<std::int16_t>(random() % 201) - 100;
+  const std::vector<std::int32_t> biases(kStates);
+  const std::span allWeights(weights);
+  const std::span allBiases(biases);
+  const auto layer = [&](std::uint32_t inputs, std::uint32_t outputs, NNActivation activation) {
+    return NNLayer{inputs,
+                   outputs,
+                   activation,
+                   10,
+                   allWeights.first(std::size_t{inputs} * outputs),
+                   allBiases.first(outputs)};
+  };
+  testing::ModelSpec spec;
+  spec.type = 2;
+  spec.featureDim = kInputs;
+  spec.nbrDirectStates = kStates;
+  spec.networkLayers = {layer(kInputs, kHidden, NNActivation::Relu),
+                        layer(kHidden, kHidden, NNActivation::Relu),
+                        layer(kHidden, kStates, NNActivation::Linear)};
+  AskForNothing(spec);
+
+  FrameArray inputs(kInputs, kMemory);
+  const Frames frames(kNetworkFrames + kMaxWindow, std::vector<std::uint8_t>(kInputs));
+  for (std::size_t f = 0; f < frames.size(); f++) {
+    std::byte* const input = inputs.Append();
+    for (std::uint32_t i = 0; i < kInputs; i++) input[i] = static_cast<std::byte>(random());
+  }
+  std::vector<Owned<DistCalc>> calculators;
+  std::vector<Row> rows;
+  for (const bool singleOutputs : {false, true}) {
+    spec.networkInfo = NNInfo{.batchSize = kMaxWindow, .scoresSingleOutputs = singleOutputs};
+    calculators.push_back(
+        DistCalcFactory_Create(testing::LoadModel(spec), kTypeOfHeader, &inputs, kMemory));
+    rows.push_back(CalculatorRow(singleOutputs ? "one output at a time" : "the whole layer at once",
+                                 kNetworkFrames, *calculators.back(), frames));
+  }
+  Measure("A network of 440, 512, 512 and 3,000 units", 5, rows);
 }
 
 }  // namespace
@@ -183,13 +229,14 @@ void MeasureType0() {
 int main() {
   using namespace tessal;
   testing::RandomMixtures mixtures(1, bench::kStates, bench::kComponents, 39);
-  bench::MeasureType1("Mixtures with precisions, 39 dimensions", mixtures);
+  bench::MeasureType1("Mixtures with precisions, 39 dimensions", 30, mixtures);
   // Components as training gives them lie near each other, so that several of them count.
   for (std::size_t i = 0; i < mixtures.means.size(); i++) {
     const std::size_t state = bench::kComponents * 39;
     const int centre = mixtures.means[i / state * state + i % 39];
     mixtures.means[i] = static_cast<std::uint8_t>(centre + (mixtures.means[i] - centre) / 4);
   }
-  bench::MeasureType1("The same, components near each other", mixtures);
+  bench::MeasureType1("The same, components near each other", 10, mixtures);
   bench::MeasureType0();
+  bench::MeasureType2();
 }

@@ -258,17 +258,10 @@ TESSAL_AVX2 inline void CombineDistances(const std::byte* block, std::uint32_t d
   }
 }
 
-// Partial sums for each row: with few rows, a single one would wait for its last addition.
-template <int kRows>
-constexpr int kNbrSums = kRows == 1   ? 4
-                         : kRows == 2 ? 2
-                                      : 1;
-
 template <int kRows>
 TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
                              const std::uint16_t* features, std::size_t stride,
                              std::int32_t* values) {
-  constexpr int kSums = kNbrSums<kRows>;
   const std::uint32_t pairs = NbrPairs(dims);
   alignas(64) Distances distances;
   for (int half = 0; half < 2; half++) {
@@ -276,33 +269,24 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
     const auto* const precisions = reinterpret_cast<const __m256i*>(block + kSumBytes) + half;
     const auto* const means =
         reinterpret_cast<const __m128i*>(block + kSumBytes + pairs * kPrecisionBytes) + half;
-    __m256i sums[kSums][kRows];
+    __m256i sums[kRows];
 #pragma GCC unroll 16
-    for (int k = 0; k < kRows; k++) {
-      sums[0][k] = _mm256_load_si256(start);
-#pragma GCC unroll 4
-      for (int s = 1; s < kSums; s++) sums[s][k] = _mm256_setzero_si256();
-    }
-    for (std::uint32_t i = 0; i < pairs; i += kSums) {
-#pragma GCC unroll 4
-      for (int s = 0; s < kSums; s++) {
-        const __m256i mean = _mm256_cvtepu8_epi16(_mm_load_si128(means + 2 * (i + s)));
-        const __m256i precision = _mm256_load_si256(precisions + 2 * (i + s));
+    for (__m256i& sum : sums) sum = _mm256_load_si256(start);
+    for (std::uint32_t i = 0; i < pairs; i++) {
+      const __m256i mean = _mm256_cvtepu8_epi16(_mm_load_si128(means + 2 * i));
+      const __m256i precision = _mm256_load_si256(precisions + 2 * i);
 #pragma GCC unroll 16
-        for (int k = 0; k < kRows; k++) {
-          const __m256i difference =
-              _mm256_sub_epi16(mean, SpreadPair(features + k * stride + 2 * (i + s)));
-          const __m256i square = _mm256_mullo_epi16(difference, difference);
-          sums[s][k] = _mm256_add_epi32(sums[s][k], _mm256_madd_epi16(square, precision));
-        }
+      for (int k = 0; k < kRows; k++) {
+        const __m256i difference =
+            _mm256_sub_epi16(mean, SpreadPair(features + k * stride + 2 * i));
+        const __m256i square = _mm256_mullo_epi16(difference, difference);
+        sums[k] = _mm256_add_epi32(sums[k], _mm256_madd_epi16(square, precision));
       }
     }
 #pragma GCC unroll 16
     for (int k = 0; k < kRows; k++) {
-#pragma GCC unroll 4
-      for (int s = 1; s < kSums; s++) sums[0][k] = _mm256_add_epi32(sums[0][k], sums[s][k]);
       _mm256_store_si256(reinterpret_cast<__m256i*>(distances[k]) + half,
-                         _mm256_srai_epi32(sums[0][k], kNNDistanceShift));
+                         _mm256_srai_epi32(sums[k], kNNDistanceShift));
     }
   }
   CombineDistances<kRows>(block, dims, features, stride, distances, values);
@@ -312,7 +296,8 @@ template <int kRows>
 TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
                              const std::uint16_t* features, std::size_t stride,
                              std::int32_t* values) {
-  constexpr int kSums = kNbrSums<kRows>;
+  // With few rows, a single sum for each would wait for its last addition.
+  constexpr int kSums = kRows <= 2 ? 2 : 1;
   const std::uint32_t pairs = NbrPairs(dims);
   const std::byte* const precisions = block + kSumBytes;
   const std::byte* const means = precisions + pairs * kPrecisionBytes;
