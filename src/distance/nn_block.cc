@@ -15,8 +15,20 @@ namespace tessal {
 namespace {
 
 constexpr std::size_t kSumBytes = kNNBlockComponents * sizeof(std::int32_t);
-constexpr std::size_t kPrecisionBytes = kNNBlockComponents * 2 * sizeof(std::uint16_t);  // a pair's
+// Of one pair of dimensions.
+constexpr std::size_t kPrecisionBytes = kNNBlockComponents * 2 * sizeof(std::uint16_t);
 constexpr std::size_t kMeanBytes = kNNBlockComponents * 2;
+
+// Two pairs lie together, so that a block is read from its start to its end: the machine then
+// fetches ahead what comes next.
+constexpr std::size_t kTwoPairsBytes = 2 * (kPrecisionBytes + kMeanBytes);
+
+constexpr std::size_t PrecisionsAt(std::size_t pair) {
+  return kSumBytes + pair / 2 * kTwoPairsBytes + pair % 2 * kPrecisionBytes;
+}
+constexpr std::size_t MeansAt(std::size_t pair) {
+  return kSumBytes + pair / 2 * kTwoPairsBytes + 2 * kPrecisionBytes + pair % 2 * kMeanBytes;
+}
 
 // Components that far apart don't influence each other, not even through one between them.
 constexpr std::int32_t kClearDistance = 2 * kNNSoftRange;
@@ -26,8 +38,8 @@ constexpr std::int32_t kNoComponent = 0x7FFFFFFF;
 constexpr std::int64_t kLargestSum =
     kNoComponent - (std::int64_t{kClearDistance + 1} << kNNDistanceShift);
 
-// Of dimensions, with those added that let the kernels take four pairs at a time.
-constexpr std::uint32_t NbrPairs(std::uint32_t dims) { return (dims + 7) / 8 * 4; }
+// Of dimensions; an even number.
+constexpr std::uint32_t NbrPairs(std::uint32_t dims) { return (dims + 3) / 4 * 2; }
 
 // Where the numbers of far pairs begin in an expanded row.
 constexpr std::uint32_t FarPairsBegin(std::uint32_t dims) { return (dims + 15) / 16 * 16; }
@@ -38,10 +50,7 @@ std::size_t NNRowSize(std::uint32_t dims) noexcept {
   return FarPairsBegin(dims) + (1 + NbrPairs(dims) + 15) / 16 * 16;
 }
 
-std::size_t NNBlockSize(std::uint32_t dims) noexcept {
-  const std::size_t size = kSumBytes + NbrPairs(dims) * (kPrecisionBytes + kMeanBytes);
-  return (size + kNNBlockAlignment - 1) / kNNBlockAlignment * kNNBlockAlignment;
-}
+std::size_t NNBlockSize(std::uint32_t dims) noexcept { return PrecisionsAt(NbrPairs(dims)); }
 
 bool NNBlockFits(const NNMixture& mixture) noexcept {
   const std::uint8_t* mean = mixture.means;
@@ -59,23 +68,20 @@ bool NNBlockFits(const NNMixture& mixture) noexcept {
 }
 
 void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* block) noexcept {
-  const std::uint32_t pairs = NbrPairs(mixture.dims);
-  std::uint32_t sums[kNNBlockComponents];
+  std::memset(block, 0, NNBlockSize(mixture.dims));
+  auto* const sums = reinterpret_cast<std::int32_t*>(block);
   std::fill_n(sums, kNNBlockComponents, kNoComponent);
-  auto* const precisions = reinterpret_cast<std::uint16_t*>(block + kSumBytes);
-  auto* const means = reinterpret_cast<std::uint8_t*>(block + kSumBytes + pairs * kPrecisionBytes);
-  std::memset(block + kSumBytes, 0, pairs * (kPrecisionBytes + kMeanBytes));
   const std::uint32_t count = std::min(kNNBlockComponents, mixture.components - first);
   for (std::uint32_t c = 0; c < count; c++) {
     const std::size_t from = std::size_t{first + c} * mixture.dims;
-    sums[c] = static_cast<std::uint32_t>(mixture.constants[first + c]) << kNNDistanceShift;
+    sums[c] = mixture.constants[first + c] * (1 << kNNDistanceShift);
     for (std::uint32_t i = 0; i < mixture.dims; i++) {
-      const std::size_t to = (i / 2 * kNNBlockComponents + c) * 2 + i % 2;
-      means[to] = mixture.means[from + i];
-      precisions[to] = mixture.precisions[from + i];
+      const std::size_t lane = 2 * c + i % 2;
+      reinterpret_cast<std::uint8_t*>(block + MeansAt(i / 2))[lane] = mixture.means[from + i];
+      reinterpret_cast<std::uint16_t*>(block + PrecisionsAt(i / 2))[lane] =
+          mixture.precisions[from + i];
     }
   }
-  std::memcpy(block, sums, sizeof sums);
 }
 
 #if defined(__x86_64__)
@@ -216,20 +222,25 @@ TESSAL_AVX2 inline __m256i SpreadPair(const std::uint16_t* features) {
   return _mm256_set1_epi32(pair);
 }
 
+// Of one half of the components.
+TESSAL_AVX2 inline __m256i LoadMeans(const std::byte* block, std::size_t pair, int half) {
+  const auto* const means = reinterpret_cast<const __m128i*>(block + MeansAt(pair));
+  return _mm256_cvtepu8_epi16(_mm_load_si128(means + half));
+}
+TESSAL_AVX2 inline __m256i LoadPrecisions(const std::byte* block, std::size_t pair, int half) {
+  return _mm256_load_si256(reinterpret_cast<const __m256i*>(block + PrecisionsAt(pair)) + half);
+}
+
 // Adds what the kernels below leave out of the distances: 65536 times the precision wherever a
 // square is 32768 or more.
 TESSAL_AVX2 void AddFarPairs(const std::byte* block, std::uint32_t dims, const std::uint16_t* row,
                              std::int32_t* distances) {
-  const std::byte* const precisions = block + kSumBytes;
-  const std::byte* const means = precisions + NbrPairs(dims) * kPrecisionBytes;
   const std::uint16_t* const pairs = row + FarPairsBegin(dims);
   for (int half = 0; half < 2; half++) {
     __m256i sum = _mm256_setzero_si256();
     for (std::uint32_t i = 1; i <= pairs[0]; i++) {
-      const __m256i mean = _mm256_cvtepu8_epi16(
-          _mm_load_si128(reinterpret_cast<const __m128i*>(means + pairs[i] * kMeanBytes) + half));
-      const __m256i precision = _mm256_load_si256(
-          reinterpret_cast<const __m256i*>(precisions + pairs[i] * kPrecisionBytes) + half);
+      const __m256i mean = LoadMeans(block, pairs[i], half);
+      const __m256i precision = LoadPrecisions(block, pairs[i], half);
       const __m256i difference = _mm256_sub_epi16(mean, SpreadPair(row + 2 * pairs[i]));
       const __m256i topBit = _mm256_srli_epi16(_mm256_mullo_epi16(difference, difference), 15);
       sum = _mm256_add_epi32(sum, _mm256_madd_epi16(topBit, precision));
@@ -262,25 +273,26 @@ template <int kRows>
 TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
                              const std::uint16_t* features, std::size_t stride,
                              std::int32_t* values) {
-  const std::uint32_t pairs = NbrPairs(dims);
+  const std::byte* const end = block + NbrPairs(dims) / 2 * kTwoPairsBytes;
   alignas(64) Distances distances;
   for (int half = 0; half < 2; half++) {
-    const auto* const start = reinterpret_cast<const __m256i*>(block) + half;
-    const auto* const precisions = reinterpret_cast<const __m256i*>(block + kSumBytes) + half;
-    const auto* const means =
-        reinterpret_cast<const __m128i*>(block + kSumBytes + pairs * kPrecisionBytes) + half;
     __m256i sums[kRows];
 #pragma GCC unroll 16
-    for (__m256i& sum : sums) sum = _mm256_load_si256(start);
-    for (std::uint32_t i = 0; i < pairs; i++) {
-      const __m256i mean = _mm256_cvtepu8_epi16(_mm_load_si128(means + 2 * i));
-      const __m256i precision = _mm256_load_si256(precisions + 2 * i);
+    for (__m256i& sum : sums) {
+      sum = _mm256_load_si256(reinterpret_cast<const __m256i*>(block) + half);
+    }
+    const std::uint16_t* row = features;
+    for (const std::byte* at = block; at != end; at += kTwoPairsBytes, row += 4) {
+#pragma GCC unroll 2
+      for (std::uint32_t p = 0; p < 2; p++) {
+        const __m256i mean = LoadMeans(at, p, half);
+        const __m256i precision = LoadPrecisions(at, p, half);
 #pragma GCC unroll 16
-      for (int k = 0; k < kRows; k++) {
-        const __m256i difference =
-            _mm256_sub_epi16(mean, SpreadPair(features + k * stride + 2 * i));
-        const __m256i square = _mm256_mullo_epi16(difference, difference);
-        sums[k] = _mm256_add_epi32(sums[k], _mm256_madd_epi16(square, precision));
+        for (int k = 0; k < kRows; k++) {
+          const __m256i difference = _mm256_sub_epi16(mean, SpreadPair(row + k * stride + 2 * p));
+          const __m256i square = _mm256_mullo_epi16(difference, difference);
+          sums[k] = _mm256_add_epi32(sums[k], _mm256_madd_epi16(square, precision));
+        }
       }
     }
 #pragma GCC unroll 16
@@ -298,36 +310,34 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
                              std::int32_t* values) {
   // With few rows, a single sum for each would wait for its last addition.
   constexpr int kSums = kRows <= 2 ? 2 : 1;
-  const std::uint32_t pairs = NbrPairs(dims);
-  const std::byte* const precisions = block + kSumBytes;
-  const std::byte* const means = precisions + pairs * kPrecisionBytes;
+  const std::byte* const end = block + NbrPairs(dims) / 2 * kTwoPairsBytes;
   __m512i sums[kSums][kRows];
 #pragma GCC unroll 16
   for (int k = 0; k < kRows; k++) {
     sums[0][k] = _mm512_load_si512(block);
-#pragma GCC unroll 4
-    for (int s = 1; s < kSums; s++) sums[s][k] = _mm512_setzero_si512();
+    if (kSums == 2) sums[1][k] = _mm512_setzero_si512();
   }
-  for (std::uint32_t i = 0; i < pairs; i += kSums) {
-#pragma GCC unroll 4
-    for (int s = 0; s < kSums; s++) {
+  const std::uint16_t* row = features;
+  for (const std::byte* at = block; at != end; at += kTwoPairsBytes, row += 4) {
+#pragma GCC unroll 2
+    for (std::uint32_t p = 0; p < 2; p++) {
       const __m512i mean = _mm512_cvtepu8_epi16(
-          _mm256_load_si256(reinterpret_cast<const __m256i*>(means + (i + s) * kMeanBytes)));
-      const __m512i precision = _mm512_load_si512(precisions + (i + s) * kPrecisionBytes);
+          _mm256_load_si256(reinterpret_cast<const __m256i*>(at + MeansAt(p))));
+      const __m512i precision = _mm512_load_si512(at + PrecisionsAt(p));
 #pragma GCC unroll 16
       for (int k = 0; k < kRows; k++) {
         std::int32_t pair;
-        std::memcpy(&pair, features + k * stride + 2 * (i + s), sizeof pair);
+        std::memcpy(&pair, row + k * stride + 2 * p, sizeof pair);
         const __m512i difference = _mm512_sub_epi16(mean, _mm512_set1_epi32(pair));
         const __m512i square = _mm512_mullo_epi16(difference, difference);
-        sums[s][k] = _mm512_dpwssd_epi32(sums[s][k], square, precision);
+        __m512i& sum = sums[p % kSums][k];
+        sum = _mm512_dpwssd_epi32(sum, square, precision);
       }
     }
   }
 #pragma GCC unroll 16
   for (int k = 0; k < kRows; k++) {
-#pragma GCC unroll 4
-    for (int s = 1; s < kSums; s++) sums[0][k] = _mm512_add_epi32(sums[0][k], sums[s][k]);
+    if (kSums == 2) sums[0][k] = _mm512_add_epi32(sums[0][k], sums[1][k]);
   }
   if (kRows == 1 && features[FarPairsBegin(dims)] == 0) {
     const __m512i e = _mm512_srai_epi32(sums[0][0], kNNDistanceShift);
