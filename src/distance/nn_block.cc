@@ -275,30 +275,41 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
                              std::int32_t* values) {
   const std::byte* const end = block + NbrPairs(dims) / 2 * kTwoPairsBytes;
   alignas(64) Distances distances;
-  for (int half = 0; half < 2; half++) {
-    __m256i sums[kRows];
+  // Both halves at once if there are registers for their sums.
+  constexpr int kHalves = kRows <= 4 ? 2 : 1;
+  for (int first = 0; first < 2; first += kHalves) {
+    __m256i sums[kHalves][kRows];
+#pragma GCC unroll 2
+    for (int h = 0; h < kHalves; h++) {
 #pragma GCC unroll 16
-    for (__m256i& sum : sums) {
-      sum = _mm256_load_si256(reinterpret_cast<const __m256i*>(block) + half);
+      for (__m256i& sum : sums[h]) {
+        sum = _mm256_load_si256(reinterpret_cast<const __m256i*>(block) + first + h);
+      }
     }
     const std::uint16_t* row = features;
     for (const std::byte* at = block; at != end; at += kTwoPairsBytes, row += 4) {
-#pragma GCC unroll 2
-      for (std::uint32_t p = 0; p < 2; p++) {
-        const __m256i mean = LoadMeans(at, p, half);
-        const __m256i precision = LoadPrecisions(at, p, half);
+#pragma GCC unroll 4
+      for (int i = 0; i < 2 * kHalves; i++) {
+        const std::size_t pair = i / kHalves;
+        const int h = i % kHalves;
+        const __m256i mean = LoadMeans(at, pair, first + h);
+        const __m256i precision = LoadPrecisions(at, pair, first + h);
 #pragma GCC unroll 16
         for (int k = 0; k < kRows; k++) {
-          const __m256i difference = _mm256_sub_epi16(mean, SpreadPair(row + k * stride + 2 * p));
+          const __m256i difference =
+              _mm256_sub_epi16(mean, SpreadPair(row + k * stride + 2 * pair));
           const __m256i square = _mm256_mullo_epi16(difference, difference);
-          sums[k] = _mm256_add_epi32(sums[k], _mm256_madd_epi16(square, precision));
+          sums[h][k] = _mm256_add_epi32(sums[h][k], _mm256_madd_epi16(square, precision));
         }
       }
     }
+#pragma GCC unroll 2
+    for (int h = 0; h < kHalves; h++) {
 #pragma GCC unroll 16
-    for (int k = 0; k < kRows; k++) {
-      _mm256_store_si256(reinterpret_cast<__m256i*>(distances[k]) + half,
-                         _mm256_srai_epi32(sums[k], kNNDistanceShift));
+      for (int k = 0; k < kRows; k++) {
+        _mm256_store_si256(reinterpret_cast<__m256i*>(distances[k]) + first + h,
+                           _mm256_srai_epi32(sums[h][k], kNNDistanceShift));
+      }
     }
   }
   CombineDistances<kRows>(block, dims, features, stride, distances, values);
