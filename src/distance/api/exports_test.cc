@@ -42,6 +42,102 @@ std::vector<std::byte> MixtureModel(std::uint16_t type) {
   return testing::BuildModel(spec);
 }
 
+// A model whose scores come from a network of three layers, and the same scores in floating point.
+class NetworkModel {
+ public:
+  static constexpr std::uint32_t kLists = 3;
+  static constexpr std::uint32_t kOutputs = kStates - 1 - kLists;
+
+  explicit NetworkModel(NNType inputType) : inputType_(inputType) {
+    std::mt19937 random(8);
+    std::uint32_t inputs = kDim;
+    for (const std::uint32_t outputs : {20u, 25u, kOutputs}) {
+      Layer layer;
+      for (std::uint32_t i = 0; i < inputs * outputs; ++i) {
+        layer.weights.push_back(static_cast<std::int16_t>(random() % 401) - 200);
+      }
+      for (std::uint32_t i = 0; i < outputs; ++i) layer.biases.push_back(random() % 20000 - 10000);
+      layers_.push_back(layer);
+      inputs = outputs;
+    }
+    for (std::uint32_t j = 0; j < kOutputs + kLists; ++j) map_.push_back(300 + random() % 300);
+  }
+
+  std::vector<std::byte> Build() const {
+    ModelSpec spec;
+    spec.type = 2;
+    spec.featureDim = kDim;
+    spec.nbrDirectStates = kOutputs + kLists;
+    spec.networkInfo = NNInfo{.identity = 1, .inputType = inputType_};
+    std::uint32_t inputs = kDim;
+    for (const Layer& layer : layers_) {
+      const auto outputs = static_cast<std::uint32_t>(layer.biases.size());
+      spec.networkLayers.push_back(
+          {inputs, outputs, Activation(layer), kShift, layer.weights, layer.biases});
+      inputs = outputs;
+    }
+    spec.nnMap = map_;
+    spec.nnLists = lists_;
+    return testing::BuildModel(spec);
+  }
+
+  std::uint64_t featureBytes() const { return kDim * GetSizeOfNNType(inputType_) + 1; }
+
+  // The scores of the direct states.
+  std::vector<Score> ScoresOf(const std::vector<std::uint8_t>& features) const {
+    std::vector<double> values(kDim);
+    for (std::uint32_t i = 0; i < kDim; ++i) {
+      values[i] = inputType_ == NNType::U8
+                      ? features[i]
+                      : static_cast<std::int16_t>(features[2 * i] | features[2 * i + 1] << 8);
+    }
+    for (const Layer& layer : layers_) values = Forward(layer, values);
+
+    std::vector<double> scores;
+    for (std::uint32_t j = 0; j < kOutputs; ++j) {
+      scores.push_back(std::clamp(map_[j] + values[j], 0.0, 1020.0));
+    }
+    for (std::uint32_t i = 0; i < kLists; ++i) {
+      double best = 1e9;
+      for (const std::uint16_t unit : lists_[i]) best = std::min(best, scores[unit] - map_[unit]);
+      scores.push_back(std::clamp(map_[kOutputs + i] + best, 0.0, 1020.0));
+    }
+    return {scores.begin(), scores.end()};
+  }
+
+ private:
+  static constexpr std::uint32_t kShift = 9;
+  struct Layer {
+    std::vector<std::int16_t> weights;
+    std::vector<std::int32_t> biases;
+  };
+  NNActivation Activation(const Layer& layer) const {
+    return &layer == &layers_.back() ? NNActivation::Linear : NNActivation::Relu;
+  }
+  std::vector<double> Forward(const Layer& layer, const std::vector<double>& inputs) const {
+    std::vector<double> outputs;
+    for (std::size_t o = 0; o < layer.biases.size(); ++o) {
+      double sum = layer.biases[o];
+      for (std::size_t i = 0; i < inputs.size(); ++i) {
+        sum += inputs[i] * layer.weights[o * inputs.size() + i];
+      }
+      const double value = std::floor(sum / (1 << kShift) + 0.5);
+      const double least = Activation(layer) == NNActivation::Relu ? 0 : -32768;
+      outputs.push_back(std::clamp(value, least, 32767.0));
+    }
+    return outputs;
+  }
+
+  NNType inputType_;
+  std::vector<Layer> layers_;
+  std::vector<std::uint16_t> map_;
+  const std::vector<std::vector<std::uint16_t>> lists_ = {{3}, {0, 7, 29}, {}};
+};
+
+std::vector<std::byte> ModelOfType(std::uint16_t type) {
+  return type == 2 ? NetworkModel(NNType::U8).Build() : MixtureModel(type);
+}
+
 // A file that is gone after the test.
 class TempFile {
  public:
@@ -132,9 +228,8 @@ std::vector<std::uint8_t> RandomFeatures(std::mt19937& random, std::size_t size 
 }
 
 std::vector<Score> ScoresOf(const Handle& handle, std::uint32_t kind, std::uint32_t index,
-                            const std::vector<std::uint8_t>& features,
-                            std::size_t states = kStates) {
-  std::vector<Score> scores(states, SCORE_NOT_COMPUTED);
+                            const std::vector<std::uint8_t>& features) {
+  std::vector<Score> scores(kStates, SCORE_NOT_COMPUTED);
   std::uint32_t status = 1;
   EXPECT_EQ(distance_computation_setfeature(handle.get(), kind, index, features.data()), 0u);
   EXPECT_EQ(distance_computation_computescores(handle.get(), kind, index, 0, 0), 0u);
@@ -180,37 +275,66 @@ class EngineScores {
   DistCalcProxy proxy_;
 };
 
-class MixtureModelTest : public ::testing::TestWithParam<std::uint16_t> {
- protected:
-  const std::vector<std::byte> bytes_ = MixtureModel(GetParam());
-  const TempFile file_{bytes_};
-  const std::string path_ = file_.path();
-};
-INSTANTIATE_TEST_SUITE_P(ExportsTest, MixtureModelTest, ::testing::Values(0, 1));
-
-TEST_P(MixtureModelTest, ScoresAreThoseOfTheEngine) {
-  const Handle handle = Open(path_.c_str());
-  EngineScores engine(bytes_);
-  std::mt19937 random(2);
-  std::vector<Score> last;
-  for (int i = 0; i < 200; ++i) {
-    if (i == 100) {
-      // Half as loud.
-      const std::vector<std::uint16_t> factors(kDim, 8192);
-      EXPECT_EQ(distance_computation_setfeaturematrix(handle.get(), factors.data(), kDim), 0u);
-      engine.source().SetFeatureMatrix(factors);
+TEST(ExportsTest, MixtureScoresAreThoseOfTheEngine) {
+  for (const std::uint16_t type : {0, 1}) {
+    const std::vector<std::byte> bytes = MixtureModel(type);
+    const TempFile file(bytes);
+    const Handle handle = Open(file.path().c_str());
+    EngineScores engine(bytes);
+    std::mt19937 random(2);
+    std::vector<Score> last;
+    for (int i = 0; i < 200; ++i) {
+      if (i == 100) {
+        // Half as loud.
+        const std::vector<std::uint16_t> factors(kDim, 8192);
+        EXPECT_EQ(distance_computation_setfeaturematrix(handle.get(), factors.data(), kDim), 0u);
+        engine.source().SetFeatureMatrix(factors);
+      }
+      // A few indices, so that many come again with other features.
+      const std::uint32_t kind = random() % 3, index = random() % 4;
+      const std::vector<std::uint8_t> features = RandomFeatures(random);
+      const std::vector<Score> scores = ScoresOf(handle, kind, index, features);
+      ASSERT_EQ(scores, engine.Of(kind, index, features)) << "frame " << i;
+      ASSERT_NE(scores, last);
+      last = scores;
     }
-    // A few indices, so that many come again with other features.
-    const std::uint32_t kind = random() % 3, index = random() % 4;
-    const std::vector<std::uint8_t> features = RandomFeatures(random);
-    const std::vector<Score> scores = ScoresOf(handle, kind, index, features);
-    ASSERT_EQ(scores, engine.Of(kind, index, features)) << "frame " << i;
-    ASSERT_NE(scores, last);
-    last = scores;
   }
 }
 
-TEST_P(MixtureModelTest, FillsOnlyWhatWasAskedFor) {
+// Two utterances, the second with the indices of the first, and more frames than the handle keeps.
+TEST(ExportsTest, NetworkScoresAreThoseOfAForwardPass) {
+  for (const NNType inputType : {NNType::U8, NNType::I16}) {
+    const NetworkModel model(inputType);
+    const TempFile file(model.Build());
+    const Handle handle = Open(file.path().c_str(), model.featureBytes());
+    std::mt19937 random(9);
+    std::vector<std::uint8_t> features;
+    for (int i = 0; i < 300; ++i) {
+      // Sometimes a frame is heard again.
+      if (i % 5 != 4) {
+        features = RandomFeatures(random, model.featureBytes());
+        // Components of 16 bits lie between -192 and 191.
+        for (std::size_t k = 1; inputType == NNType::I16 && k < features.size(); k += 2) {
+          features[k] = random() % 2 == 0 ? 0 : 0xFF;
+        }
+      }
+      std::vector<Score> scores = ScoresOf(handle, i % 3, i % 150, features);
+      scores.erase(scores.begin());  // the group state
+      ASSERT_EQ(scores, model.ScoresOf(features)) << "frame " << i;
+    }
+  }
+}
+
+// What holds for a handle over a model of any type.
+class HandleTest : public ::testing::TestWithParam<std::uint16_t> {
+ protected:
+  const std::vector<std::byte> bytes_ = ModelOfType(GetParam());
+  const TempFile file_{bytes_};
+  const std::string path_ = file_.path();
+};
+INSTANTIATE_TEST_SUITE_P(ExportsTest, HandleTest, ::testing::Values(0, 1, 2));
+
+TEST_P(HandleTest, FillsOnlyWhatWasAskedFor) {
   std::mt19937 random(3);
   const std::vector<std::uint8_t> features = RandomFeatures(random);
   const std::vector<Score> all = ScoresOf(Open(path_.c_str()), 0, 7, features);
@@ -229,7 +353,7 @@ TEST_P(MixtureModelTest, FillsOnlyWhatWasAskedFor) {
   }
 }
 
-TEST_P(MixtureModelTest, KeepsFiveVectorsUntilTheyAreScored) {
+TEST_P(HandleTest, KeepsFiveVectorsUntilTheyAreScored) {
   constexpr std::uint32_t kNoFreeSlot = 0x7de650e0, kNoSuchFeature = 0x7de650e2;
   const Handle handle = Open(path_.c_str());
   std::mt19937 random(4);
@@ -277,7 +401,7 @@ TEST_P(MixtureModelTest, KeepsFiveVectorsUntilTheyAreScored) {
   EXPECT_EQ(compute(0, 1000), kNoSuchFeature);
 }
 
-TEST_P(MixtureModelTest, SharesAModelThatTheEngineHolds) {
+TEST_P(HandleTest, SharesAModelThatTheEngineHolds) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bytes_, memory), memory);
   AcModShareRecord record;
@@ -301,7 +425,7 @@ TEST_P(MixtureModelTest, SharesAModelThatTheEngineHolds) {
 
 // The block of a host is enough for everything, and scoring takes nothing more, wherever the memory
 // comes from.
-TEST_P(MixtureModelTest, TakesMemoryOnlyFromItsOwner) {
+TEST_P(HandleTest, TakesMemoryOnlyFromItsOwner) {
   std::mt19937 random(7);
   std::vector<std::vector<std::uint8_t>> vectors;
   for (int i = 0; i < 20; ++i) vectors.push_back(RandomFeatures(random));
@@ -338,7 +462,7 @@ TEST_P(MixtureModelTest, TakesMemoryOnlyFromItsOwner) {
 }
 
 // A block that is full is no end: the heap goes on with regions of the system, and returns them.
-TEST_P(MixtureModelTest, ReturnsTheRegionsOfTheSystem) {
+TEST_P(HandleTest, ReturnsTheRegionsOfTheSystem) {
   static std::size_t taken, returned;
   taken = returned = 0;
   PrivateHeapConfig config;
@@ -361,7 +485,7 @@ TEST_P(MixtureModelTest, ReturnsTheRegionsOfTheSystem) {
 }
 
 // What must not happen shows under the thread sanitizer.
-TEST_P(MixtureModelTest, ServesSeveralThreadsOverOneModel) {
+TEST_P(HandleTest, ServesSeveralThreadsOverOneModel) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   const Ref<AcMod> model = AcMod::FromReader(OpenMemoryReader(bytes_, memory), memory);
   const auto run = [&] {
