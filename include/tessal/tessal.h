@@ -53,6 +53,10 @@ typedef struct OOCAllocator {
 #define DISTANCE_COMPUTATION_NO_MODEL 2u   /* no model was named */
 #define DISTANCE_COMPUTATION_BAD_MEMORY 3u /* create2: memBase without memSize, or the reverse */
 
+/* Codes of setfeature and computescores. */
+#define DISTANCE_COMPUTATION_NO_PLACE 0x7de650e0u    /* five vectors wait already */
+#define DISTANCE_COMPUTATION_NO_FEATURES 0x7de650e2u /* no vector waits under this key */
+
 /* Codes that tell the kind of a failure; others name the place in the engine. */
 #define TESSAL_ERROR_ARG 0x10000u           /* what was passed does not fit, as featureBytes */
 #define TESSAL_ERROR_CALLBACK 0x10001u      /* the model file can't be read */
@@ -88,7 +92,9 @@ TESSAL_API uint32_t distance_computation_setfeature(DistanceComputation* handle,
                                                     uint32_t frameIndex, const void* features);
 
 /* Gives the factors (16384 = 1.0) by which features are multiplied before they are scored, in
- * place of those of the model's speaker profile. NULL: the profile's again. */
+ * place of those of the model's speaker profile. The first call needs a factor for each feature in
+ * each of the profile's sets; later ones may replace only the first `count`. NULL: the profile's
+ * again. */
 TESSAL_API uint32_t distance_computation_setfeaturematrix(DistanceComputation* handle,
                                                           const uint16_t* values, uint32_t count);
 

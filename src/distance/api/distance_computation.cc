@@ -12,9 +12,6 @@ using namespace tessal;
 
 namespace {
 
-constexpr std::uint32_t kNoFreeSlot = 0x7de650e0;
-constexpr std::uint32_t kNoSuchFeature = 0x7de650e2;
-
 constexpr std::uint32_t kLastFrameKind = 2;
 constexpr std::uint32_t kLastFrameIndex = 1000;
 constexpr std::uint32_t kRecordedFrameKind = 1;
@@ -123,7 +120,7 @@ void DistanceComputation::SetFeature(std::uint32_t frameKind, std::uint32_t fram
                                      const void* features) {
   if (frameKind > kLastFrameKind || frameIndex > kLastFrameIndex) return;
   FeatureSlot* const slot = FindSlot(kFree, kFree);
-  if (slot == nullptr) throw InternalError(kNoFreeSlot, "All feature vectors wait for scores");
+  if (slot == nullptr) throw InternalError(DISTANCE_COMPUTATION_NO_PLACE);
   slot->frameKind = frameKind;
   slot->frameIndex = frameIndex;
   std::memcpy(slot->features.data(), features, featureBytes_);
@@ -135,7 +132,7 @@ void DistanceComputation::SetFeatureMatrix(std::span<const std::uint16_t> factor
 
 void DistanceComputation::ComputeScores(std::uint32_t frameKind, std::uint32_t frameIndex) {
   FeatureSlot* const slot = FindSlot(frameKind, frameIndex);
-  if (slot == nullptr) throw InternalError(kNoSuchFeature, "No feature vector for this frame");
+  if (slot == nullptr || frameKind == kFree) throw InternalError(DISTANCE_COMPUTATION_NO_FEATURES);
 
   const std::span<const std::byte> features = slot->features.bytes();
   const auto* const vector = reinterpret_cast<const std::uint8_t*>(features.data());

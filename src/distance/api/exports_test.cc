@@ -354,7 +354,6 @@ TEST_P(HandleTest, FillsOnlyWhatWasAskedFor) {
 }
 
 TEST_P(HandleTest, KeepsFiveVectorsUntilTheyAreScored) {
-  constexpr std::uint32_t kNoFreeSlot = 0x7de650e0, kNoSuchFeature = 0x7de650e2;
   const Handle handle = Open(path_.c_str());
   std::mt19937 random(4);
   const std::vector<std::uint8_t> first = RandomFeatures(random), second = RandomFeatures(random);
@@ -376,14 +375,15 @@ TEST_P(HandleTest, KeepsFiveVectorsUntilTheyAreScored) {
   for (const auto& [kind, index] : {std::pair{3u, 0u}, {0u, 1001u}, {~0u, ~0u}}) {
     for (int i = 0; i < 6; ++i) EXPECT_EQ(set(kind, index, first), 0u);
   }
-  EXPECT_EQ(compute(3, 0), kNoSuchFeature);
+  EXPECT_EQ(compute(3, 0), DISTANCE_COMPUTATION_NO_FEATURES);
+  EXPECT_EQ(compute(~0u, ~0u), DISTANCE_COMPUTATION_NO_FEATURES);
 
   EXPECT_EQ(set(0, 1000, first), 0u);
   EXPECT_EQ(set(0, 1000, second), 0u);
   EXPECT_EQ(set(1, 1000, first), 0u);
   EXPECT_EQ(set(2, 1000, first), 0u);
   EXPECT_EQ(set(2, 0, first), 0u);
-  EXPECT_EQ(set(2, 1, first), kNoFreeSlot);
+  EXPECT_EQ(set(2, 1, first), DISTANCE_COMPUTATION_NO_PLACE);
 
   // Reserved arguments: nothing happens, whatever the key.
   EXPECT_EQ(compute(0, 1000, 1, 0), 0u);
@@ -398,7 +398,7 @@ TEST_P(HandleTest, KeepsFiveVectorsUntilTheyAreScored) {
   EXPECT_EQ(set(2, 1, first), 0u);  // there is a place again
   EXPECT_EQ(compute(0, 1000), 0u);
   EXPECT_EQ(scores(), ScoresOf(other, 0, 0, second));
-  EXPECT_EQ(compute(0, 1000), kNoSuchFeature);
+  EXPECT_EQ(compute(0, 1000), DISTANCE_COMPUTATION_NO_FEATURES);
 }
 
 TEST_P(HandleTest, SharesAModelThatTheEngineHolds) {
