@@ -17,6 +17,8 @@ namespace {
 
 using testing::ModelSpec;
 
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
 // A tree that asks something and has two roots for a phone.
 struct AskingTree : PhoneticTree {
   AskingTree() {
@@ -183,6 +185,8 @@ class AcModDamageTest : public ::testing::TestWithParam<std::uint16_t> {};
 TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
   const std::vector<std::byte> good = SmallModel(GetParam());
   constexpr std::size_t kLargeAllocation = 1 << 20;
+  // Nothing below is refused before there is any damage.
+  EXPECT_NO_THROW(Score(AcMod::FromReader(OpenMemoryReader(good, kMemory), kMemory), kMemory));
   int loaded = 0;
   for (unsigned seed = 0; seed < 3000; seed++) {
     SCOPED_TRACE(seed);
