@@ -18,6 +18,10 @@ constexpr std::uint32_t kMaxStates = 32768;  // bits 15 and 16 of a state id are
 // Factors of the speaker profile, for all transform sets together. Nothing else in a model file
 // would tell a damaged number of sets from a true one, and each set costs memory.
 constexpr std::uint32_t kMaxFactors = 1 << 20;
+// States may share their means, so a small table can describe very many components. Calculators of
+// type 1 lay out the means of each state anew, so there is a limit to how many values may come on
+// top of those that are stored: 8000 states that share 200 components of 39 dimensions.
+constexpr std::uint64_t kMaxSharedMeans = std::uint64_t{1} << 26;
 
 void Check(bool condition) {
   if (!condition) throw DataError(kInvalid);
@@ -245,7 +249,7 @@ class Loader {
     const std::span<std::uint16_t> packed = Fetch<std::uint16_t>(id::kPackedMeans);
     const std::optional<Buffer> weights = stream_.FetchSection(id::kComponentWeights, 0, kVersion);
     const std::size_t nbrComponents = weights ? weights->size() : 0;
-    CheckMixtures(0, packed.size(), nbrComponents);
+    Check(CheckMixtures(0, packed.size(), nbrComponents) <= packed.size() + kMaxSharedMeans);
 
     Keep(Buffer(resource_, nbrComponents * sizeof(std::int16_t)));
     const std::span<std::int16_t> constants = tables_.storage.back().as<std::int16_t>();
@@ -262,15 +266,18 @@ class Loader {
   }
 
   // The components of every state must lie inside the tables, of which a missing one has size 0.
-  void CheckMixtures(std::size_t means, std::size_t packedMeans, std::size_t components) const {
+  // Returns how many means all states have, shared ones counted again.
+  std::uint64_t CheckMixtures(std::size_t means, std::size_t packedMeans,
+                              std::size_t components) const {
     const AcModHeader& header = tables_.header;
     const std::span<const std::uint8_t> counts = header.stateComponentCounts;
-    if (std::ranges::all_of(counts, [](std::uint8_t count) { return count == 0; })) return;
+    if (std::ranges::all_of(counts, [](std::uint8_t count) { return count == 0; })) return 0;
     Check(!header.stateMeanOffsets.empty() && (means != 0 || packedMeans != 0));
     Check(components == 0 || !header.stateComponentOffsets.empty());
     const std::uint64_t meansEnd = means == 0         ? packedMeans
                                    : packedMeans == 0 ? means
                                                       : std::min(means, packedMeans);
+    std::uint64_t allMeans = 0;
     for (std::uint32_t state = 0; state < header.nbrDirectStates; state++) {
       std::uint64_t nbrMeans = 0;
       std::uint64_t nbrComponents = 0;
@@ -282,7 +289,9 @@ class Loader {
       if (nbrComponents == 0) continue;
       Check(header.stateMeanOffsets[state] + nbrMeans <= meansEnd);
       Check(components == 0 || header.stateComponentOffsets[state] + nbrComponents <= components);
+      allMeans += nbrMeans;
     }
+    return allMeans;
   }
 
   void LoadTree() {

@@ -341,6 +341,18 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          spec.type = 1;
          spec.varianceCodes = kCodes;
        }},
+      {"means shared too often",
+       [](ModelSpec& spec) {
+         static const RandomMixtures shared(1, 1, 255, 100);
+         static const std::vector<std::uint8_t> counts(3000, 255);
+         static const std::vector<std::uint32_t> offsets(3000, 0);
+         spec = {};
+         spec.type = 1;
+         shared.FillIn(spec);
+         spec.nbrDirectStates = 3000;
+         spec.componentCounts = counts;
+         spec.meanOffsets = spec.componentOffsets = offsets;
+       }},
       {"sets descend",
        [](ModelSpec& spec) {
          spec.paramSets = {{.dimStart = 4}, {}};

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "distance/variance_codes.h"
-#include "platform/error.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>
@@ -25,9 +24,6 @@ struct WideTables {
   }
 };
 constexpr WideTables kTables;
-
-// States may share their means, so a small table can describe very many components.
-constexpr std::uint64_t kMaxValues = std::uint64_t{1} << 30;
 
 #if defined(__x86_64__)
 
@@ -92,15 +88,12 @@ void UnpackConstants(const AcModHeader& header, std::span<const std::uint16_t> p
                      std::span<const std::uint8_t> weights, std::span<std::int16_t> constants) {
   // Missing tables: no state has components.
   if (header.stateComponentCounts.empty() || header.stateMeanOffsets.empty()) return;
-  std::uint64_t nbrValues = 0;
   for (std::uint32_t state = 0; state < header.nbrMixtureStates; state++) {
     std::size_t value = header.stateMeanOffsets[state];
     std::size_t component = header.stateComponentOffsets[state];
     for (std::uint32_t set = 0; set < header.nbrParamSets; set++) {
       const std::uint32_t size = header.SetSize(set);
       const std::uint32_t count = header.ComponentCount(state, set);
-      nbrValues += std::uint64_t{size} * count;
-      if (nbrValues > kMaxValues + packed.size()) throw DataError("Invalid language file");
       for (std::uint32_t i = 0; i < count; i++, component++) {
         std::int32_t sum = weights[component];
         for (const std::uint16_t code : packed.subspan(value, size)) {

@@ -12,7 +12,7 @@ namespace tessal {
 // For each component of the first nbrMixtureStates states: its weight plus the logarithms of its
 // variances, which stand in `packed`.
 // REQUIRES: every state's components lie inside `packed` and `weights`; `constants` is as long as
-// `weights`. Throws a DataError when states share so many means that this would take for ever.
+// `weights`.
 void UnpackConstants(const AcModHeader& header, std::span<const std::uint16_t> packed,
                      std::span<const std::uint8_t> weights, std::span<std::int16_t> constants);
 

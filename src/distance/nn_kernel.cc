@@ -127,8 +127,8 @@ void NNMixtures::ExpandFeatures(const std::uint8_t* features, std::size_t stride
   std::uint16_t* row = expanded_.data();
   for (std::uint32_t k = 0; k < n; k++, features += stride, row += expandedStride_) {
     for (const Set& set : sets_) {
-      kernels_->expand(features + set.begin, set.dims, &lowest_[set.range], &highest_[set.range],
-                       row + set.row);
+      kernels_->expand(features + set.begin, set.dims, lowest_.data() + set.range,
+                       highest_.data() + set.range, row + set.row);
     }
   }
 }
