@@ -1,0 +1,78 @@
+#include "fst/compiler/compact_rnd.h"
+
+#include <utility>
+#include <vector>
+
+#include "fst/compiler/compiler.h"
+#include "fst/depth_first.h"
+
+namespace tessal::fst {
+namespace {
+
+// Fetches every state of the network once. For each state of the grammar, the tree of its
+// pronunciations comes first, level by level, so that its record is at hand.
+class NetworkCopy {
+ public:
+  NetworkCopy(FSTCompiler& network, StateId firstFreeId)
+      : network_(network), nextId_(firstFreeId) {}
+
+  Ref<FSTFlat> Run(StateId initial) {
+    if (initial != kNoState) {
+      builder_.SetInitialState(Number(initial));
+      while (!grammarStates_.empty() || !treeStates_.empty()) CopyNext();
+    }
+    return builder_.Finish();
+  }
+
+ private:
+  void CopyNext() {
+    std::vector<StateId>& from = treeStates_.empty() ? grammarStates_ : treeStates_;
+    const StateId id = from.back();
+    from.pop_back();
+    const FSTState state = network_.FetchState(id, kQueryAny);
+    if (!state) return;
+    builder_.AddState(ids_[id], state.flags(), state.IsFinal() ? state.finalWeight() : 0);
+    for (FSTArc arc : state.Arcs()) {
+      arc.target = Number(arc.target);
+      builder_.AddArc(ids_[id], arc);
+    }
+  }
+
+  // The id in the copy. A state that is new is copied later.
+  StateId Number(StateId id) {
+    if (id >= ids_.size()) ids_.resize(id + 1, kNoState);
+    if (ids_[id] == kNoState) {
+      const std::optional<StateId> grammarState = network_.GrammarStateOf(id);
+      ids_[id] = grammarState ? *grammarState : nextId_++;
+      (grammarState ? grammarStates_ : treeStates_).push_back(id);
+    }
+    return ids_[id];
+  }
+
+  FSTCompiler& network_;
+  StateId nextId_;
+  std::vector<StateId> ids_;  // by the network's
+  std::vector<StateId> grammarStates_;
+  std::vector<StateId> treeStates_;
+  FSTFlatBuilder builder_;
+};
+
+}  // namespace
+
+Ref<FSTFlat> FSTCompactRnd_CreateFromFST(Ref<FST> source, Ref<const Transcriptions> transcriptions,
+                                         Weight wordPenalty, bool tagArcs) {
+  const Ref<FSTCompiler> network =
+      MakeFST<FSTCompiler>(source, std::move(transcriptions), wordPenalty);
+  if (!tagArcs) network->LeaveOutTagArcs();
+  const Ref<FSTFlat> copy =
+      NetworkCopy(*network, FirstFreeStateId(*source)).Run(network->GetInitialStateId());
+
+  constexpr std::uint32_t kForgotten = 0x374FF;
+  constexpr std::uint32_t kInherited = 0xA00;
+  copy->properties().Forget(kForgotten);
+  copy->properties().Inherit(source->properties(), kInherited);
+  copy->properties().Set(kPropertyStored, false);
+  return copy;
+}
+
+}  // namespace tessal::fst

@@ -1,0 +1,144 @@
+#include "fst/compiler/grammar_record.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/error.h"
+
+namespace tessal::fst {
+namespace {
+
+constexpr StateId kMaxGrammarStates = 0x10000000;
+
+constexpr std::uint16_t kNoInputSymbols[] = {kSymbolNoInput};
+constexpr Transcription kNoInput(kNoInputSymbols);
+
+std::uint64_t FirstSymbols(Transcription symbols) noexcept {
+  std::uint64_t first = 0;
+  for (std::size_t i = 0; i < 4; i++) first = first << 16 | (i < symbols.size() ? symbols[i] : 0);
+  return first;
+}
+
+PronunciationEntry MakeEntry(const FSTArc& arc, Transcription symbols, Weight wordPenalty) {
+  const bool saysWord = IsWordLabel(arc.output) && !symbols.empty() && symbols[0] != kSymbolNoInput;
+  return {FirstSymbols(symbols),
+          symbols.data(),
+          static_cast<std::uint32_t>(symbols.size()),
+          arc.target,
+          arc.output,
+          saysWord ? AddWeights(arc.weight, wordPenalty) : arc.weight};
+}
+
+void AddEntries(const FSTArc& arc, const GrammarSource& source,
+                std::vector<PronunciationEntry>& entries) {
+  if (arc.IsEpsilon()) {
+    entries.push_back(MakeEntry(arc, {}, source.wordPenalty));
+  } else if (SignedLabel(arc.input) < 0) {
+    entries.push_back(MakeEntry(arc, kNoInput, source.wordPenalty));
+  } else {
+    for (const Transcription symbols : source.transcriptions->GetTranscriptions(arc.input)) {
+      entries.push_back(MakeEntry(arc, symbols, source.wordPenalty));
+    }
+  }
+}
+
+// A list has 100,000 entries to sort when its first state is fetched. So only small keys move, and
+// most comparisons end at the first four symbols. Equal transcriptions keep their order.
+void Sort(std::vector<PronunciationEntry>& entries) {
+  struct Key {
+    std::uint64_t firstSymbols;
+    std::uint32_t index;
+  };
+  std::vector<Key> keys;
+  keys.reserve(entries.size());
+  for (const PronunciationEntry& entry : entries) {
+    keys.push_back({entry.firstSymbols, static_cast<std::uint32_t>(keys.size())});
+  }
+  std::sort(keys.begin(), keys.end(), [&entries](const Key& a, const Key& b) {
+    if (a.firstSymbols != b.firstSymbols) return a.firstSymbols < b.firstSymbols;
+    const PronunciationEntry& first = entries[a.index];
+    const PronunciationEntry& second = entries[b.index];
+    const auto order =
+        std::lexicographical_compare_three_way(first.symbols, first.symbols + first.nbrSymbols,
+                                               second.symbols, second.symbols + second.nbrSymbols);
+    return order != 0 ? order < 0 : a.index < b.index;
+  });
+  std::vector<PronunciationEntry> sorted;
+  sorted.reserve(entries.size());
+  for (const Key& key : keys) sorted.push_back(entries[key.index]);
+  entries = std::move(sorted);
+}
+
+}  // namespace
+
+Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state) {
+  if (state >= kMaxGrammarStates) {
+    throw LimitError("FSTCompilerGrammarState: state ID too large");
+  }
+  Ref<GrammarRecord> record = MakeFST<GrammarRecord>();
+  const FSTState grammarState = source.grammar->FetchState(state, kQueryAny);
+  if (!grammarState) return record;
+  record->entries.reserve(grammarState.Arcs().size());
+  for (const FSTArc& arc : grammarState.Arcs()) AddEntries(arc, source, record->entries);
+  Sort(record->entries);
+  for (std::uint32_t i = 0; i < record->entries.size(); i++) {
+    const Weight weight = record->entries[i].weight;
+    std::vector<Weight>& blocks = record->leastOfBlocks;
+    if (i % GrammarRecord::kBlock == 0) blocks.push_back(weight);
+    blocks.back() = std::min(blocks.back(), weight);
+  }
+  return record;
+}
+
+Weight GrammarRecord::LeastWeight(std::uint32_t begin, std::uint32_t end) const noexcept {
+  Weight least = entries[begin].weight;
+  while (begin < end) {
+    if (begin % kBlock == 0 && end - begin >= kBlock) {
+      least = std::min(least, leastOfBlocks[begin / kBlock]);
+      begin += kBlock;
+    } else {
+      least = std::min(least, entries[begin++].weight);
+    }
+  }
+  return least;
+}
+
+Ref<GrammarRecord> GrammarRecordCache::Fetch(const GrammarSource& source, StateId state) {
+  const auto found = places_.find(state);
+  if (found != places_.end()) {
+    records_.splice(records_.begin(), records_, found->second);
+    return records_.front().record;
+  }
+  Ref<GrammarRecord> record = BuildGrammarRecord(source, state);
+  records_.push_front({state, record});
+  try {
+    places_.emplace(state, records_.begin());
+  } catch (...) {
+    records_.pop_front();
+    throw;
+  }
+  Trim();
+  return record;
+}
+
+// Goes from the least recent record to the others.
+void GrammarRecordCache::Trim() {
+  if (limit_ == 0) return;
+  for (auto at = records_.end(); records_.size() > limit_ && at != records_.begin();) {
+    --at;
+    if (at->record->GetRefCount() > 1) continue;
+    places_.erase(at->state);
+    at = records_.erase(at);
+  }
+}
+
+std::uint64_t GrammarRecordCache::GetMemoryInUse() const noexcept {
+  std::uint64_t bytes = 0;
+  for (const Kept& kept : records_) {
+    bytes += sizeof(Kept) + sizeof(GrammarRecord) +
+             kept.record->entries.capacity() * sizeof(PronunciationEntry);
+  }
+  return bytes;
+}
+
+}  // namespace tessal::fst

@@ -1,0 +1,87 @@
+// The pronunciations that leave one state of a grammar, in the order of a dictionary.
+//
+// The grammar compiler reads a prefix tree from them: entries that begin alike stand next to each
+// other, so every node of the tree is a range of entries and a level.
+#pragma once
+
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <vector>
+
+#include "fst/fst.h"
+#include "fst/grammar_services.h"
+
+namespace tessal::fst {
+
+// One arc of the grammar with one of its pronunciations.
+struct PronunciationEntry {
+  std::uint64_t firstSymbols;  // the first four, the first one on top; missing ones are 0
+  const std::uint16_t* symbols;
+  std::uint32_t nbrSymbols;
+  StateId target;
+  Label output;
+  Weight weight;  // of the arc, with the word penalty
+
+  // REQUIRES: level < nbrSymbols.
+  std::uint16_t SymbolAt(std::uint32_t level) const noexcept {
+    return level < 4 ? static_cast<std::uint16_t>(firstSymbols >> (48 - 16 * level))
+                     : symbols[level];
+  }
+};
+
+struct GrammarRecord : RefCounted {
+  // Symbols compare as unsigned numbers; a transcription stands before its extensions.
+  std::vector<PronunciationEntry> entries;
+
+  // The least weight of each kBlock entries: the first states of a list are fetched in every frame
+  // and ask for the least of thousands.
+  static constexpr std::uint32_t kBlock = 64;
+  std::vector<Weight> leastOfBlocks;
+
+  // REQUIRES: begin < end <= entries.size().
+  Weight LeastWeight(std::uint32_t begin, std::uint32_t end) const noexcept;
+
+  bool HasEpsilonArcs() const noexcept { return !entries.empty() && entries[0].nbrSymbols == 0; }
+};
+
+// What all records of a compiler have in common.
+struct GrammarSource {
+  Ref<FST> grammar;
+  Ref<const Transcriptions> transcriptions;
+  // Added once to every arc that says a word. Not to epsilon and tag arcs.
+  Weight wordPenalty = 0;
+};
+
+// Throws a LimitError for ids that compiled networks can't name. A state that the grammar doesn't
+// have gives an empty record.
+Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state);
+
+// Keeps the records used last. One that somebody holds stays.
+class GrammarRecordCache {
+ public:
+  // `limit` records may lie idle; 0: any number.
+  explicit GrammarRecordCache(std::uint32_t limit) noexcept : limit_(limit) {}
+
+  Ref<GrammarRecord> Fetch(const GrammarSource& source, StateId state);
+  void Clear() noexcept {
+    records_.clear();
+    places_.clear();
+  }
+  std::size_t size() const noexcept { return records_.size(); }
+  std::uint64_t GetMemoryInUse() const noexcept;
+
+ private:
+  struct Kept {
+    StateId state;
+    Ref<GrammarRecord> record;
+  };
+  void Trim();
+
+  std::uint32_t limit_;
+  std::list<Kept> records_;  // the one used last comes first
+  boost::unordered_flat_map<StateId, std::list<Kept>::iterator> places_;
+};
+
+}  // namespace tessal::fst
