@@ -56,13 +56,25 @@ bool NNBlockFits(const NNMixture& mixture) noexcept {
   const std::uint8_t* mean = mixture.means;
   const std::uint16_t* precision = mixture.precisions;
   for (std::uint32_t c = 0; c < mixture.components; c++) {
-    std::int64_t sum = std::int64_t{mixture.constants[c]} * (1 << kNNDistanceShift);
-    for (std::uint32_t i = 0; i < mixture.dims; i++, mean++, precision++) {
-      if (*precision > 0x7FFF) return false;
-      const std::int64_t difference = std::max<std::int64_t>(*mean, 255 - *mean);
-      sum += *precision * difference * difference;
+    std::uint32_t all = 0;
+    std::int64_t total = 0;
+    for (std::uint32_t i = 0; i < mixture.dims; i++) {
+      all |= precision[i];
+      total += precision[i];
     }
-    if (sum > kLargestSum) return false;
+    if (all > 0x7FFF) return false;
+    const std::int64_t start = std::int64_t{mixture.constants[c]} * (1 << kNNDistanceShift);
+    // In most cases the largest difference of all could occur everywhere.
+    if (start + total * 255 * 255 > kLargestSum) {
+      std::int64_t sum = start;
+      for (std::uint32_t i = 0; i < mixture.dims; i++) {
+        const std::int64_t difference = std::max<std::int64_t>(mean[i], 255 - mean[i]);
+        sum += precision[i] * difference * difference;
+      }
+      if (sum > kLargestSum) return false;
+    }
+    mean += mixture.dims;
+    precision += mixture.dims;
   }
   return true;
 }
@@ -73,13 +85,15 @@ void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* blo
   std::fill_n(sums, kNNBlockComponents, kNoComponent);
   const std::uint32_t count = std::min(kNNBlockComponents, mixture.components - first);
   for (std::uint32_t c = 0; c < count; c++) {
-    const std::size_t from = std::size_t{first + c} * mixture.dims;
     sums[c] = mixture.constants[first + c] * (1 << kNNDistanceShift);
-    for (std::uint32_t i = 0; i < mixture.dims; i++) {
-      const std::size_t lane = 2 * c + i % 2;
-      reinterpret_cast<std::uint8_t*>(block + MeansAt(i / 2))[lane] = mixture.means[from + i];
-      reinterpret_cast<std::uint16_t*>(block + PrecisionsAt(i / 2))[lane] =
-          mixture.precisions[from + i];
+  }
+  for (std::uint32_t i = 0; i < mixture.dims; i++) {
+    auto* const means = reinterpret_cast<std::uint8_t*>(block + MeansAt(i / 2)) + i % 2;
+    auto* const precisions = reinterpret_cast<std::uint16_t*>(block + PrecisionsAt(i / 2)) + i % 2;
+    std::size_t from = std::size_t{first} * mixture.dims + i;
+    for (std::uint32_t c = 0; c < count; c++, from += mixture.dims) {
+      means[2 * c] = mixture.means[from];
+      precisions[2 * c] = mixture.precisions[from];
     }
   }
 }

@@ -111,12 +111,18 @@ void NNMixtures::LayOut(MemoryResource* resource) {
 }
 
 void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture) noexcept {
-  const std::uint8_t* mean = mixture.means;
-  for (std::uint32_t c = 0; c < mixture.components; c++) {
-    for (std::size_t i = set.range; i < set.range + set.dims; i++, mean++) {
-      lowest_[i] = std::max(lowest_[i], Saturate<std::uint8_t>(*mean - kNNNearDifference));
-      highest_[i] = std::min(highest_[i], Saturate<std::uint8_t>(*mean + kNNNearDifference));
+  for (std::uint32_t i = 0; i < set.dims; i++) {
+    int least = 255;
+    int most = 0;
+    for (std::uint32_t c = 0; c < mixture.components; c++) {
+      const int mean = mixture.means[std::size_t{c} * set.dims + i];
+      least = std::min(least, mean);
+      most = std::max(most, mean);
     }
+    std::uint8_t& lowest = lowest_[set.range + i];
+    std::uint8_t& highest = highest_[set.range + i];
+    lowest = std::max(lowest, Saturate<std::uint8_t>(most - kNNNearDifference));
+    highest = std::min(highest, Saturate<std::uint8_t>(least + kNNNearDifference));
   }
 }
 
