@@ -28,6 +28,9 @@ std::int32_t ComputeDistance(const NNMixture& mixture, const std::uint8_t* featu
 
 namespace {
 
+// Mostly empty blocks would be no faster than plain code: here those of one or two components.
+constexpr std::size_t kMaxBytesOfMean = 24;
+
 // Weights of parameter sets are in tenths.
 std::int32_t InTenths(std::int64_t sum) noexcept { return Saturate<std::int32_t>(sum / 10); }
 
@@ -84,11 +87,13 @@ void NNMixtures::LayOut(MemoryResource* resource) {
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
     bool fits = true;
     std::size_t stateSize = 0;
+    std::size_t nbrMeans = 0;
     VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
       fits = fits && NNBlockFits(mixture);
       stateSize += NbrNNBlocks(mixture) * set.blockSize;
+      nbrMeans += std::size_t{mixture.components} * mixture.dims;
     });
-    if (!fits) continue;
+    if (!fits || stateSize > kMaxBytesOfMean * nbrMeans) continue;
     firstBlocks_[j] = static_cast<std::uint32_t>(size / kNNBlockAlignment);
     size += stateSize;
   }

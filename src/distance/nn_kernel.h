@@ -51,7 +51,7 @@ class NNMixtures {
   void ForgetFeatures() noexcept { expandedFrom_ = nullptr; }
 
   // Whether vector instructions are used for a state: where they are there, for all but those whose
-  // distances could exceed 32 bits on the way.
+  // distances could exceed 32 bits on the way, and those with very few components.
   bool IsVectorised(std::uint32_t j) const noexcept {
     return blocks_ != nullptr && firstBlocks_[j] != kPlain;
   }

@@ -95,20 +95,21 @@ struct Case {
   std::uint32_t featureDim;
   std::uint32_t maxComponents;
   std::uint32_t maxPrecision;
+  std::uint32_t minVectorised;  // of 30 states
 };
 
 // Every vector kernel against the definition: mixtures of all sizes, rows of all numbers, features
 // from the whole range and near the means.
 TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
   const Case cases[] = {
-      {"usual", {0}, 39, 20, 400},
-      {"one dimension", {0}, 1, 17, 30000},
-      {"long vectors", {0}, 300, 3, 50},
-      {"many components", {0}, 24, 80, 200},
-      {"sets", {0, 13, 14, 40}, 47, 18, 300},
-      {"sums that may exceed 32 bits", {0}, 39, 4, 3000},
-      {"the largest stored precisions", {0}, 2, 40, 32767},
-      {"precisions with a top bit", {0}, 5, 2, 65535},
+      {"usual", {0}, 39, 20, 400, 25},
+      {"one dimension", {0}, 1, 17, 30000, 5},
+      {"long vectors", {0}, 300, 3, 50, 5},
+      {"many components", {0}, 24, 80, 200, 25},
+      {"sets", {0, 13, 14, 40}, 47, 18, 300, 25},
+      {"sums that may exceed 32 bits", {0}, 39, 4, 3000, 1},
+      {"the largest stored precisions", {0}, 2, 40, 32767, 1},
+      {"precisions with a top bit", {0}, 5, 2, 65535, 0},
   };
   const std::uint32_t kernels[] = {0, kSimdSse | kSimdAvx2, kSimdSse | kSimdAvx2 | kSimdVnni};
   for (const Case& test : cases) {
@@ -154,9 +155,7 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
               << test.name << ", simd " << simd << ", state " << j << ", row " << k << " of " << n;
         }
       }
-      if (simd != 0 && test.maxPrecision < 1000) {
-        EXPECT_EQ(vectorised, tables.header.nbrDirectStates);
-      }
+      EXPECT_GE(vectorised, simd == 0 ? 0 : test.minVectorised) << test.name;
     }
   }
 }
@@ -165,11 +164,11 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
 // reaches the next one.
 TEST(NNKernelTest, SoftMinimaFollowTheOrderOfComponents) {
   std::mt19937 random(3);
-  const std::uint8_t feature[32] = {};
+  const std::uint8_t feature[32 + 16] = {};
   for (int round = 0; round < 3000; round++) {
     const std::uint32_t spread = 1 + random() % 150;
     const auto count = static_cast<std::uint8_t>(1 + random() % 35);
-    Tables tables({count}, {0}, 1, random, 0);
+    Tables tables({count}, {0}, 24, random, 0);
     for (std::int16_t& constant : tables.constants) {
       constant = static_cast<std::int16_t>(random() % spread);
     }
