@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <vector>
 
@@ -171,6 +172,11 @@ TEST(NNKernelTest, SoftMinimaFollowTheOrderOfComponents) {
     Tables tables({count}, {0}, 24, random, 0);
     for (std::int16_t& constant : tables.constants) {
       constant = static_cast<std::int16_t>(random() % spread);
+    }
+    // Many equal components come much nearer together than each of them, before one that is best.
+    if (round % 2 != 0) {
+      std::ranges::fill(tables.constants, static_cast<std::int16_t>(random() % 40));
+      tables.constants.back() = 0;
     }
     std::int32_t expected = kNNFarAway;
     for (const std::int16_t constant : tables.constants) {
