@@ -63,7 +63,8 @@ bool NNBlockFits(const NNMixture& mixture) noexcept {
       total += precision[i];
     }
     if (all > 0x7FFF) return false;
-    const std::int64_t start = std::int64_t{mixture.constants[c]} * (1 << kNNDistanceShift);
+    // Without its sign, so that a sum that lacks what AddFarPairs() adds does not wrap either.
+    const std::int64_t start = std::abs(std::int64_t{mixture.constants[c]}) << kNNDistanceShift;
     // In most cases the largest difference of all could occur everywhere.
     if (start + total * 255 * 255 > kLargestSum) {
       std::int64_t sum = start;

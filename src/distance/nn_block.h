@@ -19,13 +19,9 @@
 // (Squares less 32768 would always fit, but one more instruction for each makes all of it slower by
 // a sixth.)
 //
-// A block is, for `pairs` pairs of dimensions:
-//
-//     16            sums to begin with       32 bits
-//     pairs * 16    pairs of precisions      2 * 16 bits
-//     pairs * 16    pairs of means           2 * 8 bits
-//
-// Where there is no component or no dimension, the precisions are 0.
+// A block begins with its 16 sums of 32 bits. For every two pairs of dimensions follow 16 pairs of
+// precisions and 16 more, then 16 pairs of means and 16 more. Where there is no component or no
+// dimension, the precisions are 0.
 #pragma once
 
 #include <array>

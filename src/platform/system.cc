@@ -59,7 +59,8 @@ std::uint32_t SimdSupport() noexcept {
     std::uint32_t bits = 0;
     if (__builtin_cpu_supports("sse4.1")) bits |= kSimdSse;
     if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) bits |= kSimdAvx2;
-    if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl")) {
+    if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl") &&
+        __builtin_cpu_supports("avx512bw")) {
       bits |= kSimdVnni;
     }
     return bits;

@@ -21,7 +21,7 @@ int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept;
 // Bits of SimdSupport().
 inline constexpr std::uint32_t kSimdSse = 0x2;   // 128-bit vectors, up to SSE4.1
 inline constexpr std::uint32_t kSimdAvx2 = 0x4;  // 256-bit vectors and fused multiply-add
-inline constexpr std::uint32_t kSimdVnni = 0x8;  // 256-bit AVX-VNNI or AVX-512 VNNI with VL
+inline constexpr std::uint32_t kSimdVnni = 0x8;  // AVX-512 with BW, VL and VNNI
 
 // The vector instructions that this machine has, asked once.
 std::uint32_t SimdSupport() noexcept;
