@@ -1,0 +1,248 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "fst/depth_first.h"
+#include "fst/toolkit/compact.h"
+#include "fst/toolkit/minimize.h"
+#include "fst/toolkit/normalize.h"
+#include "fst/toolkit/number.h"
+#include "fst/toolkit/remove_epsilon.h"
+#include "platform/error.h"
+#include "testing/compare_fst.h"
+#include "testing/random_fst.h"
+
+namespace tessal::fst {
+namespace {
+
+std::vector<FSTPath> DistinctPaths(FST& fst, std::size_t maxLength) {
+  std::vector<FSTPath> paths = ListPaths(fst, maxLength);
+  paths.erase(std::unique(paths.begin(), paths.end()), paths.end());
+  return paths;
+}
+
+// Few labels, so that many states are alike, in FSTs of all shapes.
+std::vector<RandomFSTOptions> ShapesWithTwins() {
+  std::vector<RandomFSTOptions> shapes = {AcyclicFST(), CyclicFST(), ChainFST(), CyclicFST(),
+                                          WideFST()};
+  for (RandomFSTOptions& shape : shapes) {
+    shape.maxInput = 2;
+    shape.percentOutput = 0;
+    shape.maxWeight = 0;
+  }
+  shapes[2].nbrStates = 400;
+  shapes[2].isCyclic = true;
+  shapes[3].nbrStates = 200;
+  shapes[3].flags = FSTFlagStateIsTagged;
+  shapes[3].maxWeight = 1;
+  shapes[4].nbrStates = 40;
+  shapes[4].maxArcs = 60;
+  return shapes;
+}
+
+TEST(FSTMinimizeTest, LeavesNoTwoStatesAlike) {
+  std::size_t nbrMerged = 0;
+  for (const RandomFSTOptions& shape : ShapesWithTwins()) {
+    for (std::uint32_t seed = 0; seed < 60; ++seed) {
+      const Ref<FSTFlat> fst = MakeRandomFST(seed, shape);
+      const std::size_t fewest = CountDistinctStates(*fst);
+      const Ref<FSTFlat> minimal = FSTMinimize(*fst);
+      ASSERT_EQ(minimal->NbrStates(), fewest) << "seed " << seed;
+      ASSERT_EQ(CountDistinctStates(*minimal), fewest) << "seed " << seed;
+      nbrMerged += fst->NbrStates() - fewest;
+      if (shape.nbrStates > 20) continue;
+      ASSERT_EQ(DistinctPaths(*fst, 6), DistinctPaths(*minimal, 6)) << "seed " << seed;
+    }
+  }
+  EXPECT_GT(nbrMerged, 1000u);
+}
+
+// Two states on a cycle of their own are like one state with an arc to itself.
+TEST(FSTMinimizeTest, MergesCycles) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(5);
+  builder.AddArc(5, {6, 1, 1, 0});
+  builder.AddArc(5, {9, 1, 1, 0});
+  builder.AddState(6, FSTFlagStateIsFinal);
+  builder.AddArc(6, {7, 2, 2, 0});
+  builder.AddState(7, FSTFlagStateIsFinal);
+  builder.AddArc(7, {6, 2, 2, 0});
+  builder.AddState(9, FSTFlagStateIsFinal);
+  builder.AddArc(9, {9, 2, 2, 0});
+  const Ref<FSTFlat> minimal = FSTMinimize(*builder.Finish());
+  EXPECT_EQ(minimal->NbrStates(), 2u);
+  EXPECT_EQ(minimal->NbrArcs(), 2u);
+}
+
+// Each state differs from the others only in how far it is from the final one, so they part one by
+// one: an algorithm that looks at all of them each time would take minutes.
+TEST(FSTMinimizeTest, HandlesLongChains) {
+  constexpr StateId kNbrStates = 100000;
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (StateId id = 0; id < kNbrStates; ++id) {
+    builder.AddState(id, id == 0 ? FSTFlagStateIsFinal : 0);
+    builder.AddArc(id, {(id + 1) % kNbrStates, 1, 1, 0});
+  }
+  EXPECT_EQ(FSTMinimize(*builder.Finish())->NbrStates(), kNbrStates);
+}
+
+TEST(FSTNormalizeTest, MovesFinalWeightsToArcs) {
+  std::vector<RandomFSTOptions> shapes = {AcyclicFST(), CyclicFST()};
+  for (RandomFSTOptions& shape : shapes) {
+    shape.minFinalWeight = -7;
+    shape.maxFinalWeight = 9;
+    for (std::uint32_t seed = 0; seed < 100; ++seed) {
+      const Ref<FSTFlat> fst = MakeRandomFST(seed, shape);
+      const Ref<FSTFlat> normal = FSTNormalize(*fst);
+      ASSERT_EQ(ListPaths(*fst, 5), ListPaths(*normal, 5)) << "seed " << seed;
+      for (const StateId id : SortTopologically(*normal).finished) {
+        const FSTState state = normal->FetchState(id, kQueryAny);
+        ASSERT_TRUE(!state.IsFinal() || state.finalWeight() == 0);
+        ASSERT_TRUE(std::ranges::is_sorted(state.EpsilonArcs(), ArcOrder()));
+        ASSERT_TRUE(std::ranges::is_sorted(state.OtherArcs(), ArcOrder()));
+      }
+    }
+  }
+}
+
+TEST(FSTNormalizeTest, LeavesBlockedArcsBlocked) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 1, 1, kWeightBlocked});
+  builder.AddArc(0, {1, 2, 2, 3});
+  builder.AddState(1, FSTFlagStateIsFinal, -4);
+  const Ref<FSTFlat> normal = FSTNormalize(*builder.Finish());
+  const FSTState initial = normal->FetchState(0, kQueryAny);
+  EXPECT_EQ(initial.Arcs()[0].weight, kWeightBlocked);
+  EXPECT_EQ(initial.Arcs()[1].weight, -1);
+}
+
+// The words of a small dictionary, in the order that their numbers give them: a word stands behind
+// all words that it begins.
+TEST(FSTNumberTest, NumbersTexts) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 'a', FST_LABEL_EPSILON, 0});
+  builder.AddArc(0, {2, 'b', FST_LABEL_EPSILON, 0});
+  builder.AddState(1, FSTFlagStateIsFinal);
+  builder.AddArc(1, {2, 'b', FST_LABEL_EPSILON, 0});
+  builder.AddState(2, FSTFlagStateIsFinal);
+  const Ref<FSTFlat> numbered = FSTNumber(*builder.Finish());
+  const FSTState initial = numbered->FetchState(numbered->GetInitialStateId(), kQueryAny);
+  EXPECT_EQ(initial.Arcs()[0].output, 2u);  // a, ab
+  EXPECT_EQ(initial.Arcs()[1].output, 1u);  // b
+  const FSTState a = numbered->FetchState(initial.Arcs()[0].target, kQueryAny);
+  EXPECT_EQ(a.Arcs()[0].output, 1u);
+}
+
+TEST(FSTNumberTest, CountsPaths) {
+  for (std::uint32_t seed = 0; seed < 100; ++seed) {
+    const Ref<FSTFlat> fst = MakeRandomFST(seed, AcyclicFST());
+    const Ref<FSTFlat> numbered = FSTNumber(*fst);
+    const FSTState initial = numbered->FetchState(numbered->GetInitialStateId(), kQueryAny);
+    std::size_t nbrPaths = initial.IsFinal() ? 1 : 0;
+    for (const FSTArc& arc : initial.Arcs()) nbrPaths += arc.output;
+    ASSERT_EQ(nbrPaths, ListPaths(*fst, 100).size()) << "seed " << seed;
+  }
+}
+
+TEST(FSTNumberTest, RefusesWhatHasNoNumbers) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {0, 1, 1, 0});
+  EXPECT_THROW(FSTNumber(*builder.Finish()), DataError);
+
+  // Twice as many paths with every state.
+  builder.SetInitialState(0);
+  for (StateId id = 0; id < 33; ++id) {
+    builder.AddArc(id, {id + 1, 1, 1, 0});
+    builder.AddArc(id, {id + 1, 2, 2, 0});
+  }
+  builder.AddState(33, FSTFlagStateIsFinal);
+  EXPECT_THROW(FSTNumber(*builder.Finish()), LimitError);
+}
+
+std::size_t CountEpsilonArcs(FST& fst) {
+  std::size_t count = 0;
+  for (const StateId id : SortTopologically(fst).finished) {
+    count += fst.FetchState(id, kQueryAny).EpsilonArcs().size();
+  }
+  return count;
+}
+
+// Gives an input to every epsilon arc that leads to a smaller id: what going round a cycle without
+// any input means is nobody's business.
+Ref<FSTFlat> WithoutEpsilonCycles(FST& fst) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(fst.GetInitialStateId());
+  for (const StateId id : SortTopologically(fst).finished) {
+    const FSTState state = fst.FetchState(id, kQueryAny);
+    builder.AddState(id, state.flags(), state.finalWeight());
+    for (FSTArc arc : state.Arcs()) {
+      if (arc.IsEpsilon() && arc.target <= id) arc.input = 1;
+      builder.AddArc(id, arc);
+    }
+  }
+  return builder.Finish();
+}
+
+TEST(FSTRemoveEpsilonLocalTest, KeepsPaths) {
+  std::vector<RandomFSTOptions> shapes = {AcyclicFST(), AcyclicFST(), CyclicFST()};
+  shapes[1].flags = FSTFlagStateIsTagged;
+  shapes[1].percentTags = 20;
+  for (RandomFSTOptions& shape : shapes) {
+    shape.percentEpsilon = 40;
+    shape.maxFinalWeight = 5;
+    std::size_t before = 0;
+    std::size_t after = 0;
+    for (std::uint32_t seed = 0; seed < 300; ++seed) {
+      const Ref<FSTFlat> fst = WithoutEpsilonCycles(*MakeRandomFST(seed, shape));
+      const Ref<FSTFlat> smaller = FSTRemoveEpsilonLocal(*fst);
+      ASSERT_EQ(ListPaths(*fst, 4), ListPaths(*smaller, 4)) << "seed " << seed;
+      ASSERT_LE(smaller->NbrStates(), fst->NbrStates());
+      ASSERT_LE(smaller->NbrArcs(), fst->NbrArcs());
+      before += CountEpsilonArcs(*fst);
+      after += CountEpsilonArcs(*smaller);
+    }
+    EXPECT_LT(after, before * 4 / 5);
+  }
+}
+
+// 0 -1:7-> 1 -eps:eps-> 2 (tagged) -eps:8-> 3 (tagged) -2:eps-> 4 -eps-> 5 (final)
+TEST(FSTRemoveEpsilonLocalTest, KeepsWordBorders) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 1, 7, 1});
+  builder.AddArc(1, {2, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1});
+  builder.AddState(2, FSTFlagStateIsTagged);
+  builder.AddArc(2, {3, FST_LABEL_EPSILON, 8, 1});
+  builder.AddState(3, FSTFlagStateIsTagged);
+  builder.AddArc(3, {4, 2, FST_LABEL_EPSILON, 1});
+  builder.AddArc(4, {5, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1});
+  builder.AddState(5, FSTFlagStateIsFinal);
+  const Ref<FSTFlat> smaller = FSTRemoveEpsilonLocal(*builder.Finish());
+
+  FSTFlatBuilder expected;
+  expected.SetInitialState(0);
+  expected.AddArc(0, {1, 1, 7, 1});
+  expected.AddArc(1, {2, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1});
+  expected.AddState(2, FSTFlagStateIsTagged);
+  expected.AddArc(2, {3, 2, 8, 2});
+  expected.AddState(3, FSTFlagStateIsFinal, 1);
+  EXPECT_EQ(DifferenceOf(*expected.Finish(), *smaller), "");
+}
+
+TEST(FSTCompactTest, NumbersStatesWithoutGaps) {
+  for (std::uint32_t seed = 0; seed < 20; ++seed) {
+    const Ref<FSTFlat> fst = MakeRandomFST(seed, CyclicFST());
+    const Ref<FSTFlat> compact = FSTCompact(*fst);
+    ASSERT_EQ(DifferenceOf(*fst, *compact), "") << "seed " << seed;
+    ASSERT_EQ(compact->GetInitialStateId(), 0u);
+    ASSERT_EQ(compact->GetMaxStateId(), compact->NbrStates() - 1);
+  }
+}
+
+}  // namespace
+}  // namespace tessal::fst
