@@ -47,7 +47,9 @@ class NumberedCopy : public FSTDfsContext {
 Ref<FSTFlat> FSTCompact(FST& source) {
   Ref<FSTFlat> copy = NumberedCopy(source).Run();
   copy->SetKindVersion(source.kindVersion());
-  copy->properties().Inherit(source.properties(), kStoredProperties & ~kPropertyStored);
+  // Arcs that differ only in their targets may stand in another order under the new numbers.
+  copy->properties().Inherit(source.properties(),
+                             kStoredProperties & ~(kPropertyStored | kPropertyArcsSorted));
   return copy;
 }
 

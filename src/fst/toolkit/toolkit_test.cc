@@ -244,5 +244,22 @@ TEST(FSTCompactTest, NumbersStatesWithoutGaps) {
   }
 }
 
+// State 3 is reached first and becomes 1; state 1 becomes 2.
+TEST(FSTCompactTest, DoesNotClaimAnOrderThatTheNewNumbersChange) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {3, 1, 1, 0});
+  builder.AddArc(0, {1, 2, 2, 0});
+  builder.AddArc(0, {3, 2, 2, 0});
+  builder.AddState(1, FSTFlagStateIsFinal);
+  builder.AddState(3, FSTFlagStateIsFinal);
+  const Ref<FSTFlat> sorted = builder.Finish();
+  sorted->SortArcs();
+  const Ref<FSTFlat> compact = FSTCompact(*sorted);
+  const FSTState initial = compact->FetchState(0, kQueryAny);
+  EXPECT_FALSE(std::ranges::is_sorted(initial.Arcs(), ArcOrder()));
+  EXPECT_FALSE(compact->properties().Has(kPropertyArcsSorted));
+}
+
 }  // namespace
 }  // namespace tessal::fst
