@@ -1,5 +1,6 @@
 #include "fst/compiler/compact_rnd.h"
 
+#include <deque>
 #include <utility>
 #include <vector>
 
@@ -26,9 +27,7 @@ class NetworkCopy {
 
  private:
   void CopyNext() {
-    std::vector<StateId>& from = treeStates_.empty() ? grammarStates_ : treeStates_;
-    const StateId id = from.back();
-    from.pop_back();
+    const StateId id = TakeNext();
     const FSTState state = network_.FetchState(id, kQueryAny);
     if (!state) return;
     builder_.AddState(ids_[id], state.flags(), state.IsFinal() ? state.finalWeight() : 0);
@@ -36,6 +35,18 @@ class NetworkCopy {
       arc.target = Number(arc.target);
       builder_.AddArc(ids_[id], arc);
     }
+  }
+
+  StateId TakeNext() {
+    StateId id;
+    if (treeStates_.empty()) {
+      id = grammarStates_.back();
+      grammarStates_.pop_back();
+    } else {
+      id = treeStates_.front();
+      treeStates_.pop_front();
+    }
+    return id;
   }
 
   // The id in the copy. A state that is new is copied later.
@@ -52,8 +63,8 @@ class NetworkCopy {
   FSTCompiler& network_;
   StateId nextId_;
   std::vector<StateId> ids_;  // by the network's
-  std::vector<StateId> grammarStates_;
-  std::vector<StateId> treeStates_;
+  std::deque<StateId> grammarStates_;
+  std::deque<StateId> treeStates_;
   FSTFlatBuilder builder_;
 };
 

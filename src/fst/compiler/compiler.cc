@@ -57,17 +57,23 @@ FSTCompiler::FSTCompiler(Ref<FST> grammar, Ref<const Transcriptions> transcripti
 }
 
 StateId FSTCompiler::AddEntryState(StateId grammarState) {
-  const auto found = std::ranges::find(entryStates_, grammarState);
-  if (found != entryStates_.end()) return static_cast<StateId>(found - entryStates_.begin());
+  const auto id = static_cast<StateId>(entryStates_.size());
+  const StateId known = GetMappedStateId(grammarState);
+  if (known < id) return known;
   entryStates_.push_back(grammarState);
   ForgetSizes();
-  RestartStates();
-  return static_cast<StateId>(entryStates_.size() - 1);
+  if (states_.size() > id) {
+    RestartStates();
+  } else {
+    IdOfGrammarState(grammarState);
+  }
+  return id;
 }
 
 // Entry states come first, so that each is found under the id that its owner knows.
 void FSTCompiler::RestartStates() {
   states_.Clear();
+  fetched_.clear();
   for (const StateId state : entryStates_) IdOfGrammarState(state);
 }
 
@@ -118,16 +124,25 @@ Weight FSTCompiler::GetFinalStateWeight(StateId id) {
 
 FSTState FSTCompiler::FetchState(StateId id, FSTQuery query) {
   if (id >= states_.size()) return {};
-  if (states_[id].kind == Kind::Tail) return FetchTail(id, query);
   const CompiledState state = states_[id];  // a copy: fetching adds states
-  return state.kind == Kind::Grammar ? FetchGrammarState(state, id, query)
-                                     : FetchPrefix(state, id, query);
+  if (state.kind == Kind::Tail) return FetchTail(id, query);
+  if (state.next != kNoState) {
+    const FSTState& known = fetched_[state.next];
+    return CheckQuery(known.flags(), query) ? known : FSTState();
+  }
+  const FSTState made = state.kind == Kind::Grammar ? MakeGrammarState(state, id, query)
+                                                    : MakePrefix(state, id, query);
+  if (made) {
+    fetched_.push_back(made);
+    states_[id].next = static_cast<std::uint32_t>(fetched_.size() - 1);
+  }
+  return made;
 }
 
 class FSTCompiler::ArcMaker {
  public:
-  ArcMaker(FSTCompiler& compiler, StateId grammarState, FSTStateDraft& draft)
-      : compiler_(compiler), grammarState_(grammarState), draft_(draft) {}
+  ArcMaker(FSTCompiler& compiler, StateId grammarState, std::uint32_t level, FSTStateDraft& draft)
+      : compiler_(compiler), grammarState_(grammarState), level_(level), draft_(draft) {}
 
   void OnEpsilon(const PronunciationEntry& entry, Weight weight) {
     draft_.AddArc(
@@ -146,23 +161,20 @@ class FSTCompiler::ArcMaker {
     const StateId target = compiler_.IdOf({Kind::Prefix, grammarState_, node, {}, kNoState});
     draft_.AddArc({target, SymbolLabel(symbol), FST_LABEL_EPSILON, weight});
   }
-  void SetLevel(std::uint32_t level) noexcept { level_ = level; }
 
  private:
   FSTCompiler& compiler_;
   StateId grammarState_;
+  std::uint32_t level_;
   FSTStateDraft& draft_;
-  std::uint32_t level_ = 0;
 };
 
 void FSTCompiler::AddTreeArcs(const GrammarRecord& record, StateId grammarState,
                               const PronunciationNode& node, FSTStateDraft& draft) {
-  ArcMaker maker(*this, grammarState, draft);
-  maker.SetLevel(node.level);
-  VisitPronunciationArcs(record, node, maker);
+  VisitPronunciationArcs(record, node, ArcMaker(*this, grammarState, node.level, draft));
 }
 
-FSTState FSTCompiler::FetchGrammarState(const CompiledState& state, StateId id, FSTQuery query) {
+FSTState FSTCompiler::MakeGrammarState(const CompiledState& state, StateId id, FSTQuery query) {
   const FSTState grammarState = source().FetchState(state.grammarState, kQueryAny);
   if (!grammarState) return {};
   const Ref<GrammarRecord> record = records_.Fetch(grammar_, state.grammarState);
@@ -179,7 +191,7 @@ FSTState FSTCompiler::FetchGrammarState(const CompiledState& state, StateId id, 
   return std::move(draft).Finish();
 }
 
-FSTState FSTCompiler::FetchPrefix(const CompiledState& state, StateId id, FSTQuery query) {
+FSTState FSTCompiler::MakePrefix(const CompiledState& state, StateId id, FSTQuery query) {
   if (!CheckQuery(0, query)) return {};
   const Ref<GrammarRecord> record = records_.Fetch(grammar_, state.grammarState);
   FSTStateDraft draft(*statePool(), id);
@@ -238,8 +250,10 @@ void FSTCompiler::LoadSizes(std::span<const std::byte> stored) {
 }
 
 FSTMemoryInfo FSTCompiler::GetMemoryInfo() {
-  const std::uint64_t own = sizeof *this + records_.GetMemoryInUse() + states_.MemoryInUse() +
-                            entryStates_.capacity() * sizeof(StateId);
+  std::uint64_t own = sizeof *this + records_.GetMemoryInUse() + states_.MemoryInUse() +
+                      entryStates_.capacity() * sizeof(StateId) +
+                      fetched_.capacity() * sizeof(FSTState);
+  for (const FSTState& state : fetched_) own += state.Arcs().size() * sizeof(FSTArc);
   const FSTMemoryInfo below = source().GetMemoryInfo();
   return {own, below.own + below.shared + grammar_.transcriptions->GetMemoryInUse()};
 }

@@ -39,7 +39,7 @@ class FSTCompiler final : public FSTUnaryOperator {
   FSTCompiler(Ref<FST> grammar, Ref<const Transcriptions> transcriptions, Weight wordPenalty);
 
   // Registers a state of the grammar at which a search may enter, and returns its id. A new one
-  // numbers all others anew.
+  // numbers all others anew. Costs a table look-up when no state was fetched in between.
   StateId AddEntryState(StateId grammarState);
 
   // After the transcriptions were edited, or to use others. Drops all compiled states.
@@ -49,6 +49,7 @@ class FSTCompiler final : public FSTUnaryOperator {
   void SetCacheSize(std::uint32_t records);
 
   // Without this, a tagged grammar state has an arc to itself, with labels 0 and 0.
+  // REQUIRES: no state was fetched.
   void LeaveOutTagArcs() noexcept { tagArcs_ = false; }
 
   // The bounds that GetMaxStateId and GetMaxBranchFactor announce, so that they need not be
@@ -80,7 +81,9 @@ class FSTCompiler final : public FSTUnaryOperator {
     StateId grammarState = kNoState;  // of a tail: where it leads to
     PronunciationNode node;           // of a prefix
     Transcription rest;               // of a tail; never empty
-    StateId next = kNoState;          // where a tail's arc leads, once that has come into being
+    // Of a tail: where its arc leads, once that has come into being. Of the others: where they are
+    // in fetched_, once they were fetched.
+    std::uint32_t next = kNoState;
   };
   struct Hash {
     std::uint32_t operator()(const CompiledState& state) const noexcept;
@@ -95,8 +98,8 @@ class FSTCompiler final : public FSTUnaryOperator {
   StateId IdOfTail(Transcription rest, StateId target) {
     return rest.empty() ? IdOfGrammarState(target) : IdOf({Kind::Tail, target, {}, rest, kNoState});
   }
-  FSTState FetchGrammarState(const CompiledState& state, StateId id, FSTQuery query);
-  FSTState FetchPrefix(const CompiledState& state, StateId id, FSTQuery query);
+  FSTState MakeGrammarState(const CompiledState& state, StateId id, FSTQuery query);
+  FSTState MakePrefix(const CompiledState& state, StateId id, FSTQuery query);
   FSTState FetchTail(StateId id, FSTQuery query);
   void AddTreeArcs(const GrammarRecord& record, StateId grammarState, const PronunciationNode& node,
                    FSTStateDraft& draft);
@@ -109,6 +112,9 @@ class FSTCompiler final : public FSTUnaryOperator {
   GrammarSource grammar_;
   GrammarRecordCache records_;
   IndexedSet<CompiledState, Hash, Equal> states_;
+  // A search fetches the same states frame after frame. Their arcs take less memory than the states
+  // that they lead to.
+  std::vector<FSTState> fetched_;
   std::vector<StateId> entryStates_;
   std::uint32_t maxStateId_ = kNotComputed;
   std::uint32_t maxBranchFactor_ = kNotComputed;
