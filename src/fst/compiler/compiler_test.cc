@@ -231,6 +231,14 @@ TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
     EXPECT_EQ(arc.weight, least);
   }
 
+  // The limit is that of the word, not of the penalty on top.
+  const auto expensive = MakeFST<FSTCompiler>(
+      Grammar({{0, {1, 1, 1, 32760}}, {0, {1, 2, 2, 3}}, {0, {1, 3, 3, 32760}}}, 1),
+      Spell({{1, {{5, 7}}}, {2, {{6, 7}}}, {3, {{6, 9, 9}}}}), 50000);
+  for (const FSTPath& path : ListPaths(*expensive, 5)) {
+    EXPECT_EQ(path.weight, path.output[0] == 2 ? 50003 : 82760);
+  }
+
   // No way stays no way.
   const Ref<FST> blocked =
       Grammar({{0, {1, 1, 1, kWeightBlocked}}, {0, {1, 2, 2, kWeightBlocked}}}, 1);
@@ -279,6 +287,45 @@ TEST(FSTCompilerTest, EntryStatesKeepTheirIds) {
   }
 }
 
+// Says nothing of its size, as some views do.
+class UnmeasuredFST final : public FSTUnaryOperator {
+ public:
+  explicit UnmeasuredFST(Ref<FST> source) : FSTUnaryOperator(FSTKIND_OPERATOR, source) {}
+  FSTState FetchState(StateId id, FSTQuery query) override {
+    return source().FetchState(id, query);
+  }
+  StateId GetMaxStateId() override { return kNoState; }
+};
+
+// The largest id that anybody can learn: fetches all states that have one.
+StateId LargestIdOf(FSTCompiler& compiler) {
+  StateId largest = compiler.GetInitialStateId();
+  for (StateId id = 0; id <= largest; id++) {
+    const FSTState state = compiler.FetchState(id, kQueryAny);
+    if (!state) continue;
+    for (const FSTArc& arc : state.Arcs()) largest = std::max(largest, arc.target);
+  }
+  return largest;
+}
+
+TEST(FSTCompilerTest, NoIdIsAboveTheBound) {
+  // A chain that only its entry reaches, and arcs to states that the grammar doesn't have.
+  const Ref<FST> grammar = Grammar({{0, {1, 1, 1, 0}},
+                                    {0, {70, 1, 1, 0}},
+                                    {0, {71, 1, 1, 0}},
+                                    {0, {72, 1, 1, 0}},
+                                    {2, {3, 1, 1, 0}},
+                                    {3, {4, 1, 1, 0}},
+                                    {4, {5, 1, 1, 0}}},
+                                   5);
+  for (const Ref<FST>& source : {grammar, Ref<FST>(MakeFST<UnmeasuredFST>(grammar))}) {
+    const auto compiler = MakeFST<FSTCompiler>(source, Spell({{1, {{5}}}}), 0);
+    EXPECT_LE(LargestIdOf(*compiler), compiler->GetMaxStateId());
+    for (const StateId entry : {2, 80, 81, 82}) compiler->AddEntryState(entry);
+    EXPECT_LE(LargestIdOf(*compiler), compiler->GetMaxStateId());
+  }
+}
+
 TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimitAndOverReset) {
   const Ref<CountingFST> grammar =
       MakeFST<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {1, {2, 1, 1, 0}}, {2, {3, 1, 1, 0}}}, 3));
@@ -292,6 +339,32 @@ TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimitAndOverReset) {
   for (const StateId state : {0, 2, 3}) cache.Fetch(source, state);
   EXPECT_EQ(cache.Fetch(source, 1), held);  // it was in use
   EXPECT_THROW(cache.Fetch(source, 0x10000000), LimitError);
+}
+
+TEST(FSTCompilerTest, FetchedStatesAreKeptUntilWhatTheyComeFromChanges) {
+  const Ref<CountingFST> grammar =
+      MakeFST<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {0, {1, FST_LABEL_EPSILON, 9, 0}}}, 1));
+  const auto compiler = MakeFST<FSTCompiler>(grammar, Spell({{1, {{5, 7}, {5, 8}}}}), 0);
+  const auto paths = ListPaths(*compiler, 5);
+  const StateId end = compiler->GetMappedStateId(1);
+  grammar->fetches = 0;
+  EXPECT_EQ(ListPaths(*compiler, 5), paths);
+  EXPECT_TRUE(compiler->FetchState(0, kQueryHasEpsilonArcs));
+  EXPECT_FALSE(compiler->FetchState(0, kQueryNoEpsilonArcs | kQueryFinal));
+  EXPECT_TRUE(compiler->FetchState(end, kQueryFinal));
+  EXPECT_FALSE(compiler->FetchState(end, kQueryHasEpsilonArcs));
+  EXPECT_EQ(grammar->fetches, 0u);
+
+  compiler->AddEntryState(1);
+  for (int step = 0; step < 3; step++) {
+    if (step == 1) compiler->SetCacheSize(1);
+    if (step == 2) compiler->SetTranscriptions(Spell({{1, {{6}}}}));
+    EXPECT_EQ(compiler->GetMappedStateId(1), 0u);
+    EXPECT_EQ(compiler->GetMappedStateId(0), kNoState);
+    EXPECT_EQ(ListPaths(*compiler, 5),
+              step < 2 ? paths : (std::vector<FSTPath>{{{}, {9}, 0}, {{6}, {1}, 0}}));
+  }
+  EXPECT_EQ(compiler->GetMaxBranchFactor(), 2u);
 }
 
 TEST(FSTCompilerTest, SizesAreArchivedAndLoaded) {

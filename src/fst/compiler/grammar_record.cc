@@ -20,13 +20,14 @@ std::uint64_t FirstSymbols(Transcription symbols) noexcept {
 }
 
 PronunciationEntry MakeEntry(const FSTArc& arc, Transcription symbols, Weight wordPenalty) {
-  const bool saysWord = IsWordLabel(arc.output) && !symbols.empty() && symbols[0] != kSymbolNoInput;
-  return {FirstSymbols(symbols),
-          symbols.data(),
-          static_cast<std::uint32_t>(symbols.size()),
-          arc.target,
-          arc.output,
-          saysWord ? AddWeights(arc.weight, wordPenalty) : arc.weight};
+  PronunciationEntry entry{FirstSymbols(symbols),
+                           symbols.data(),
+                           static_cast<std::uint32_t>(symbols.size()),
+                           arc.target,
+                           arc.output,
+                           arc.weight};
+  if (entry.SaysWord()) entry.weight = AddWeights(entry.weight, wordPenalty);
+  return entry;
 }
 
 void AddEntries(const FSTArc& arc, const GrammarSource& source,
@@ -76,6 +77,7 @@ Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state
     throw LimitError("FSTCompilerGrammarState: state ID too large");
   }
   Ref<GrammarRecord> record = MakeFST<GrammarRecord>();
+  record->wordPenalty = source.wordPenalty;
   const FSTState grammarState = source.grammar->FetchState(state, kQueryAny);
   if (!grammarState) return record;
   record->entries.reserve(grammarState.Arcs().size());

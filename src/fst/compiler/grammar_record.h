@@ -29,11 +29,16 @@ struct PronunciationEntry {
     return level < 4 ? static_cast<std::uint16_t>(firstSymbols >> (48 - 16 * level))
                      : symbols[level];
   }
+  // Whether the word penalty is due: not for epsilon and tag arcs.
+  bool SaysWord() const noexcept {
+    return IsWordLabel(output) && nbrSymbols != 0 && SymbolAt(0) != kSymbolNoInput;
+  }
 };
 
 struct GrammarRecord : RefCounted {
   // Symbols compare as unsigned numbers; a transcription stands before its extensions.
   std::vector<PronunciationEntry> entries;
+  Weight wordPenalty = 0;  // a part of the weight of each entry that says a word
 
   // The least weight of each kBlock entries: the first states of a list are fetched in every frame
   // and ask for the least of thousands.
@@ -50,7 +55,7 @@ struct GrammarRecord : RefCounted {
 struct GrammarSource {
   Ref<FST> grammar;
   Ref<const Transcriptions> transcriptions;
-  // Added once to every arc that says a word. Not to epsilon and tag arcs.
+  // Added once to every arc that says a word.
   Weight wordPenalty = 0;
 };
 

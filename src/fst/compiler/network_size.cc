@@ -1,6 +1,7 @@
 #include "fst/compiler/network_size.h"
 
 #include <algorithm>
+#include <boost/unordered/unordered_flat_set.hpp>
 #include <vector>
 
 #include "fst/compiler/pronunciation_tree.h"
@@ -14,6 +15,13 @@ class SizeWalk final : public FSTDfsContext {
   SizeWalk(const GrammarSource& source, bool tagArcs)
       : FSTDfsContext(*source.grammar), source_(source), tagArcs_(tagArcs) {}
 
+  // Goes on from a state that has an id whether the grammar has it or not.
+  void WalkFrom(StateId state) {
+    Dfs(state);
+    NoteTarget(state);
+  }
+
+  std::uint64_t nbrGrammarStates() const noexcept { return nbrFound_ + missing_.size(); }
   std::uint64_t nbrTreeStates() const noexcept { return nbrTreeStates_; }
   std::uint32_t maxBranchFactor() const noexcept { return maxBranchFactor_; }
 
@@ -31,7 +39,12 @@ class SizeWalk final : public FSTDfsContext {
   }
 
  private:
+  void NoteTarget(StateId state) {
+    if (!IsReached(state)) missing_.insert(state);
+  }
+  void ExploreNonTreeArc(StateId, const FSTArc& arc) override { NoteTarget(arc.target); }
   void DiscoverState(const FSTState& state) override {
+    nbrFound_++;
     const Ref<GrammarRecord> record = BuildGrammarRecord(source_, state.id());
     const std::uint32_t selfArcs = tagArcs_ && state.IsTagged() ? 1 : 0;
     open_.push_back({0, static_cast<std::uint32_t>(record->entries.size()), 0, 0});
@@ -49,6 +62,8 @@ class SizeWalk final : public FSTDfsContext {
   std::vector<PronunciationNode> open_;
   std::uint32_t level_ = 0;
   std::uint32_t nbrArcs_ = 0;
+  std::uint64_t nbrFound_ = 0;
+  boost::unordered_flat_set<StateId> missing_;  // named by arcs, but not there
   std::uint64_t nbrTreeStates_ = 0;
   std::uint32_t maxBranchFactor_ = 0;
 };
@@ -58,14 +73,12 @@ class SizeWalk final : public FSTDfsContext {
 NetworkSize MeasureNetwork(const GrammarSource& source, std::span<const StateId> entryStates,
                            bool tagArcs) {
   SizeWalk walk(source, tagArcs);
-  walk.Dfs();
-  for (const StateId state : entryStates) walk.Dfs(state);
+  walk.WalkFrom(source.grammar->GetInitialStateId());
+  for (const StateId state : entryStates) walk.WalkFrom(state);
 
-  // Registered states have ids also when the grammar doesn't have them.
-  const StateId free = FirstFreeStateId(*source.grammar);
-  const auto unknown = static_cast<std::uint64_t>(
-      std::ranges::count_if(entryStates, [free](StateId state) { return state >= free; }));
-  const std::uint64_t bound = std::max<StateId>(free, 1) - 1 + unknown + walk.nbrTreeStates();
+  const std::uint64_t nbrGrammarStates =
+      std::max<std::uint64_t>(FirstFreeStateId(*source.grammar), walk.nbrGrammarStates());
+  const std::uint64_t bound = nbrGrammarStates - 1 + walk.nbrTreeStates();
   return {static_cast<std::uint32_t>(std::min<std::uint64_t>(bound, kNoState - 1)),
           walk.maxBranchFactor()};
 }

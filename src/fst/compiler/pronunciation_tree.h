@@ -36,6 +36,13 @@ constexpr Weight RestOfWeight(Weight weight, Weight pushed) noexcept {
   return weight == kWeightBlocked ? kWeightBlocked : AddWeights(weight, -pushed);
 }
 
+// What an entry costs that goes on alone: its word counts for no more than kMaxPushed, and the word
+// penalty comes on top.
+constexpr Weight WeightAlone(const PronunciationEntry& entry, Weight wordPenalty) noexcept {
+  if (entry.weight == kWeightBlocked) return kWeightBlocked;
+  return std::min(entry.weight, AddWeights(kMaxPushed, entry.SaysWord() ? wordPenalty : 0));
+}
+
 // The first entry from `begin` on that hasn't `symbol` at `level`. Groups can have 10,000 entries,
 // so it takes ever larger steps, then halves the last one.
 inline std::uint32_t EndOfGroup(std::span<const PronunciationEntry> entries, std::uint32_t begin,
@@ -86,11 +93,8 @@ void VisitPronunciationArcs(const GrammarRecord& record, const PronunciationNode
       last = &entry;
     }
     if (groupEnd - at == 1) {
-      const Weight weight = entries[at].weight;
       visitor.OnTail(entries[at], symbol,
-                     weight == kWeightBlocked
-                         ? kWeightBlocked
-                         : RestOfWeight(std::min(weight, kMaxPushed), node.pushed));
+                     RestOfWeight(WeightAlone(entries[at], record.wordPenalty), node.pushed));
     } else if (groupEnd > at) {
       const Weight least = std::clamp(record.LeastWeight(at, groupEnd), kMinPushed, kMaxPushed);
       visitor.OnNode(PronunciationNode{at, groupEnd, next, least}, symbol,
