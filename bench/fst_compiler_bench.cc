@@ -105,8 +105,20 @@ void FetchCompiler(benchmark::State& state) {
 void FetchFlatCopy(benchmark::State& state) {
   Fetch(state, *FSTCompactRnd_CreateFromFST(List().grammar, List().words, 10));
 }
+// More states of the grammar are in use than the compiler keeps records of.
+PhraseList Bigrams() { return {MakeBigramGrammar(), MakeFST<SpelledWords>(LexiconWords(20001))}; }
+void FetchCompilerBigrams(benchmark::State& state) {
+  const PhraseList bigrams = Bigrams();
+  Fetch(state, *MakeFST<FSTCompiler>(bigrams.grammar, bigrams.words, 10));
+}
+void FetchFlatCopyBigrams(benchmark::State& state) {
+  const PhraseList bigrams = Bigrams();
+  Fetch(state, *FSTCompactRnd_CreateFromFST(bigrams.grammar, bigrams.words, 10));
+}
 BENCHMARK(FetchCompiler)->Unit(benchmark::kMillisecond);
 BENCHMARK(FetchFlatCopy)->Unit(benchmark::kMillisecond);
+BENCHMARK(FetchCompilerBigrams)->Unit(benchmark::kMillisecond);
+BENCHMARK(FetchFlatCopyBigrams)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace tessal::fst

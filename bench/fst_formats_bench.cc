@@ -4,11 +4,15 @@
 // four times as long to fetch from a stored FST as from the flat one.
 #include <benchmark/benchmark.h>
 
+#include <array>
+#include <numeric>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+#include "fst/compiler/compiler.h"
 #include "fst/compressed.h"
+#include "fst/depth_first.h"
 #include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
@@ -33,6 +37,30 @@ struct Format {
 template <std::uint32_t kOptions>
 Ref<FST> Pack(FST& source) {
   return FSTPacked3::FromFST(source, kOptions);
+}
+
+// Each word is its own symbol, so that the compiled network is the grammar itself.
+class WordsAsSymbols final : public Transcriptions {
+ public:
+  WordsAsSymbols() {
+    std::iota(symbols_.begin(), symbols_.end(), std::uint16_t{0});
+    for (const std::uint16_t& symbol : symbols_) words_.emplace_back(&symbol, 1);
+  }
+  std::span<const Transcription> GetTranscriptions(Label word) const override {
+    return {&words_[word], 1};
+  }
+  std::uint64_t GetMemoryInUse() const override { return 0; }
+
+ private:
+  std::array<std::uint16_t, 0x8000> symbols_;
+  std::vector<Transcription> words_;
+};
+
+Ref<FST> Compile(FST& source) {
+  const auto compiler =
+      MakeFST<FSTCompiler>(FSTFlat::FromFST(source), MakeFST<WordsAsSymbols>(), 0);
+  FSTCount(*compiler);  // its states come into being when they are fetched
+  return compiler;
 }
 
 const auto kSecondsEach = benchmark::Counter::kIsRate | benchmark::Counter::kInvert;
@@ -73,6 +101,7 @@ BENCHMARK(EncodeBySize)
 void RegisterAll() {
   static const std::vector<Format> formats = {
       {"flat", [](FST& source) -> Ref<FST> { return FSTFlat::FromFST(source); }},
+      {"compiler", Compile},
       {"compressed", [](FST& source) -> Ref<FST> { return FSTCompressed::FromFST(source); }},
       {"field_syntax", [](FST& source) -> Ref<FST> { return FSTFieldSyntax::FromFST(source); }},
       {"packed", Pack<0>},
