@@ -204,8 +204,15 @@ void FSTFlatBuilder::AddArc(StateId source, const FSTArc& arc) {
   ++states_[index].nbrArcs;
 }
 
-Ref<FSTFlat> FSTFlatBuilder::Finish() {
+void FSTFlatBuilder::Reserve(std::uint32_t nbrStates, std::size_t nbrArcs) {
+  states_.Reserve(nbrStates);
+  arcs_.reserve(nbrArcs);
+  sources_.reserve(nbrArcs);
+}
+
+Ref<FSTFlat> FSTFlatBuilder::Finish(std::uint32_t kindId) {
   auto flat = MakeFST<FSTFlat>(pool_);
+  flat->SetKindId(kindId);
   if (states_.empty()) return flat;
   if (initial_ == kNoState || states_.Find(initial_) == States::kNone) {
     throw DataError("FST without initial state");

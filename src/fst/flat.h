@@ -108,9 +108,12 @@ class FSTFlatBuilder {
   // A source that isn't added as a state becomes one without flags. The target may be missing.
   void AddArc(StateId source, const FSTArc& arc);
 
+  // Makes room, so that adding so much copies nothing that was added before.
+  void Reserve(std::uint32_t nbrStates, std::size_t nbrArcs);
+
   // With the arcs of each state in the order in which they were added, but epsilon arcs first. The
-  // builder is empty afterwards.
-  Ref<FSTFlat> Finish();
+  // builder is empty afterwards. `kindId` is written to the header of the stored form.
+  Ref<FSTFlat> Finish(std::uint32_t kindId = FSTKIND_FLAT);
 
  private:
   struct State {

@@ -1,0 +1,77 @@
+// What FSTs need that show several others as one: labels and state ids that don't collide.
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "fst/indexed_set.h"
+#include "fst/unary_operator.h"
+
+namespace tessal::fst {
+
+// How the labels of one FST are written in another one that takes it in. The special labels 0,
+// FST_LABEL_EPSILON and kLabelNoInput stay what they are.
+struct LabelMap {
+  std::vector<Label> units;       // the new input label of each; empty when they stay
+  std::uint32_t wordOffset = 0;   // for output labels without kLabelTagBit
+  std::uint32_t labelOffset = 0;  // for those with it
+
+  bool ChangesNothing() const noexcept {
+    return units.empty() && wordOffset == 0 && labelOffset == 0;
+  }
+  // InconsistentError for an input label that has no new one.
+  Label Input(Label label) const;
+  Label Output(Label label) const noexcept {
+    return ShiftLabel(label, (label & kLabelTagBit) != 0 ? labelOffset : wordOffset);
+  }
+  void Apply(FSTStateDraft& draft) const;
+};
+
+// Numbers the states of the members of a combined FST, above those of its first one, the host,
+// which keep their ids. A state gets its id when an arc that leads to it is fetched: members may be
+// huge, need not know their largest id, and may number their own states as they are fetched. Only
+// the host should announce its largest id: else the first member's state costs a walk through it.
+class MemberStates {
+ public:
+  struct State {
+    std::uint32_t member;
+    StateId id;  // within the member
+    friend bool operator==(const State&, const State&) = default;
+  };
+
+  // `host` must outlive this.
+  explicit MemberStates(FST& host) noexcept : host_(host) {}
+
+  // LimitError when no ids are left.
+  StateId IdOf(const State& state);
+  // Null for states of the host. Good until IdOf is called.
+  const State* Find(StateId id) const noexcept {
+    return id >= first_ && id - first_ < states_.size() ? &states_[id - first_] : nullptr;
+  }
+  // Makes the arcs of a member's state lead to the ids here.
+  void Renumber(FSTStateDraft& draft, std::uint32_t member);
+
+  // The largest id when another member comes in; kNoState when it isn't known without a walk.
+  static StateId AddMember(StateId maxId, StateId maxIdOfMember) noexcept {
+    if (maxId == kNoState || maxIdOfMember == kNoState) return kNoState;
+    return maxIdOfMember < kNoState - 1 - maxId ? maxId + maxIdOfMember + 1 : kNoState;
+  }
+
+  std::size_t MemoryInUse() const noexcept { return states_.MemoryInUse(); }
+  // All ids are forgotten.
+  void Clear() noexcept;
+
+ private:
+  struct Hash {
+    std::uint32_t operator()(const State& state) const noexcept {
+      return HashWords(state.member, state.id);
+    }
+  };
+
+  FST& host_;
+  StateId first_ = kNoState;  // until a member's state is met
+  IndexedSet<State, Hash> states_;
+};
+
+}  // namespace tessal::fst

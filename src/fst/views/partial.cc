@@ -1,0 +1,113 @@
+#include "fst/views/partial.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fst/depth_first.h"
+#include "fst/stored.h"
+
+namespace tessal::fst {
+
+FSTPartial::FSTPartial(Ref<FST> source) : FSTUnaryOperator(FSTKIND_OPERATOR, std::move(source)) {}
+
+void FSTPartial::ModifyState(StateId state, std::uint32_t cleared, std::uint32_t set,
+                             bool isClosed) {
+  Record& record = records_[records_.FindOrAdd(state).first];
+  record.cleared = cleared;
+  record.set = set;
+  record.isClosed = isClosed;
+}
+
+const FSTPartial::Record* FSTPartial::FindRecord(StateId id) const noexcept {
+  const std::uint32_t index = records_.Find(id);
+  return index != records_.kNone ? &records_[index] : nullptr;
+}
+
+bool FSTPartial::CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared, std::uint32_t set,
+                                           bool isClosed, bool isInitial) const {
+  if (isInitial && initialStates_.Find(state) == initialStates_.kNone) return false;
+  const Record* record = FindRecord(state);
+  if (record == nullptr) return isInitial && cleared == 0 && set == 0 && !isClosed;
+  return (record->cleared & cleared) == cleared && (record->set & set) == set &&
+         (record->isClosed || !isClosed);
+}
+
+void FSTPartial::AddInitialStates(std::span<const StateId> states) {
+  for (const StateId state : states) initialStates_.FindOrAdd(state);
+}
+
+std::vector<StateId> FSTPartial::InitialStates() {
+  std::vector<StateId> states;
+  const StateId own = source().GetInitialStateId();
+  if (own != kNoState && (keepsInitialState_ || initialStates_.empty())) states.push_back(own);
+  for (const StateId state : initialStates_) {
+    if (states.empty() || state != states.front()) states.push_back(state);
+  }
+  return states;
+}
+
+StateId FSTPartial::VirtualStart() {
+  if (virtualStart_ == kNoState) virtualStart_ = FirstFreeStateId(source());
+  return virtualStart_;
+}
+
+StateId FSTPartial::GetInitialStateId() {
+  const std::vector<StateId> states = InitialStates();
+  if (states.empty()) return kNoState;
+  return states.size() == 1 ? states.front() : VirtualStart();
+}
+
+FSTState FSTPartial::FetchState(StateId id, FSTQuery query) {
+  if (id == virtualStart_ && id != kNoState) {
+    const std::vector<StateId> states = InitialStates();
+    FSTStateDraft draft(*statePool(), id, states.size());
+    for (const StateId state : states) {
+      draft.AddArc({state, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 0});
+    }
+    return std::move(draft).Finish(query);
+  }
+  const Record* record = FindRecord(id);
+  if (record == nullptr) return source().FetchState(id, query);
+
+  FSTState state = source().FetchState(id, kQueryAny);
+  if (!state) return {};
+  // What a state weighs that wasn't final means nothing.
+  if (!state.IsFinal()) state.SetFinalWeight(0);
+  state.SetFlags(record->Apply(state.flags()));
+  if (!record->isClosed) return CheckQuery(state.flags(), query) ? state : FSTState();
+  FSTStateDraft closed(*statePool(), id);
+  closed.SetFlags(state.flags());
+  closed.SetFinalWeight(state.finalWeight());
+  return std::move(closed).Finish(query);
+}
+
+std::uint32_t FSTPartial::GetStateFlags(StateId id) {
+  const bool isAsInSource = id != virtualStart_ && FindRecord(id) == nullptr;
+  return isAsInSource ? source().GetStateFlags(id) : FST::GetStateFlags(id);
+}
+
+Weight FSTPartial::GetFinalStateWeight(StateId id) {
+  const bool isAsInSource = id != virtualStart_ && FindRecord(id) == nullptr;
+  return isAsInSource ? source().GetFinalStateWeight(id) : FST::GetFinalStateWeight(id);
+}
+
+StateId FSTPartial::GetMaxStateId() {
+  return InitialStates().size() > 1 ? VirtualStart() : source().GetMaxStateId();
+}
+
+std::uint32_t FSTPartial::GetMaxBranchFactor() {
+  return std::max(source().GetMaxBranchFactor(),
+                  static_cast<std::uint32_t>(InitialStates().size()));
+}
+
+void FSTPartial::Reset() {
+  virtualStart_ = kNoState;
+  source().Reset();
+}
+
+FSTMemoryInfo FSTPartial::GetMemoryInfo() {
+  return source().GetMemoryInfo() +
+         FSTMemoryInfo{records_.MemoryInUse() + initialStates_.MemoryInUse(), 0};
+}
+
+}  // namespace tessal::fst

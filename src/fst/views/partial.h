@@ -1,0 +1,83 @@
+// Switches parts of an FST on and off.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "fst/indexed_set.h"
+#include "fst/unary_operator.h"
+
+namespace tessal::fst {
+
+// The source with some states changed, and with other places to begin. Nothing is copied; states
+// are changed as they are fetched, and changes cost the same however large the source is. They
+// survive Reset.
+class FSTPartial final : public FSTUnaryOperator {
+ public:
+  explicit FSTPartial(Ref<FST> source);
+
+  // Clears the flags `cleared` of a state, then sets the flags `set`. A closed state has no arcs.
+  // This replaces what was said of the state before. So
+  //
+  //   ModifyState(state, FSTFlagStateIsFinal, 0, true)   blocks it
+  //   ModifyState(state, 0, FSTFlagStateIsFinal, true)   lets paths end there and go no further
+  //   ModifyState(state, 0, 0, false)                    opens it again
+  void ModifyState(StateId state, std::uint32_t cleared, std::uint32_t set, bool isClosed);
+  // Whether the state was modified, with at least these flags cleared and set, and is closed or was
+  // added as an initial state where that is asked for. To ask only for the last, the state need not
+  // have been modified.
+  bool CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared, std::uint32_t set,
+                                 bool isClosed, bool isInitial) const;
+  void ClearModifiedStates() noexcept { records_.Clear(); }
+
+  // Adds states where paths begin. When there are several, the initial state is a virtual one, with
+  // an id above all others and an epsilon arc to each. Finding that id costs a walk through the
+  // source, once after each Reset, unless the source announces its largest.
+  void AddInitialStates(std::span<const StateId> states);
+  void ClearInitialStates() noexcept { initialStates_.Clear(); }
+  // Whether paths begin in the source's initial state, too. It takes effect while there are added
+  // ones; without them they always do.
+  void SetKeepsInitialState(bool keeps) noexcept { keepsInitialState_ = keeps; }
+
+  StateId GetInitialStateId() override;
+  FSTState FetchState(StateId id, FSTQuery query) override;
+  std::uint32_t GetStateFlags(StateId id) override;
+  Weight GetFinalStateWeight(StateId id) override;
+  StateId GetMaxStateId() override;
+  std::uint32_t GetMaxBranchFactor() override;
+  void Reset() override;
+  FSTMemoryInfo GetMemoryInfo() override;
+
+ private:
+  struct Record {
+    explicit Record(StateId id) noexcept : state(id) {}
+    StateId state;
+    std::uint32_t cleared = 0;
+    std::uint32_t set = 0;
+    bool isClosed = false;
+
+    std::uint32_t Apply(std::uint32_t flags) const noexcept { return (flags & ~cleared) | set; }
+  };
+  struct Hash {
+    std::uint32_t operator()(const Record& record) const noexcept {
+      return HashWords(record.state);
+    }
+    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+  };
+  struct SameState {
+    bool operator()(const Record& record, StateId id) const noexcept { return record.state == id; }
+    bool operator()(StateId a, StateId b) const noexcept { return a == b; }
+  };
+
+  const Record* FindRecord(StateId id) const noexcept;
+  // Where paths begin now, each state once.
+  std::vector<StateId> InitialStates();
+  StateId VirtualStart();
+
+  IndexedSet<Record, Hash, SameState> records_;
+  IndexedSet<StateId, Hash, SameState> initialStates_;
+  bool keepsInitialState_ = false;
+  StateId virtualStart_ = kNoState;  // until somebody needs it
+};
+
+}  // namespace tessal::fst
