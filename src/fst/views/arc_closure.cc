@@ -58,7 +58,7 @@ class Closure {
     if (!*end) return true;
     for (const FSTArc& arc : end->Arcs()) {
       if (arc.weight == kWeightBlocked) continue;
-      if (arc.target == way.target) {
+      if (arc.target == end->id()) {
         AddLoop(arc);
       } else {
         open_.push_back(Follow(way, arc));
@@ -75,10 +75,11 @@ class Closure {
     for (std::uint64_t steps = 1; state.Arcs().size() == 1; ++steps) {
       const FSTArc& arc = state.Arcs()[0];
       if (arc.target == state.id()) break;
-      if (arc.weight == kWeightBlocked || arc.target == landmark) return FSTState();
+      if (arc.weight == kWeightBlocked) return FSTState();
       FSTState next = fst_.FetchState(arc.target, kQueryAny);
       if (!next) return std::nullopt;
       if (IsBoundary(next)) break;
+      if (next.id() == landmark) return FSTState();
       state = std::move(next);
       if ((steps & (steps - 1)) == 0) landmark = state.id();
     }

@@ -61,6 +61,12 @@ TEST(FSTArcClosureTest, OneArcForEachBoundaryAndWord) {
             (Arcs{{100, 7, 0, 12}, {101, 8, 0, 4}, {100, 9, 0, 5}}));
 }
 
+TEST(FSTArcClosureTest, LeadsBackToWhereItBegan) {
+  EXPECT_EQ(
+      Closure({{0, {1, 5, kEps, 1}}, {1, {1, 5, kEps, 1}}, {1, {0, 5, 7, 2}}, {1, {100, 5, 8, 3}}}),
+      (Arcs{{0, 7, 0, 2}, {100, 8, 0, 3}}));
+}
+
 TEST(FSTArcClosureTest, BlockedArcsBlockTheWay) {
   EXPECT_EQ(Closure({{0, {1, 5, 7, 57}},
                      {0, {2, 6, 8, 57}},
