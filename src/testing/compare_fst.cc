@@ -66,7 +66,8 @@ struct Graph {
   }
 };
 
-// 64 bits are enough to tell all states apart that a test can hold.
+// 64 bits are enough to tell all states apart that a test can hold. Only what was mixed before may
+// meet another value: two plain numbers could cancel out.
 std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) {
   hash = (hash ^ value) * 0x9E3779B97F4A7C15;
   return (hash ^ (hash >> 32)) * 0xD6E8FEB86659FD93;
@@ -90,13 +91,14 @@ std::vector<Classes> Refine(const std::vector<const Graph*>& graphs, bool equalA
         const Graph::State& state = graphs[g]->states[s];
         arcs.clear();
         for (const Graph::Arc& arc : state.arcs) {
-          const std::uint64_t labels = std::uint64_t{arc.input} << 32 | arc.output;
+          const std::uint64_t labels = Mix(std::uint64_t{arc.input} << 32 | arc.output, 0);
           arcs.push_back(
               Mix(Mix(labels, static_cast<std::uint32_t>(arc.weight)), classes[g][arc.target]));
         }
         std::sort(arcs.begin(), arcs.end());
         if (equalArcsCountOnce) arcs.erase(std::unique(arcs.begin(), arcs.end()), arcs.end());
-        std::uint64_t hash = Mix(state.flags, static_cast<std::uint32_t>(state.finalWeight));
+        std::uint64_t hash =
+            Mix(Mix(state.flags, 0), static_cast<std::uint32_t>(state.finalWeight));
         for (const std::uint64_t arc : arcs) hash = Mix(hash, arc);
         next[g][s] = hash;
         found.insert(hash);

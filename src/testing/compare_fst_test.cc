@@ -72,6 +72,16 @@ TEST(CompareFSTTest, ListsPathsUpToALength) {
 
 TEST(CompareFSTTest, CountsStatesThatCanBeToldApart) {
   EXPECT_EQ(CountDistinctStates(*Diamond()), 3u);  // 1 and 2 are the same
+
+  // Labels and weights that would cancel out.
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 1, 1, 0});
+  builder.AddArc(0, {2, 2, 2, 0});
+  builder.AddArc(1, {3, 5, 66, 0});
+  builder.AddArc(2, {3, 5, 67, 1});
+  builder.AddState(3, FSTFlagStateIsFinal);
+  EXPECT_EQ(CountDistinctStates(*builder.Finish()), 4u);
 }
 
 TEST(RandomFSTTest, ShapesAreWhatTheySay) {
