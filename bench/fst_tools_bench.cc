@@ -1,13 +1,16 @@
-// Making the smallest network of 100,000 words, at once.
+// Making the smallest network of 100,000 words, at once and word by word.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "fst/toolkit/incremental_minimization.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/fst_workloads.h"
+#include "testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {
@@ -55,7 +58,59 @@ void MinimizeTree(benchmark::State& state) {
   CheckStates(state, nbrStates);
 }
 
+std::vector<std::vector<FSTLabels>> Spell(const std::vector<std::string>& words) {
+  std::vector<std::vector<FSTLabels>> sequences;
+  for (const std::string& word : words) {
+    std::vector<FSTLabels>& sequence = sequences.emplace_back();
+    for (const char letter : word) {
+      sequence.push_back({static_cast<Label>(letter), FST_LABEL_EPSILON, 0});
+    }
+  }
+  return sequences;
+}
+
+std::vector<std::string> Shuffled(std::vector<std::string> words) {
+  TestRandom random(1);
+  for (std::size_t i = words.size(); i > 1; --i) std::swap(words[i - 1], words[random() % i]);
+  return words;
+}
+
+// Every hundredth word somebody looks at the first state, and holds it until the next time.
+void AddWordByWord(benchmark::State& state, bool isSorted) {
+  const auto sequences = Spell(isSorted ? Words() : Shuffled(Words()));
+  std::size_t nbrStates = 0;
+  for (auto _ : state) {
+    auto fst = MakeFST<FSTIncrementalMinimization>();
+    FSTState initial;
+    for (std::size_t i = 0; i < sequences.size(); ++i) {
+      fst->AddSequence(sequences[i]);
+      if (i % 100 == 99) initial = fst->FetchState(fst->GetInitialStateId(), kQueryAny);
+    }
+    fst->GarbageCollection();
+    nbrStates = fst->GetMaxStateId() + 1;
+  }
+  CheckStates(state, nbrStates);
+}
+
+// Phrases that all begin differently, or all go on differently after a first word.
+void AddPhrases(benchmark::State& state, Label nbrFirstWords) {
+  for (auto _ : state) {
+    auto fst = MakeFST<FSTIncrementalMinimization>();
+    FSTState initial;
+    for (Label i = 0; i < 100000; ++i) {
+      const Label first = i % nbrFirstWords;
+      const FSTLabels phrase[] = {{first, first, 0}, {i, i, 0}, {7, 7, 0}};
+      fst->AddSequence(phrase);
+      if (i % 100 == 99) initial = fst->FetchState(fst->GetInitialStateId(), kQueryAny);
+    }
+  }
+}
+
 BENCHMARK(MinimizeTree)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(AddWordByWord, sorted, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(AddWordByWord, shuffled, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(AddPhrases, all_begin_differently, 100000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(AddPhrases, all_begin_alike, 1)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace tessal::fst

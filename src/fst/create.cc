@@ -4,6 +4,7 @@
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "fst/stored_reader.h"
+#include "fst/toolkit/incremental_minimization.h"
 
 namespace tessal::fst {
 
@@ -26,6 +27,9 @@ Ref<FST> FSTCreateFromRandomReader(Ref<RandomReader> reader, Ref<FSTStatePool> p
       return MakeFST<FSTFieldSyntax>(std::move(stored), std::move(pool));
     case FSTKIND_COMPRESSED:
       return MakeFST<FSTCompressed>(std::move(stored), std::move(pool));
+    case FSTKIND_INCREMENTALMINIMIZATION:
+    case kKindEarlyIncrementalMinimization:
+      return FSTIncrementalMinimization::FromStored(stored, std::move(pool));
     default:
       ThrowWrongFSTBuffer();
   }

@@ -20,6 +20,8 @@ namespace tessal::fst {
 inline constexpr std::uint32_t FSTKIND_FLAT = 1;
 inline constexpr std::uint32_t FSTKIND_OPERATOR = 2;  // an operator without a kind of its own
 inline constexpr std::uint32_t FSTKIND_COMPILER = 9;
+// As written before FSTKIND_INCREMENTALMINIMIZATION, which is read the same way.
+inline constexpr std::uint32_t kKindEarlyIncrementalMinimization = 10;
 inline constexpr std::uint32_t FSTKIND_COMPRESSED = 16;
 inline constexpr std::uint32_t FSTKIND_CONTEXTEXPAND = 24;
 inline constexpr std::uint32_t FSTKIND_PACKED3 = 25;

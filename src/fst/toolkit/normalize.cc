@@ -56,7 +56,7 @@ Ref<FSTFlat> FSTNormalize(FST& source) {
   }
   if (ofEmptyPath != 0) {
     const StateId end = fst->NbrStates();
-    builder.AddState(end, FSTFlagStateIsFinal);
+    builder.AddState(end, fst->GetStateFlags(0) & ~FSTFlagStateLabelsSlot);
     builder.AddArc(0, {end, FST_LABEL_EPSILON, FST_LABEL_EPSILON, ofEmptyPath});
   }
   Ref<FSTFlat> normalized = builder.Finish();
