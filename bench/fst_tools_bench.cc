@@ -58,6 +58,14 @@ void MinimizeTree(benchmark::State& state) {
   CheckStates(state, nbrStates);
 }
 
+// The baseline: all words are known, sorted, and nothing is ever changed.
+void BuildFromSortedWords(benchmark::State& state) {
+  const std::vector<std::string>& words = Words();
+  std::size_t nbrStates = 0;
+  for (auto _ : state) nbrStates = MakeLexicon(words)->NbrStates();
+  CheckStates(state, nbrStates);
+}
+
 std::vector<std::vector<FSTLabels>> Spell(const std::vector<std::string>& words) {
   std::vector<std::vector<FSTLabels>> sequences;
   for (const std::string& word : words) {
@@ -106,6 +114,7 @@ void AddPhrases(benchmark::State& state, Label nbrFirstWords) {
   }
 }
 
+BENCHMARK(BuildFromSortedWords)->Unit(benchmark::kMillisecond);
 BENCHMARK(MinimizeTree)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(AddWordByWord, sorted, true)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(AddWordByWord, shuffled, false)->Unit(benchmark::kMillisecond);

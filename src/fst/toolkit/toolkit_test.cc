@@ -234,6 +234,13 @@ TEST(FSTRemoveEpsilonLocalTest, KeepsWordBorders) {
   EXPECT_EQ(DifferenceOf(*expected.Finish(), *smaller), "");
 }
 
+TEST(FSTCompactTest, AcceptsFSTsWithoutStates) {
+  for (const auto tool :
+       {FSTCompact, FSTMinimize, FSTNormalize, FSTNumber, FSTRemoveEpsilonLocal}) {
+    EXPECT_EQ(tool(*FSTFlatBuilder().Finish())->GetInitialStateId(), kNoState);
+  }
+}
+
 TEST(FSTCompactTest, NumbersStatesWithoutGaps) {
   for (std::uint32_t seed = 0; seed < 20; ++seed) {
     const Ref<FSTFlat> fst = MakeRandomFST(seed, CyclicFST());
