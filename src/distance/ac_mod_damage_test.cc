@@ -161,6 +161,7 @@ struct HostFile {
   static StreamCallbacks Callbacks() {
     return {[](void* to, std::size_t size, std::size_t count, void* user) -> std::size_t {
               auto& file = *static_cast<HostFile*>(user);
+              if (--file.readsLeft < 0) return 0;
               count = std::min(count, (file.bytes.size() - file.position) / size);
               std::copy_n(file.bytes.data() + file.position, count * size,
                           static_cast<std::byte*>(to));
@@ -249,6 +250,7 @@ TEST(AcModMemoryTest, FailuresHalfWayLeaveNothingBehind) {
       }
       ASSERT_EQ(file.closed, 1) << enough;
       ASSERT_EQ(memory.bytesInUse(), 0u) << enough;
+      ASSERT_TRUE(!loaded || enough > 20);
     }
   }
 }

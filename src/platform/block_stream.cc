@@ -49,8 +49,7 @@ class CallbackReader final : public RandomReader {
     std::byte trailer[kTrailerSize];
     if (callbacks_.seek(user_, -static_cast<std::int64_t>(kTrailerSize), 2) != 0 ||
         callbacks_.read(trailer, 1, kTrailerSize, user_) != kTrailerSize) {
-      if (callbacks_.error(user_) != 0) throw CallbackError("read");
-      throw DataError(kDamaged);
+      Fail();
     }
     if (LoadLe<std::uint32_t>(trailer + 12) != kMagic) throw DataError(kDamaged);
     size_ = LoadLe<std::uint64_t>(trailer);
@@ -59,18 +58,20 @@ class CallbackReader final : public RandomReader {
   void ReadAt(std::uint64_t position, std::span<std::byte> to) override {
     CheckRange(position, to.size(), size_);
     if (to.empty()) return;
-    if (position != position_ &&
-        callbacks_.seek(user_, static_cast<std::int64_t>(position), 0) != 0) {
-      position_ = kUnknown;
-      throw CallbackError("seek");
-    }
-    position_ = kUnknown;
-    if (callbacks_.read(to.data(), 1, to.size(), user_) != to.size()) throw CallbackError("read");
+    const bool isThere = std::exchange(position_, kUnknown) == position ||
+                         callbacks_.seek(user_, static_cast<std::int64_t>(position), 0) == 0;
+    if (!isThere || callbacks_.read(to.data(), 1, to.size(), user_) != to.size()) Fail();
     position_ = position + to.size();
   }
 
  private:
   static constexpr std::uint64_t kUnknown = ~std::uint64_t{0};
+
+  // The host's file can't be read, or it is shorter than it says.
+  [[noreturn]] void Fail() const {
+    if (callbacks_.error(user_) != 0) throw CallbackError("read");
+    throw DataError(kDamaged);
+  }
 
   StreamCallbacks callbacks_;
   void* user_;

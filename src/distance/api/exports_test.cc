@@ -522,6 +522,9 @@ TEST(ExportsTest, BadInputGetsItsCodeAndLeavesNothingBehind) {
   const std::span<const std::byte> whole = bytes;
   const TempFile good(whole);
   const TempFile half(whole.first(whole.size() / 2));
+  std::vector<std::byte> gap = bytes;
+  gap.erase(gap.begin() + 100, gap.begin() + 200);
+  const TempFile withGap(gap);
   const TempFile empty(whole.first(0));
   const TempFile text(std::as_bytes(std::span("This is no model, but longer than an empty file.")));
   std::vector<std::byte> damaged = bytes;
@@ -536,6 +539,7 @@ TEST(ExportsTest, BadInputGetsItsCodeAndLeavesNothingBehind) {
       {"an empty file", TESSAL_ERROR_DATA, empty.path()},
       {"a text", TESSAL_ERROR_DATA, text.path()},
       {"half a model", TESSAL_ERROR_DATA, half.path()},
+      {"a model that lacks something in between", TESSAL_ERROR_DATA, withGap.path()},
       {"a damaged model", TESSAL_ERROR_DATA, broken.path()},
       {"no features", TESSAL_ERROR_ARG, good.path(), 0},
       {"too few features", TESSAL_ERROR_ARG, good.path(), kDim - 1},
