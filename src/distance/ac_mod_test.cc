@@ -144,6 +144,14 @@ TEST(AcModTest, AdaptationVectorGoesFromUserToUser) {
   EXPECT_THAT(VectorOf(model), Each(8));
 }
 
+// In models of such modes a byte stands before the means of a state.
+TEST(AcModTest, MeansMayBeginOneByteLater) {
+  Fixture fixture;
+  fixture.spec.modeWord = 0x100;
+  EXPECT_THAT(VectorOf(LoadModel(fixture.spec)),
+              ElementsAreArray(std::span(fixture.mixtures.means).subspan(49, 24)));
+}
+
 TEST(AcModTest, FrontEndStateIsNewOnce) {
   const Ref<AcMod> model = LoadModel(Fixture().spec);
   EXPECT_TRUE(model->FetchFrontEndState().first);

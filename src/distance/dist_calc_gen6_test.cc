@@ -132,7 +132,8 @@ TEST(DistCalcGen6Test, ScoresAreThoseOfTheNetwork) {
   std::mt19937 random(6);
   std::vector<Vector> inputs;
   FrameArray frames(kDims, kMemory);
-  for (std::uint32_t f = 0; f < 75; f++) {
+  // The last batch reaches beyond the last frame, and beyond the memory of the frame array.
+  for (std::uint32_t f = 0; f < 100; f++) {
     // Some stretches of equal frames, so that some batches repeat.
     inputs.push_back(f % 32 > 0 && f % 32 < 17 ? inputs.back() : RandomFrame(random));
     Append(frames, inputs.back());
@@ -150,13 +151,18 @@ TEST(DistCalcGen6Test, ScoresAreThoseOfTheNetwork) {
           calculator.SetParam(DISTCALC_PARAM_NETWORKBATCHING, batching);
           const std::uint32_t n = batching ? kInputsAtOnce * frameStep * repeatFactor : 1;
           ASSERT_EQ(calculator.GetBatchSize(), n);
+          ASSERT_TRUE(calculator.FetchProfileTransform().empty());
           int repeated = 0;
           std::uint32_t evaluated = 0;
           // A later pass over the same frames finds the groups scored.
           for (std::uint32_t i = 0; i < 2 * inputs.size(); i++) {
             const auto f = static_cast<std::uint32_t>(i % inputs.size());
             const std::uint32_t flags = i != f ? 0 : f == 0 ? 9 : 1;
-            SetFrame(calculator, f, flags, i / 20 % 3 * 500);
+            const std::uint32_t frameValue = i / 20 % 3 * 500;
+            SetFrame(calculator, f, flags, frameValue);
+            if (!batching) {
+              ASSERT_EQ(calculator.GetFrameValue(), frameValue);
+            }
             if (batching) {
               const std::uint32_t batch = f / n * n;
               std::uint32_t step = frameStep;
@@ -220,11 +226,12 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
     for (int utterance = 0; utterance < 3; utterance++) {
       frames.Clear();
       std::vector<Vector> inputs;
-      for (std::uint32_t f = 0; f < 9; f++) {
+      const std::uint32_t length = utterance == 0 ? 9 : 1;
+      for (std::uint32_t f = 0; f < length; f++) {
         inputs.push_back(RandomFrame(random));
         Append(frames, inputs.back());
       }
-      for (std::uint32_t f = 0; f < 9; f++) {
+      for (std::uint32_t f = 0; f < length; f++) {
         SetFrame(calculator, f, f == 0 ? 9 : 1);
         const std::vector<double> expected = network.Forward(inputs[f]);
         const std::vector<double> scores = ScoresOf(calculator, f);
@@ -232,6 +239,36 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
           ASSERT_NEAR(scores[s], expected[s], kRounding) << "state " << s << ", frame " << f;
         }
       }
+    }
+  }
+}
+
+// Every setting says anew which frames are evaluated together.
+TEST(DistCalcGen6Test, SettingsMayChangeBetweenFrames) {
+  const NetworkModel network(true);
+  std::mt19937 random(10);
+  std::vector<Vector> inputs;
+  FrameArray frames(kDims, kMemory);
+  for (std::uint32_t f = 0; f < 200; f++) {
+    inputs.push_back(f % 4 == 1 ? inputs.back() : RandomFrame(random));
+    Append(frames, inputs.back());
+  }
+  DistCalcGen6 calculator(LoadModel(network.spec), &frames, kMemory);
+  constexpr ParamId kSettings[] = {DISTCALC_PARAM_BATCHSIZE, DISTCALC_PARAM_NETWORKBATCHING,
+                                   DISTCALC_PARAM_FRAMESTEP};
+  std::uint32_t step = 1;
+  for (std::uint32_t f = 0; f < inputs.size(); f++) {
+    if (random() % 3 == 0) {
+      const ParamId id = kSettings[random() % 3];
+      const ParamValue value = random() % 2;
+      calculator.SetParam(id, id == DISTCALC_PARAM_FRAMESTEP ? step = 1 + value : value);
+    }
+    SetFrame(calculator, f, 1);
+    if (f % step != 0) continue;  // may be served by the frame before
+    const std::vector<double> expected = network.Forward(inputs[f]);
+    const std::vector<double> scores = ScoresOf(calculator, f);
+    for (std::uint32_t s = 0; s < scores.size(); s++) {
+      ASSERT_NEAR(scores[s], expected[s], kRounding) << "state " << s << ", frame " << f;
     }
   }
 }

@@ -87,8 +87,10 @@ TEST(DistCalcTest, WindowsDoNotShowInScores) {
   EXPECT_EQ(testing::CompareWindowsWithSingleFrames(LoadModel(sets), 2), "");
 }
 
-TEST(DistCalcTest, GroupStatesAreTheBestOfTheirGroups) {
-  const GroupModel groups;
+// In scoring mode `mode`, where the filler has this penalty.
+void CheckGroupStates(std::uint16_t mode, int penalty) {
+  GroupModel groups;
+  groups.spec.modeWord = mode;
   const Ref<AcMod> model = LoadModel(groups.spec);
   DistCalcSingleSet calculator(model, kMemory);
   constexpr std::uint32_t kWindow = 4;
@@ -114,7 +116,7 @@ TEST(DistCalcTest, GroupStatesAreTheBestOfTheirGroups) {
         }
       }
       for (std::uint32_t i = 0; i < kWindow; i++) {
-        int distance = 4 * 80;  // the penalty of a state with 5 components
+        int distance = penalty * 80;
         for (std::size_t d = 0; d < 24; d++) {
           distance += (frames[f + i][d] - mean[d]) * (frames[f + i][d] - mean[d]);
         }
@@ -133,9 +135,22 @@ TEST(DistCalcTest, GroupStatesAreTheBestOfTheirGroups) {
   }
   EXPECT_GT(fillerWins, 0);
 
-  // What was learnt about the speaker goes back to the model, for the next user.
+  // What was learnt about the speaker goes back to the model, for the next user. Later passes teach
+  // nothing.
+  SetFrame(calculator, frames, 0, 0);
   calculator.EndUse();
   EXPECT_THAT(model->BorrowAdaptationVector(), ElementsAreArray(mean));
+
+  SetFrame(calculator, frames, 7, 0);
+  calculator.BeginUse();
+  EXPECT_EQ(calculator.GetFrameIndex(), 0u);
+  calculator.EndUse();
+}
+
+// The penalties are those of a state with 5 components.
+TEST(DistCalcTest, GroupStatesAreTheBestOfTheirGroups) {
+  CheckGroupStates(0, 4);
+  CheckGroupStates(2, 7);
 }
 
 TEST(DistCalcTest, LaterPassesReplayTheGroups) {
@@ -308,9 +323,18 @@ TEST(DistCalcTest, OnlyWhoLearnsAMeanHandsItBack) {
   calculator.BeginUse();
   SetFrame(calculator, RandomFrames(1, 1, 24), 0, kFrameRecording);
   EXPECT_EQ(calculator.GetStateScore(0, 0), 7 - 3);
+  EXPECT_EQ(calculator.GetStateScore(0, 1), 7);  // there is no filler that could be better
   calculator.EndUse();
   EXPECT_THAT(model->BorrowAdaptationVector(), ElementsAreArray(before));
   EXPECT_THROW(calculator.EndUse(), StateError);
+
+  // Who fails to hand it back is no user any more all the same.
+  const Ref<AcMod> fresh = LoadModel(GroupModel().spec);
+  DistCalcSingleSet learner(fresh, kMemory);
+  learner.BeginUse();
+  fresh->SetAdaptationVector(before);
+  EXPECT_THROW(learner.EndUse(), InternalError);
+  EXPECT_EQ(fresh->GetState(), ACMOD_STATE_SHARED);
 }
 
 TEST(DistCalcTest, BatchSizes) {

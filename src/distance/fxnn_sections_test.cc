@@ -210,7 +210,8 @@ TEST(FxNNSectionsTest, ArchivedSectionsAreThoseThatWereLoaded) {
 
 TEST(FxNNSectionsTest, NetworkMayComeWithItsInputInOneSection) {
   auto sections = Store({});
-  Bytes both = ToBytes(Words{2, 3, 2, 2, 9, 1, 2, 0, 1});
+  // A window of 4 frames: of an even number, the frame too many is left out.
+  Bytes both = ToBytes(Words{2, 4, 2, 2, 9, 1, 2, 0, 1});
   const Bytes network = Network(25);
   both.insert(both.end(), network.begin(), network.end());
   sections.push_back({0x204ab3d0, 0x10000, both});

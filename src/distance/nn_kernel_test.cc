@@ -100,7 +100,7 @@ struct Case {
 };
 
 // Every vector kernel against the definition: mixtures of all sizes, rows of all numbers, features
-// from the whole range and near the means.
+// from the whole range, near the means, and as far from them as they can be.
 TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
   const Case cases[] = {
       {"usual", {0}, 39, 20, 400, 25},
@@ -132,7 +132,10 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
         for (std::size_t i = 0; i < features.size(); i++) {
           const std::size_t at = tables.meanOffsets[j] + i % stride;
           const std::uint8_t near = at < tables.means.size() ? tables.means[at] : 0;
-          features[i] = static_cast<std::uint8_t>(j % 2 != 0 ? random() : near + random() % 9);
+          const std::uint8_t far = near < 128 ? 255 : 0;
+          features[i] = static_cast<std::uint8_t>(j % 3 == 0   ? random()
+                                                  : j % 3 == 1 ? near + random() % 9
+                                                               : far);
         }
         mixtures.ForgetFeatures();
         NNMixtures::Distances distances;

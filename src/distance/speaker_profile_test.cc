@@ -43,9 +43,11 @@ struct Model {
     acMod = testing::LoadModel(spec, resource);
   }
 
-  SpeakerProfile NewProfile(bool frontEndWord4IsOne = false) const {
+  // `header`, if not null, takes the place of the model's.
+  SpeakerProfile NewProfile(bool frontEndWord4IsOne = false,
+                            const AcModHeader* header = nullptr) const {
     SpeakerProfileModel model;
-    model.header = &acMod->GetHeader();
+    model.header = header != nullptr ? header : &acMod->GetHeader();
     model.spaClasses = &acMod->BorrowSpaClasses();
     model.dependency = acMod->GetDependencyInfo();
     model.frontEndWord4IsOne = frontEndWord4IsOne;
@@ -236,6 +238,48 @@ TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
   speech.AddWord(1, 1, 10, 1);
   profile.Update(&broken, speech.frames, true);
   EXPECT_EQ(profile.GetSize(), 20u);
+}
+
+// Frames count when they fit their state clearly better than direct state 0.
+TEST(SpeakerProfile, LearnsOnlyFromClearFrames) {
+  const Model model;
+  std::uint32_t reference = 0;  // the distance to direct state 0
+  SpeakerProfileModel profileModel;
+  profileModel.header = &model.acMod->GetHeader();
+  profileModel.spaClasses = &model.acMod->BorrowSpaClasses();
+  profileModel.dependency = model.acMod->GetDependencyInfo();
+  profileModel.distance = [&reference](auto, std::uint32_t state, auto nearest) {
+    if (state == 1) return reference;
+    return nearest.empty() ? 1000u : 50u;  // with the profile's factors it is much worse
+  };
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  speech.AddWord(1, 1, 30, 1);
+  const struct {
+    std::uint32_t reference;
+    std::uint32_t size;
+  } steps[] = {{70, 0}, {71, 60}, {80, 120}, {81, 0}};  // from 7 / 5 on, and from 8 / 5 on
+  for (const auto& step : steps) {
+    reference = step.reference;
+    profile.Update(&speech, speech.frames, true);
+    EXPECT_EQ(profile.GetSize(), step.size) << step.reference;
+  }
+}
+
+TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
+  const Model model;
+  constexpr std::uint8_t kStarts[] = {0, 12}, kLearnt[] = {1, 0};
+  AcModHeader header = model.acMod->GetHeader();
+  header.nbrParamSets = 2;
+  header.hasParamSetData = true;
+  header.paramSetDimStart = kStarts;
+  header.paramSetArray4 = kLearnt;
+  SpeakerProfile profile = model.NewProfile(false, &header);
+  Speech speech(model);
+  speech.AddWord(1, 2, 100, 0.8);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_GT(profile.FetchTransform()[11], 17900u);
+  EXPECT_EQ(profile.FetchTransform()[12], 16384u);
 }
 
 TEST(SpeakerProfile, TheFrontEndMayKeepTheFirstTwoDimensionsOut) {

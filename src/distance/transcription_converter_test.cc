@@ -76,7 +76,7 @@ TEST(TranscriptionConverter, HandWorkedTexts) {
       {"'ta:", {{2, 4}}},        // "'a:" is as good as "a:"
       {"t'2a:t", {{2, 4, 2}}},   //
       {"'a't", {{7, 2}}},        // no vowel is left for the second mark
-      {"'t'a", {{2, 7}}},        // the vowel has its own mark: the first one goes
+      {"'t'a:", {{2, 4}}},       // the vowel has its own mark: the first one goes
       {"\"t\"a", {{2, 1}}},      // quotes say nothing
       {"#ta#", {{0, 2, 1, 0}}},  //
       {"t##a", {{2, 0, 1}}},     //

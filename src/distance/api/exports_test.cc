@@ -319,8 +319,10 @@ TEST(ExportsTest, NetworkScoresAreThoseOfAForwardPass) {
         }
       }
       std::vector<Score> scores = ScoresOf(handle, i % 3, i % 150, features);
-      scores.erase(scores.begin());  // the group state
+      const Score groupState = scores.front();
+      scores.erase(scores.begin());
       ASSERT_EQ(scores, model.ScoresOf(features)) << "frame " << i;
+      ASSERT_EQ(groupState, *std::ranges::min_element(scores)) << "frame " << i;
     }
   }
 }

@@ -275,6 +275,24 @@ TEST(PrivateHeapTest, StaysInsideTheBlockOfItsOwner) {
   FakeSystem::Free();
 }
 
+// Regions that lie beside the owner's block are not joined to it: they have to go back.
+TEST(PrivateHeapTest, TellsRegionsFromTheBlockOfItsOwner) {
+  for (const auto order : {FakeSystem::Upwards, FakeSystem::Downwards}) {
+    FakeSystem::Reset(order, 64);
+    void* const block = FakeSystem::Alloc(kRegion);
+    PrivateHeap* const heap =
+        PrivateHeap::CreateWithBase(block, kRegion, FakeSystem::Alloc, FakeSystem::Release);
+    RandomUser user(heap, 8);
+    user.Run(1500);
+    ASSERT_FALSE(HasFatalFailure());
+    const std::size_t regions = FakeSystem::BytesOut() - kRegion;
+    EXPECT_GT(regions, 0u);
+    EXPECT_EQ(heap->Destroy(), regions);
+    EXPECT_EQ(FakeSystem::BytesOut(), kRegion);
+  }
+  FakeSystem::Free();
+}
+
 TEST(PrivateHeapTest, NeedsMoreThanItsOwnRecord) {
   FakeSystem::Reset(FakeSystem::Apart, 8);
   const struct {
