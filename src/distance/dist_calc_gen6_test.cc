@@ -58,7 +58,7 @@ struct NetworkModel {
     }
     spec.nnLists = {{1, 5}, {0, 2, 8}, {}};
     spec.groups = {{2, 3, 4}, {5, 6, 11}};
-    spec.groupStates = {{{.group = 0, .offset = -4}}, {{.group = 0, .offset = 9}, {.group = 1}}};
+    spec.groupStates = {{{.group = 0, .offset = 700}}, {{.group = 0, .offset = -9}, {.group = 1}}};
   }
   NetworkModel(const NetworkModel&) = delete;
 
@@ -89,8 +89,8 @@ struct NetworkModel {
     }
     const double first = std::min({scores[2], scores[3], scores[4]});
     const double second = std::min({scores[5], scores[6], scores[11]});
-    scores[0] = first - 4;
-    scores[1] = std::min({first + 9, second, 1020.0});
+    scores[0] = std::min(first + 700, 1020.0);
+    scores[1] = std::min(first - 9, second);
     return scores;
   }
 
@@ -243,32 +243,34 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
   }
 }
 
-// Every setting says anew which frames are evaluated together.
+// Every setting changes which frames are evaluated together. Each frame comes twice, so that all
+// that share an evaluation are equal.
 TEST(DistCalcGen6Test, SettingsMayChangeBetweenFrames) {
   const NetworkModel network(true);
-  std::mt19937 random(10);
-  std::vector<Vector> inputs;
-  FrameArray frames(kDims, kMemory);
-  for (std::uint32_t f = 0; f < 200; f++) {
-    inputs.push_back(f % 4 == 1 ? inputs.back() : RandomFrame(random));
-    Append(frames, inputs.back());
-  }
-  DistCalcGen6 calculator(LoadModel(network.spec), &frames, kMemory);
+  const Ref<AcMod> model = LoadModel(network.spec);
   constexpr ParamId kSettings[] = {DISTCALC_PARAM_BATCHSIZE, DISTCALC_PARAM_NETWORKBATCHING,
-                                   DISTCALC_PARAM_FRAMESTEP};
-  std::uint32_t step = 1;
-  for (std::uint32_t f = 0; f < inputs.size(); f++) {
-    if (random() % 3 == 0) {
-      const ParamId id = kSettings[random() % 3];
-      const ParamValue value = random() % 2;
-      calculator.SetParam(id, id == DISTCALC_PARAM_FRAMESTEP ? step = 1 + value : value);
+                                   DISTCALC_PARAM_REPEATFACTOR, DISTCALC_PARAM_FRAMESTEP};
+  std::mt19937 random(10);
+  for (int round = 0; round < 50; round++) {
+    FrameArray frames(kDims, kMemory);
+    std::vector<Vector> inputs;
+    for (std::uint32_t f = 0; f < 40; f++) {
+      inputs.push_back(f % 2 == 1 ? inputs.back() : RandomFrame(random));
+      Append(frames, inputs.back());
     }
-    SetFrame(calculator, f, 1);
-    if (f % step != 0) continue;  // may be served by the frame before
-    const std::vector<double> expected = network.Forward(inputs[f]);
-    const std::vector<double> scores = ScoresOf(calculator, f);
-    for (std::uint32_t s = 0; s < scores.size(); s++) {
-      ASSERT_NEAR(scores[s], expected[s], kRounding) << "state " << s << ", frame " << f;
+    DistCalcGen6 calculator(model, &frames, kMemory);
+    for (std::uint32_t f = 0; f < inputs.size(); f++) {
+      while (random() % 2 == 0) {
+        const ParamId id = kSettings[random() % 4];
+        calculator.SetParam(id, random() % 2 + (id == DISTCALC_PARAM_FRAMESTEP ? 1 : 0));
+      }
+      SetFrame(calculator, f, 1);
+      const std::vector<double> expected = network.Forward(inputs[f]);
+      const std::vector<double> scores = ScoresOf(calculator, f);
+      for (std::uint32_t s = 0; s < scores.size(); s++) {
+        ASSERT_NEAR(scores[s], expected[s], kRounding)
+            << "state " << s << ", frame " << f << ", round " << round;
+      }
     }
   }
 }
@@ -291,6 +293,9 @@ TEST(DistCalcGen6Test, WhatCannotBeEvaluatedIsRefused) {
   calculator.SetParam(DISTCALC_PARAM_FRAMESTEP, 2);
   calculator.SetParam(DISTCALC_PARAM_REPEATFACTOR, 1);
   EXPECT_EQ(calculator.GetBatchSize(), 16u);
+  calculator.SetParam(DISTCALC_PARAM_REPEATFACTOR, 2);  // only 1 switches it on
+  EXPECT_EQ(calculator.GetBatchSize(), 8u);
+  calculator.SetParam(DISTCALC_PARAM_REPEATFACTOR, 1);
   calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 1);
   EXPECT_EQ(calculator.GetBatchSize(), 1u);
   calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 30);

@@ -223,6 +223,24 @@ void CompareWithSlowMixtures(const ModelSpec& spec, std::vector<SlowMixtures::Se
   }
 }
 
+// Phones 2 and 5 give units 3 and 6 where the phone before them is unknown, else unit 1.
+struct AskingTree : PhoneticTree {
+  AskingTree() {
+    nbrPhones = contextRowLimit = 7;
+    nbrQuestions = nbrRootsPerPhone = 1;
+    treesPerPhone = kTrees;
+    answers = kAnswers;
+    roots = kRoots;
+    nodes = kNodes;
+  }
+  static constexpr std::uint8_t kTrees[7] = {1, 1, 1, 1, 1, 1, 1};
+  static constexpr std::uint8_t kAnswers[8] = {0, 0, 0, 0, 0, 0, 0, 1};
+  static constexpr std::uint32_t kRoots[7] = {0, 0, 0, 0, 0, 3, 0};
+  static constexpr PhoneticTreeNode kNodes[6] = {{-1, 0, 0, 1, 2},   {-128, 0, 1, 1, 0},
+                                                 {-128, 0, 3, 1, 0}, {-1, 0, 0, 1, 2},
+                                                 {-128, 0, 1, 1, 0}, {-128, 0, 6, 1, 0}};
+};
+
 TEST(DistCalcMixturesTest, OneSetIsTheSlowDefinition) {
   for (const std::uint16_t mode : {0, 2, 4, 6}) {
     SCOPED_TRACE("mode " + std::to_string(mode));
@@ -241,7 +259,7 @@ TEST(DistCalcMixturesTest, OneSetIsTheSlowDefinition) {
       spec.modeWord = mode;
       spec.scoreShift = 3;
       spec.scoreOffset = 100;
-      spec.phones = {"a", "b", "c", "d", "e", "f", "#"};
+      spec.tree = AskingTree();
       spec.unitTable600 = {5, 2};
       CompareWithSlowMixtures(spec, {{0, 26, mode, 0}}, {2, 5}, most);
     }

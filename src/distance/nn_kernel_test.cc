@@ -100,7 +100,7 @@ struct Case {
 };
 
 // Every vector kernel against the definition: mixtures of all sizes, rows of all numbers, features
-// from the whole range, near the means, and as far from them as they can be.
+// from the whole range, near the means, and where the sums of the kernels are largest.
 TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
   const Case cases[] = {
       {"usual", {0}, 39, 20, 400, 25},
@@ -109,6 +109,7 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
       {"many components", {0}, 24, 80, 200, 25},
       {"sets", {0, 13, 14, 40}, 47, 18, 300, 25},
       {"sums that may exceed 32 bits", {0}, 39, 4, 3000, 1},
+      {"sums that do exceed 32 bits", {0}, 39, 4, 8000, 0},
       {"the largest stored precisions", {0}, 2, 40, 32767, 1},
       {"precisions with a top bit", {0}, 5, 2, 65535, 0},
   };
@@ -132,7 +133,8 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
         for (std::size_t i = 0; i < features.size(); i++) {
           const std::size_t at = tables.meanOffsets[j] + i % stride;
           const std::uint8_t near = at < tables.means.size() ? tables.means[at] : 0;
-          const std::uint8_t far = near < 128 ? 255 : 0;
+          const int far = near < 128 ? std::min(near + kNNNearDifference, 255)
+                                     : std::max(near - kNNNearDifference, 0);
           features[i] = static_cast<std::uint8_t>(j % 3 == 0   ? random()
                                                   : j % 3 == 1 ? near + random() % 9
                                                                : far);
