@@ -147,7 +147,7 @@ void AcMod::CreateSpeakerProfile() {
   model.header = &tables_.header;
   model.spaClasses = &tables_.spaClasses;
   model.dependency = GetDependencyInfo();
-  model.frontEndWord4IsOne = fxnnSections_->BorrowDescriptor().extraOutput == 1;
+  model.hasExtraOutput = fxnnSections_->BorrowDescriptor().extraOutput == 1;
   model.distance = [this](std::span<const std::uint8_t> features, std::uint32_t stateId,
                           std::span<std::uint8_t> nearest) {
     return ComputeProfileStatistic(features, stateId, nearest);

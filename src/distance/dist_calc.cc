@@ -107,7 +107,7 @@ void DistCalc::SetParam(ParamId id, ParamValue value) {
       replayOn_ = value != 0;
       return;
     case DISTCALC_PARAM_SWITCH_89:
-      adaptationOn_ = value;
+      adaptationOn_ = value != 0;
       return;
     case DISTCALC_PARAM_SWITCH_8A:
       // The rows of the window were transformed, or not, when they were loaded.

@@ -152,7 +152,6 @@ class DistCalc : public ScoreSource {
   std::uint32_t lastFrameIndex_ = kNoFrame;
   std::uint32_t lastFlags_ = 0;  // without those that only callers know
   ParamValue transformOn_ = 1;   // DISTCALC_PARAM_SWITCH_8A
-  ParamValue adaptationOn_ = 1;  // DISTCALC_PARAM_SWITCH_89
 
  private:
   void SetScoringMode();
@@ -199,6 +198,7 @@ class DistCalc : public ScoreSource {
   // --- what is learnt from earlier frames ---
   ChangeDetector changes_;
   FeatureMean mean_;
+  bool adaptationOn_ = true;  // DISTCALC_PARAM_SWITCH_89
   bool handBackMean_ = false;
 };
 

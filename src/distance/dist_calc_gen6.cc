@@ -38,7 +38,6 @@ DistCalcGen6::DistCalcGen6(Ref<AcMod> acMod, const FrameArray* frames, MemoryRes
       run_(network(), memory),
       history_(std::size_t{kHistoryGrowth} * header().nbrGroups, SCORE_NOT_COMPUTED, memory) {
   transformOn_ = 0;
-  adaptationOn_ = 0;
   SetBatchSize(GetBatchSize());
 }
 

@@ -3,8 +3,7 @@
 //     distance of a component  constant + ((sum_i precision[i] * (x[i] - mean[i])^2) >> 12)
 //     distance of a set        the soft minimum over its components
 //     distance of a state      that of its set; with stored parameter sets, the weighted sum / 10
-//     score                    clamp((scoreOffset + distance) * 18350 >> (scoreShift + 14), 0,
-//     1020)
+//     score                    (scoreOffset + distance) * 18350 >> (scoreShift + 14), in 0..1020
 //
 // Sums are wide, so the worst match never wraps around and becomes the best. Models whose features
 // come from a neural network have no scores below 300.

@@ -48,8 +48,7 @@ DistCalc& DistCalcProxy::Calculator() const {
 
 void DistCalcProxy::AttachAcMod(Ref<AcMod> model, std::uint32_t type) {
   Owned<DistCalc> calculator = DistCalcFactory_Create(std::move(model), type, frames_, resource_);
-  // The limit that is in effect afterwards is parameter 25 all the same; the forced one comes into
-  // play when it is switched off.
+  // The limit that is in effect afterwards is parameter 25 all the same.
   if (forceLimit_) calculator->SetParam(DISTCALC_PARAM_FORCELIMIT, 1);
   for (const std::uint8_t id :
        {DISTCALCPROXY_PARAM_23, DISTCALCPROXY_PARAM_25, DISTCALCPROXY_PARAM_28}) {

@@ -37,6 +37,7 @@ inline constexpr std::uint32_t DISTCALCPROXY_STATE_DETACHED = 0;
 
 class DistCalcProxy {
  public:
+  // `forceLimit` asks for the detector's other limit, which that of parameter 25 replaces at once.
   // `frames`, if not null, holds the input frames of network models and must outlive the proxy.
   DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryResource* resource);
 

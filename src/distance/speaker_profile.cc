@@ -145,7 +145,7 @@ void SpeakerProfile::LearnFrame(std::span<const std::uint8_t> features, std::uin
   }
 
   if (5 * reference <= 7 * near || confidence <= kLearnConfidence) return;
-  const std::uint32_t skip = model_.frontEndWord4IsOne && header.nbrParamSets == 1 ? 2 : 0;
+  const std::uint32_t skip = model_.hasExtraOutput && header.nbrParamSets == 1 ? 2 : 0;
   for (std::uint32_t k = 0; k < header.nbrParamSets; k++) {
     if (!header.paramSetArray4.empty() && header.paramSetArray4[k] != 1) continue;
     for (std::uint32_t d = header.SetBegin(k) + skip; d < header.SetEnd(k); d++) {

@@ -35,9 +35,9 @@ struct SpeakerProfileModel {
   const AcModHeader* header = nullptr;
   const AcModSpaClasses* spaClasses = nullptr;
   Dependency dependency{};  // AcMod::GetDependencyInfo
-  // Word 4 of the front end's description is 1: in a model with one parameter set the first two
-  // dimensions are then not learnt.
-  bool frontEndWord4IsOne = false;
+  // The front end has an extra output of kind 11 (FxNNConfig::extraOutput): in a model with one
+  // parameter set the first two dimensions are then not learnt.
+  bool hasExtraOutput = false;
   // AcMod::ComputeProfileStatistic.
   std::function<std::uint32_t(std::span<const std::uint8_t> features, std::uint32_t stateId,
                               std::span<std::uint8_t> nearest)>

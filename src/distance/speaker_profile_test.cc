@@ -43,19 +43,18 @@ struct Model {
     acMod = testing::LoadModel(spec, resource);
   }
 
-  // `header`, if not null, takes the place of the model's.
-  SpeakerProfile NewProfile(bool frontEndWord4IsOne = false,
-                            const AcModHeader* header = nullptr) const {
+  // What a profile gets to know; tests may change it.
+  SpeakerProfileModel ProfileModel() const {
     SpeakerProfileModel model;
-    model.header = header != nullptr ? header : &acMod->GetHeader();
+    model.header = &acMod->GetHeader();
     model.spaClasses = &acMod->BorrowSpaClasses();
     model.dependency = acMod->GetDependencyInfo();
-    model.frontEndWord4IsOne = frontEndWord4IsOne;
     model.distance = [this](auto features, std::uint32_t state, auto nearest) {
       return acMod->ComputeProfileStatistic(features, state, nearest);
     };
-    return SpeakerProfile(std::move(model), kMemory);
+    return model;
   }
+  SpeakerProfile NewProfile() const { return SpeakerProfile(ProfileModel(), kMemory); }
 
   std::uint8_t Mean(std::uint32_t state, std::uint32_t d) const { return means[state * kDim + d]; }
 
@@ -244,10 +243,7 @@ TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
 TEST(SpeakerProfile, LearnsOnlyFromClearFrames) {
   const Model model;
   std::uint32_t reference = 0;  // the distance to direct state 0
-  SpeakerProfileModel profileModel;
-  profileModel.header = &model.acMod->GetHeader();
-  profileModel.spaClasses = &model.acMod->BorrowSpaClasses();
-  profileModel.dependency = model.acMod->GetDependencyInfo();
+  SpeakerProfileModel profileModel = model.ProfileModel();
   profileModel.distance = [&reference](auto, std::uint32_t state, auto nearest) {
     if (state == 1) return reference;
     return nearest.empty() ? 1000u : 50u;  // with the profile's factors it is much worse
@@ -266,6 +262,20 @@ TEST(SpeakerProfile, LearnsOnlyFromClearFrames) {
   }
 }
 
+TEST(SpeakerProfile, LearnsOnlyFromAdaptedStates) {
+  const Model model;
+  AcModSpaClasses spa = model.acMod->BorrowSpaClasses();
+  spa.firstAdapted = 2;
+  spa.endAdapted = 4;
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.spaClasses = &spa;
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  for (std::uint32_t state = 1; state < kStates; state++) speech.AddWord(state, state, 5, 1);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_EQ(profile.GetSize(), 20u);
+}
+
 TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
   const Model model;
   constexpr std::uint8_t kStarts[] = {0, 12}, kLearnt[] = {1, 0};
@@ -274,7 +284,9 @@ TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
   header.hasParamSetData = true;
   header.paramSetDimStart = kStarts;
   header.paramSetArray4 = kLearnt;
-  SpeakerProfile profile = model.NewProfile(false, &header);
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.header = &header;
+  SpeakerProfile profile(profileModel, kMemory);
   Speech speech(model);
   speech.AddWord(1, 2, 100, 0.8);
   profile.Update(&speech, speech.frames, false);
@@ -284,7 +296,9 @@ TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
 
 TEST(SpeakerProfile, TheFrontEndMayKeepTheFirstTwoDimensionsOut) {
   const Model model;
-  SpeakerProfile profile = model.NewProfile(true);
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.hasExtraOutput = true;
+  SpeakerProfile profile(profileModel, kMemory);
   Speech speech(model);
   speech.AddWord(1, 2, 100, 0.8);
   profile.Update(&speech, speech.frames, false);
