@@ -17,6 +17,7 @@
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
 #include "testing/fst_workloads.h"
+#include "testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {
@@ -84,19 +85,28 @@ void Encode(benchmark::State& state, const Workload& workload, const Format& for
   state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
 }
 
+Ref<FSTFlat> MakeBigrams(std::int64_t nbrArcs) {
+  return MakeBigramGrammar(static_cast<std::uint32_t>(nbrArcs / 50), 50);
+}
+// Half of the states are in chains, many of which spell the same.
+Ref<FSTFlat> MakeChains(std::int64_t nbrArcs) {
+  RandomFSTOptions options = LargeFST();
+  options.nbrStates = static_cast<std::uint32_t>(nbrArcs * 2 / 3);
+  return MakeRandomFST(1, options);
+}
+
 // Time should grow in line with size.
-void EncodeBySize(benchmark::State& state) {
-  const Ref<FSTFlat> fst = MakeBigramGrammar(static_cast<std::uint32_t>(state.range(0)) / 50);
+void EncodeBySize(benchmark::State& state, Ref<FSTFlat> (*make)(std::int64_t nbrArcs)) {
+  const Ref<FSTFlat> fst = make(state.range(0));
   for (auto _ : state) FSTPacked3::FromFST(*fst);
   const double nbrArcs = static_cast<double>(fst->NbrArcs() * state.iterations());
   state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
 }
-BENCHMARK(EncodeBySize)
-    ->Arg(100000)
-    ->Arg(1000000)
-    ->Arg(4000000)
-    ->ArgName("arcs")
-    ->Unit(benchmark::kMillisecond);
+void Sizes(benchmark::internal::Benchmark* bench) {
+  bench->Arg(100000)->Arg(1000000)->Arg(4000000)->ArgName("arcs")->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(EncodeBySize, bigrams, MakeBigrams)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, chains, MakeChains)->Apply(Sizes);
 
 void RegisterAll() {
   static const std::vector<Format> formats = {
@@ -107,6 +117,7 @@ void RegisterAll() {
       {"packed", Pack<0>},
       {"packed_fast", Pack<kPackedFast>},
       {"packed_odl", Pack<kPackedOdl>},
+      {"packed_dummy", Pack<static_cast<std::uint32_t>(FSTPackedFormat::Dummy)>},
       {"packed_generic", Pack<static_cast<std::uint32_t>(FSTPackedFormat::Generic)>},
   };
   static const std::vector<Workload> workloads = {
