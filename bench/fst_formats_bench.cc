@@ -95,18 +95,24 @@ Ref<FSTFlat> MakeChains(std::int64_t nbrArcs) {
   return MakeRandomFST(1, options);
 }
 
-// Time should grow in line with size.
-void EncodeBySize(benchmark::State& state, Ref<FSTFlat> (*make)(std::int64_t nbrArcs)) {
+// Time should grow in line with size, but for what the memory adds: "walk" is one depth-first walk
+// through the same FST, which has nothing to do but wait for it.
+void EncodeBySize(benchmark::State& state, Ref<FSTFlat> (*make)(std::int64_t nbrArcs),
+                  void (*encode)(FST& source)) {
   const Ref<FSTFlat> fst = make(state.range(0));
-  for (auto _ : state) FSTPacked3::FromFST(*fst);
+  for (auto _ : state) encode(*fst);
   const double nbrArcs = static_cast<double>(fst->NbrArcs() * state.iterations());
   state.counters["s/arc"] = benchmark::Counter(nbrArcs, kSecondsEach);
 }
 void Sizes(benchmark::internal::Benchmark* bench) {
   bench->Arg(100000)->Arg(1000000)->Arg(4000000)->ArgName("arcs")->Unit(benchmark::kMillisecond);
 }
-BENCHMARK_CAPTURE(EncodeBySize, bigrams, MakeBigrams)->Apply(Sizes);
-BENCHMARK_CAPTURE(EncodeBySize, chains, MakeChains)->Apply(Sizes);
+void Walk(FST& source) { FSTCount(source); }
+void PackOnly(FST& source) { FSTPacked3::FromFST(source); }
+BENCHMARK_CAPTURE(EncodeBySize, bigrams / walk, MakeBigrams, Walk)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, bigrams / packed, MakeBigrams, PackOnly)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, chains / walk, MakeChains, Walk)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, chains / packed, MakeChains, PackOnly)->Apply(Sizes);
 
 void RegisterAll() {
   static const std::vector<Format> formats = {
