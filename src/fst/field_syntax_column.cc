@@ -97,26 +97,12 @@ std::uint32_t EncodeFieldColumn(std::span<const std::uint32_t> values, ByteWrite
   return nbrItems;
 }
 
-FieldColumnReader::Item FieldColumnReader::Next() {
-  const std::uint32_t head = record_.U8();
-  const std::uint32_t type = head >> 6;
-  Item item{1, 0, 0};
-  if (type <= kDelta) {
-    const std::uint32_t size = (head & 3) + (type == kLiteral ? 1 : 0);
-    const std::uint32_t magnitude = record_.BigEndian(size) << 3 | (head >> 3 & 7);
-    item.first = (head & 4) != 0 ? -magnitude : magnitude;
-    if (type == kDelta) {
-      CheckFSTBuffer(hasLast_);
-      item.first += last_;
-    }
-  } else {
-    item.count = record_.BigEndian((head >> 4 & 3) + 1);
-    item.step = type == kRun ? 1 : record_.BigEndian((head >> 2 & 3) + 1);
-    item.first = record_.BigEndian((head & 3) + 1);
-    CheckFSTBuffer(item.count != 0);
-  }
-  hasLast_ = true;
-  last_ = item.Last();
+FieldColumnReader::Item FieldColumnReader::ReadSeries(std::uint32_t head, FieldReader& fields) {
+  Item item;
+  item.count = fields.BigEndian((head >> 4 & 3) + 1);
+  item.step = head >> 6 == kRun ? 1 : fields.BigEndian((head >> 2 & 3) + 1);
+  item.first = fields.BigEndian((head & 3) + 1);
+  CheckFSTBuffer(item.count != 0);
   return item;
 }
 
