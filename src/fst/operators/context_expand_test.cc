@@ -1,0 +1,220 @@
+#include "fst/operators/context_expand.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <set>
+
+#include "fst/flat.h"
+#include "fst/toolkit/minimize.h"
+#include "testing/compare_fst.h"
+#include "testing/random_fst.h"
+
+namespace tessal::fst {
+namespace {
+
+using Unit = std::uint16_t;
+constexpr NeutralUnits kNeutral{300, 301};
+constexpr std::uint32_t kBoth = CTXEXPAND_MODE_BOUNDARYUNIT | CTXEXPAND_MODE_NULLARCS;
+
+// Every phone in context has an entry of its own. Entry 0 is silence.
+class Dictionary final : public ContextUnits {
+ public:
+  Unit GetCentreUnit(std::uint32_t entry) const override {
+    return entry < keys_.size() ? keys_[entry][1] : kNoPhone;
+  }
+  Unit GetContextUnitEntry(Unit left, Unit centre, Unit right, PhonePosition position) override {
+    const Key key{left, centre, right, position};
+    const auto found = std::ranges::find(keys_, key);
+    if (found == keys_.end()) keys_.push_back(key);
+    return static_cast<Unit>(std::ranges::find(keys_, key) - keys_.begin());
+  }
+
+ private:
+  using Key = std::array<Unit, 4>;
+  std::vector<Key> keys_{{kNeutral.wildcard, kNeutral.boundary, kNeutral.wildcard, 0}};
+};
+
+// A grammar whose words are unit strings. Its states are word boundaries, numbered so that arcs
+// lead to higher ones; state 0 is the start.
+struct WordArc {
+  StateId from;
+  StateId to;
+  std::vector<Unit> units;  // none: an epsilon arc
+  Label word;
+  Weight weight;
+};
+struct WordGrammar {
+  StateId nbrStates = 1;
+  std::vector<WordArc> arcs;
+  std::set<StateId> finals;
+};
+
+// Inside words all labels say their context; at both ends they only name their unit.
+Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
+  FSTFlatBuilder builder;
+  for (StateId state = 0; state < grammar.nbrStates; ++state) {
+    const bool isFinal = grammar.finals.contains(state);
+    builder.AddState(state, FSTFlagStateIsTagged | (isFinal ? FSTFlagStateIsFinal : 0), 0);
+    builder.AddArc(state, {state, 0, 0, 0});
+  }
+  StateId next = grammar.nbrStates;
+  for (const WordArc& arc : grammar.arcs) {
+    StateId from = arc.from;
+    if (arc.units.empty()) {
+      builder.AddArc(from, {arc.to, FST_LABEL_EPSILON, FST_LABEL_EPSILON, arc.weight});
+    }
+    for (std::size_t i = 0; i < arc.units.size(); ++i) {
+      const bool isFirst = i == 0;
+      const bool isLast = i + 1 == arc.units.size();
+      const Label input = units.GetContextUnitEntry(
+          isFirst ? kNeutral.wildcard : arc.units[i - 1], arc.units[i],
+          isLast ? kNeutral.wildcard : arc.units[i + 1],
+          static_cast<PhonePosition>((isFirst ? 1 : 0) + (isLast ? 2 : 0)));
+      const StateId to = isLast ? arc.to : next++;
+      builder.AddArc(from,
+                     {to, input, isFirst ? arc.word : FST_LABEL_EPSILON, isFirst ? arc.weight : 0});
+      from = to;
+    }
+  }
+  builder.SetInitialState(0);
+  return builder.Finish();
+}
+
+// What must come out, from the grammar alone: every sequence of words, and each of its word
+// boundaries joined or in silence.
+class ExpectedPaths {
+ public:
+  ExpectedPaths(const WordGrammar& grammar, Dictionary& units) : grammar_(grammar), units_(units) {
+    Walk(0, {}, {});
+  }
+  const std::set<FSTPath>& paths() const { return paths_; }
+
+ private:
+  struct Phone {
+    Unit unit;
+    PhonePosition position;
+  };
+  static constexpr Phone kSilence{kNeutral.boundary, 0};
+
+  void Walk(StateId state, const std::vector<Phone>& phones, const FSTPath& soFar) {
+    if (grammar_.finals.contains(state)) AddPath(phones, soFar);
+    for (const WordArc& arc : grammar_.arcs) {
+      if (arc.from != state) continue;
+      for (const bool silence : {false, true}) {
+        if (silence && (phones.empty() || arc.units.empty())) continue;
+        std::vector<Phone> longer = phones;
+        if (silence) longer.push_back(kSilence);
+        for (const Unit unit : arc.units) longer.push_back({unit, 0});
+        if (!arc.units.empty()) {
+          longer[longer.size() - arc.units.size()].position |= 1;
+          longer.back().position |= 2;
+        }
+        FSTPath path = soFar;
+        if (!arc.units.empty()) path.output.push_back(arc.word);
+        path.weight += arc.weight;
+        Walk(arc.to, longer, path);
+      }
+    }
+  }
+  void AddPath(const std::vector<Phone>& phones, FSTPath path) {
+    for (std::size_t i = 0; i < phones.size(); ++i) {
+      const Unit left = i == 0 ? kNeutral.boundary : phones[i - 1].unit;
+      const Unit right = i + 1 == phones.size() ? kNeutral.boundary : phones[i + 1].unit;
+      path.input.push_back(
+          phones[i].unit == kNeutral.boundary
+              ? 0
+              : units_.GetContextUnitEntry(left, phones[i].unit, right, phones[i].position));
+    }
+    paths_.insert(path);
+  }
+
+  const WordGrammar& grammar_;
+  Dictionary& units_;
+  std::set<FSTPath> paths_;
+};
+
+// Fetches every state once, in an order that depends on `seed`.
+void FetchAll(FST& fst, std::uint32_t seed) {
+  TestRandom random(seed);
+  std::vector<StateId> open{fst.GetInitialStateId()};
+  std::set<StateId> seen{open[0]};
+  while (!open.empty()) {
+    std::swap(open[random() % open.size()], open.back());
+    const FSTState state = fst.FetchState(open.back(), kQueryAny);
+    open.pop_back();
+    ASSERT_TRUE(state);
+    for (const FSTArc& arc : state.Arcs()) {
+      if (seen.insert(arc.target).second) open.push_back(arc.target);
+    }
+  }
+}
+
+// Silence before the first word and behind the last one stays a loop, and isn't looked at here.
+std::set<FSTPath> PathsBetweenSilence(FST& fst, std::size_t maxLength) {
+  std::set<FSTPath> paths;
+  for (const FSTPath& path : ListPaths(fst, maxLength)) {
+    if (path.input.empty() || (path.input.front() != 0 && path.input.back() != 0)) {
+      paths.insert(path);
+    }
+  }
+  return paths;
+}
+
+std::string Difference(const std::set<FSTPath>& expected, const std::set<FSTPath>& actual) {
+  std::ostringstream text;
+  for (const FSTPath& path : expected) {
+    if (!actual.contains(path)) text << "missing " << path << '\n';
+  }
+  for (const FSTPath& path : actual) {
+    if (!expected.contains(path)) text << "unexpected " << path << '\n';
+  }
+  return text.str();
+}
+
+WordGrammar RandomGrammar(TestRandom& random, std::uint32_t percentEpsilon) {
+  static constexpr Unit kUnits[] = {1, 253, 254, 255};
+  WordGrammar grammar;
+  grammar.nbrStates = static_cast<StateId>(random.Between(2, 5));
+  grammar.finals = {grammar.nbrStates - 1};
+  for (StateId from = 0; from + 1 < grammar.nbrStates; ++from) {
+    for (int i = random.Between(1, 3); i > 0; --i) {
+      WordArc arc{from,
+                  static_cast<StateId>(random.Between(from + 1, grammar.nbrStates - 1)),
+                  {},
+                  static_cast<Label>(random.Between(1, 9)),
+                  random.Between(-5, 5)};
+      if (!random.Percent(percentEpsilon)) {
+        for (int length = random.Between(1, 3); length > 0; --length) {
+          arc.units.push_back(kUnits[random() % std::size(kUnits)]);
+        }
+      }
+      grammar.arcs.push_back(arc);
+    }
+  }
+  return grammar;
+}
+
+TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
+  for (std::uint32_t seed = 1; seed <= 300; ++seed) {
+    SCOPED_TRACE(seed);
+    TestRandom random(seed);
+    const WordGrammar grammar = RandomGrammar(random, 0);
+    Dictionary units;
+    const Ref<FST> network = MakeNetwork(grammar, units);
+    const ExpectedPaths expected(grammar, units);
+    for (std::uint32_t order = 0; order < 3; ++order) {
+      FSTContextExpand expanded(network, units, kNeutral, kBoth);
+      FetchAll(expanded, order);
+      ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, 20)), "");
+      expanded.Reset();
+      FetchAll(expanded, order);
+      ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, 20)), "");
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal::fst
