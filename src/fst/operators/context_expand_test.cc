@@ -87,7 +87,8 @@ Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
 // boundaries joined or in silence.
 class ExpectedPaths {
  public:
-  ExpectedPaths(const WordGrammar& grammar, Dictionary& units) : grammar_(grammar), units_(units) {
+  ExpectedPaths(const WordGrammar& grammar, Dictionary& units, std::size_t maxLength)
+      : grammar_(grammar), units_(units), maxLength_(maxLength) {
     Walk(0, {}, {});
   }
   const std::set<FSTPath>& paths() const { return paths_; }
@@ -100,7 +101,14 @@ class ExpectedPaths {
   static constexpr Phone kSilence{kNeutral.boundary, 0};
 
   void Walk(StateId state, const std::vector<Phone>& phones, const FSTPath& soFar) {
-    if (grammar_.finals.contains(state)) AddPath(phones, soFar);
+    if (phones.size() > maxLength_) return;
+    if (grammar_.finals.contains(state)) {
+      AddPath(phones, kNeutral.boundary, soFar);
+      // A path that ends where others go on may also end in the expectation of their units.
+      for (const WordArc& arc : grammar_.arcs) {
+        if (arc.from == state && !arc.units.empty()) AddPath(phones, arc.units[0], soFar);
+      }
+    }
     for (const WordArc& arc : grammar_.arcs) {
       if (arc.from != state) continue;
       for (const bool silence : {false, true}) {
@@ -119,10 +127,10 @@ class ExpectedPaths {
       }
     }
   }
-  void AddPath(const std::vector<Phone>& phones, FSTPath path) {
+  void AddPath(const std::vector<Phone>& phones, Unit behind, FSTPath path) {
     for (std::size_t i = 0; i < phones.size(); ++i) {
       const Unit left = i == 0 ? kNeutral.boundary : phones[i - 1].unit;
-      const Unit right = i + 1 == phones.size() ? kNeutral.boundary : phones[i + 1].unit;
+      const Unit right = i + 1 == phones.size() ? behind : phones[i + 1].unit;
       path.input.push_back(
           phones[i].unit == kNeutral.boundary
               ? 0
@@ -133,6 +141,7 @@ class ExpectedPaths {
 
   const WordGrammar& grammar_;
   Dictionary& units_;
+  std::size_t maxLength_;
   std::set<FSTPath> paths_;
 };
 
@@ -174,19 +183,31 @@ std::string Difference(const std::set<FSTPath>& expected, const std::set<FSTPath
   return text.str();
 }
 
-WordGrammar RandomGrammar(TestRandom& random, std::uint32_t percentEpsilon) {
+// How grammars may look.
+struct Shape {
+  const char* name;
+  std::uint32_t percentEpsilon = 0;
+  bool isCyclic = false;
+  bool hasOpenEnds = false;  // final states at which other paths go on
+  bool isMinimal = false;
+};
+
+WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
   static constexpr Unit kUnits[] = {1, 253, 254, 255};
   WordGrammar grammar;
   grammar.nbrStates = static_cast<StateId>(random.Between(2, 5));
-  grammar.finals = {grammar.nbrStates - 1};
-  for (StateId from = 0; from + 1 < grammar.nbrStates; ++from) {
+  const StateId last = grammar.nbrStates - 1;
+  grammar.finals = {last};
+  if (shape.hasOpenEnds) grammar.finals.insert(1);
+  for (StateId from = 0; from < last; ++from) {
     for (int i = random.Between(1, 3); i > 0; --i) {
+      const StateId lowest = shape.isCyclic && random.Percent(30) ? 0 : from + 1;
       WordArc arc{from,
-                  static_cast<StateId>(random.Between(from + 1, grammar.nbrStates - 1)),
+                  static_cast<StateId>(random.Between(lowest, last)),
                   {},
                   static_cast<Label>(random.Between(1, 9)),
                   random.Between(-5, 5)};
-      if (!random.Percent(percentEpsilon)) {
+      if (arc.to <= from || !random.Percent(shape.percentEpsilon)) {
         for (int length = random.Between(1, 3); length > 0; --length) {
           arc.units.push_back(kUnits[random() % std::size(kUnits)]);
         }
@@ -198,20 +219,29 @@ WordGrammar RandomGrammar(TestRandom& random, std::uint32_t percentEpsilon) {
 }
 
 TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
-  for (std::uint32_t seed = 1; seed <= 300; ++seed) {
-    SCOPED_TRACE(seed);
-    TestRandom random(seed);
-    const WordGrammar grammar = RandomGrammar(random, 0);
-    Dictionary units;
-    const Ref<FST> network = MakeNetwork(grammar, units);
-    const ExpectedPaths expected(grammar, units);
-    for (std::uint32_t order = 0; order < 3; ++order) {
-      FSTContextExpand expanded(network, units, kNeutral, kBoth);
-      FetchAll(expanded, order);
-      ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, 20)), "");
-      expanded.Reset();
-      FetchAll(expanded, order);
-      ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, 20)), "");
+  constexpr std::size_t kMaxLength = 7;
+  const Shape kShapes[] = {{"words"},
+                           {"epsilon arcs", 30},
+                           {"cycles", 20, true},
+                           {"open ends", 0, false, true},
+                           {"minimal", 20, true, false, true}};
+  for (const Shape& shape : kShapes) {
+    for (std::uint32_t seed = 1; seed <= 40; ++seed) {
+      SCOPED_TRACE(shape.name + (" " + std::to_string(seed)));
+      TestRandom random(seed);
+      const WordGrammar grammar = RandomGrammar(random, shape);
+      Dictionary units;
+      Ref<FST> network = MakeNetwork(grammar, units);
+      if (shape.isMinimal) network = FSTMinimize(*network);
+      const ExpectedPaths expected(grammar, units, kMaxLength);
+      for (std::uint32_t order = 0; order < 3; ++order) {
+        FSTContextExpand expanded(network, units, kNeutral, kBoth);
+        FetchAll(expanded, order);
+        ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, kMaxLength)), "");
+        expanded.Reset();
+        FetchAll(expanded, order);
+        ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, kMaxLength)), "");
+      }
     }
   }
 }
