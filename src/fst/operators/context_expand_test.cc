@@ -6,7 +6,9 @@
 #include <array>
 #include <map>
 #include <set>
+#include <sstream>
 
+#include "fst/depth_first.h"
 #include "fst/flat.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/compare_fst.h"
@@ -37,12 +39,11 @@ class Dictionary final : public ContextUnits {
   std::vector<Key> keys_{{kNeutral.wildcard, kNeutral.boundary, kNeutral.wildcard, 0}};
 };
 
-// A grammar whose words are unit strings. Its states are word boundaries, numbered so that arcs
-// lead to higher ones; state 0 is the start.
+// A grammar whose words are unit strings. Its states are word boundaries; state 0 is the start.
 struct WordArc {
   StateId from;
   StateId to;
-  std::vector<Unit> units;  // none: an epsilon arc
+  std::vector<Unit> units;  // none: an arc without word
   Label word;
   Weight weight;
 };
@@ -50,6 +51,7 @@ struct WordGrammar {
   StateId nbrStates = 1;
   std::vector<WordArc> arcs;
   std::set<StateId> finals;
+  Label noWord = FST_LABEL_EPSILON;  // both labels of arcs without word
 };
 
 // Inside words all labels say their context; at both ends they only name their unit.
@@ -64,7 +66,7 @@ Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
   for (const WordArc& arc : grammar.arcs) {
     StateId from = arc.from;
     if (arc.units.empty()) {
-      builder.AddArc(from, {arc.to, FST_LABEL_EPSILON, FST_LABEL_EPSILON, arc.weight});
+      builder.AddArc(from, {arc.to, grammar.noWord, grammar.noWord, arc.weight});
     }
     for (std::size_t i = 0; i < arc.units.size(); ++i) {
       const bool isFirst = i == 0;
@@ -162,12 +164,17 @@ void FetchAll(FST& fst, std::uint32_t seed) {
 }
 
 // Silence before the first word and behind the last one stays a loop, and isn't looked at here.
-std::set<FSTPath> PathsBetweenSilence(FST& fst, std::size_t maxLength) {
+// With `joinSilence`, null arcs in a row count as one.
+std::set<FSTPath> PathsBetweenSilence(FST& fst, std::size_t maxLength, bool joinSilence) {
   std::set<FSTPath> paths;
-  for (const FSTPath& path : ListPaths(fst, maxLength)) {
-    if (path.input.empty() || (path.input.front() != 0 && path.input.back() != 0)) {
-      paths.insert(path);
+  for (FSTPath& path : ListPaths(fst, maxLength)) {
+    if (!path.input.empty() && (path.input.front() == 0 || path.input.back() == 0)) continue;
+    if (joinSilence) {
+      const auto repeated =
+          std::ranges::unique(path.input, [](Label a, Label b) { return a == 0 && b == 0; });
+      path.input.erase(repeated.begin(), repeated.end());
     }
+    paths.insert(path);
   }
   return paths;
 }
@@ -190,6 +197,7 @@ struct Shape {
   bool isCyclic = false;
   bool hasOpenEnds = false;  // final states at which other paths go on
   bool isMinimal = false;
+  Label noWord = FST_LABEL_EPSILON;
 };
 
 WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
@@ -198,6 +206,7 @@ WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
   grammar.nbrStates = static_cast<StateId>(random.Between(2, 5));
   const StateId last = grammar.nbrStates - 1;
   grammar.finals = {last};
+  grammar.noWord = shape.noWord;
   if (shape.hasOpenEnds) grammar.finals.insert(1);
   for (StateId from = 0; from < last; ++from) {
     for (int i = random.Between(1, 3); i > 0; --i) {
@@ -207,7 +216,9 @@ WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
                   {},
                   static_cast<Label>(random.Between(1, 9)),
                   random.Between(-5, 5)};
-      if (arc.to <= from || !random.Percent(shape.percentEpsilon)) {
+      // At the edges of the utterance a null arc is silence like that of the loops there.
+      const bool isEdge = shape.noWord == 0 && (from == 0 || arc.to == last);
+      if (arc.to <= from || isEdge || !random.Percent(shape.percentEpsilon)) {
         for (int length = random.Between(1, 3); length > 0; --length) {
           arc.units.push_back(kUnits[random() % std::size(kUnits)]);
         }
@@ -224,7 +235,8 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
                            {"epsilon arcs", 30},
                            {"cycles", 20, true},
                            {"open ends", 0, false, true},
-                           {"minimal", 20, true, false, true}};
+                           {"minimal", 20, true, false, true},
+                           {"null arcs", 20, false, false, false, 0}};
   for (const Shape& shape : kShapes) {
     for (std::uint32_t seed = 1; seed <= 40; ++seed) {
       SCOPED_TRACE(shape.name + (" " + std::to_string(seed)));
@@ -236,14 +248,89 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
       const ExpectedPaths expected(grammar, units, kMaxLength);
       for (std::uint32_t order = 0; order < 3; ++order) {
         FSTContextExpand expanded(network, units, kNeutral, kBoth);
-        FetchAll(expanded, order);
-        ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, kMaxLength)), "");
-        expanded.Reset();
-        FetchAll(expanded, order);
-        ASSERT_EQ(Difference(expected.paths(), PathsBetweenSilence(expanded, kMaxLength)), "");
+        for (const bool isReset : {false, true}) {
+          if (isReset) expanded.Reset();
+          FetchAll(expanded, order);
+          const auto paths = PathsBetweenSilence(expanded, kMaxLength, shape.noWord == 0);
+          ASSERT_EQ(Difference(expected.paths(), paths), "") << "order " << order;
+        }
       }
     }
   }
+}
+
+Label Plain(Dictionary& units, Unit unit) {
+  return units.GetContextUnitEntry(kNeutral.wildcard, unit, kNeutral.wildcard, 0);
+}
+std::vector<FSTArc> ArcsOf(FST& fst, StateId id) {
+  const FSTState state = fst.FetchState(id, kQueryAny);
+  return {state.Arcs().begin(), state.Arcs().end()};
+}
+using Arcs = std::vector<FSTArc>;
+
+TEST(FSTContextExpandTest, OnlyASecondNeighbourMakesAContextState) {
+  Dictionary units;
+  const Label a = Plain(units, 254);
+  const Label b = Plain(units, 253);
+  const Label c = Plain(units, 1);
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, a, 5, 1});
+  builder.AddArc(0, {1, a, 6, 2});
+  builder.AddArc(0, {1, b, 7, 3});
+  builder.AddArc(0, {1, b, 7, 3});
+  builder.AddArc(1, {2, c, 8, 4});
+  builder.AddState(1, FSTFlagStateIsFinal, 9);
+  builder.AddState(2, FSTFlagStateIsFinal);
+  FSTContextExpand expanded(builder.Finish(), units, kNeutral, kBoth);
+  EXPECT_EQ(ArcsOf(expanded, 0), (Arcs{{1, a, 5, 1}, {1, a, 6, 2}, {3, b, 7, 3}}));
+  EXPECT_EQ(ArcsOf(expanded, 1), (Arcs{{2, c, 8, 4}}));
+  const Label inContext = units.GetContextUnitEntry(253, 1, kNeutral.boundary, 0);
+  EXPECT_EQ(ArcsOf(expanded, 3), (Arcs{{2, inContext, 8, 4}}));
+  EXPECT_EQ(expanded.GetFinalStateWeight(3), 9);
+  EXPECT_FALSE(expanded.FetchState(4, kQueryAny));
+  EXPECT_EQ(expanded.GetMaxStateId(), kNoState);
+  // Behind anything but silence, a source state now needs a context state.
+  expanded.Reset();
+  EXPECT_EQ(ArcsOf(expanded, 0), (Arcs{{3, a, 5, 1}, {3, a, 6, 2}, {4, b, 7, 3}}));
+}
+
+// A label that names no unit lies between the neighbours, but hides neither from the other.
+TEST(FSTContextExpandTest, LabelsWithoutUnitHandTheLeftNeighbourOn) {
+  constexpr Label kNamesNothing = 0xFFFFFF00;
+  Dictionary units;
+  FSTFlatBuilder builder;
+  for (StateId id = 0; id < 4; ++id) {
+    builder.AddState(id, FSTFlagStateIsTagged | (id == 3 ? FSTFlagStateIsFinal : 0));
+  }
+  builder.SetInitialState(0);
+  for (const Unit unit : {Unit{1}, Unit{2}}) builder.AddArc(0, {1, Plain(units, unit), unit, 0});
+  builder.AddArc(1, {2, kNamesNothing, FST_LABEL_EPSILON, 0});
+  builder.AddArc(2, {3, Plain(units, 3), 3, 0});
+  FSTContextExpand expanded(builder.Finish(), units, kNeutral, 0);
+  std::set<FSTPath> expected;
+  for (const Unit unit : {Unit{1}, Unit{2}}) {
+    expected.insert({{units.GetContextUnitEntry(kNeutral.boundary, unit, kNeutral.wildcard, 3),
+                      kNamesNothing, units.GetContextUnitEntry(unit, 3, kNeutral.boundary, 3)},
+                     {unit, 3},
+                     0});
+  }
+  EXPECT_EQ(Difference(expected, PathsBetweenSilence(expanded, 5, false)), "");
+}
+
+// The network has a null arc where the expanded one has an epsilon arc.
+TEST(FSTContextExpandTest, QueriesSeeTheExpandedArcs) {
+  Dictionary units;
+  const WordGrammar grammar{4, {{0, 1, {1}, 1, 0}, {1, 2, {}, 0, 0}, {2, 3, {2}, 2, 0}}, {3}, 0};
+  FSTContextExpand expanded(MakeNetwork(grammar, units), units, kNeutral, kBoth);
+  std::uint32_t nbrWithEpsilons = 0;
+  for (StateId id : SortTopologically(expanded).finished) {
+    const bool hasEpsilons = expanded.FetchState(id, kQueryAny).HasEpsilonArcs();
+    EXPECT_EQ(bool(expanded.FetchState(id, kQueryHasEpsilonArcs)), hasEpsilons);
+    EXPECT_EQ(bool(expanded.FetchState(id, kQueryNoEpsilonArcs)), !hasEpsilons);
+    nbrWithEpsilons += hasEpsilons;
+  }
+  EXPECT_GT(nbrWithEpsilons, 0u);
 }
 
 }  // namespace
