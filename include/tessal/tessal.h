@@ -11,7 +11,9 @@
  *     distance_computation_fillscores(handle, scores, &status);
  *     distance_computation_close(handle);
  *
- * A score is an unsigned 16-bit value for one acoustic state; lower is better, 0 to 1020.
+ * A score is an unsigned 16-bit value for one acoustic state; lower is better, 0 to 1020. The first
+ * states of a model stand for groups of the others. Their scores may lie outside this range, also
+ * below 0: read them as signed.
  *
  * Every function returns 0 for success, else one of the codes below or a larger one. A handle is
  * used by one thread at a time; several threads may use a handle each.
@@ -87,7 +89,11 @@ TESSAL_API uint32_t distance_computation_create2(const void* model, uint64_t fea
                                                  DistanceComputation** handle);
 
 /* Stores one feature vector of featureBytes bytes under (frameKind 0 to 2, frameIndex 0 to 1000);
- * other keys are ignored. Up to five vectors wait at a time. */
+ * other keys are ignored. Up to five vectors wait at a time.
+ *
+ * Only frames of kind 1 teach the engine something about the speaker. Frames that follow each other
+ * should have indexes that do: some models score faster, and then a little differently, what
+ * continues the frame before. */
 TESSAL_API uint32_t distance_computation_setfeature(DistanceComputation* handle, uint32_t frameKind,
                                                     uint32_t frameIndex, const void* features);
 

@@ -110,8 +110,9 @@ class DistCalc : public ScoreSource {
   // behind it, at an address that is a multiple of 16. The bytes between featureDim and the stride
   // are 0; 32 bytes can be read from every multiple of 16 inside the rows.
   const std::uint8_t* BorrowStateFeatures(std::uint32_t j) const noexcept {
-    return transformOn_ && transformSets_[j] != 0 ? features_.Transformed(transformSets_[j] - 1u)
-                                                  : features_.Plain();
+    return windowTransformed_ && transformSets_[j] != 0
+               ? features_.Transformed(transformSets_[j] - 1u)
+               : features_.Plain();
   }
   std::size_t featureStride() const noexcept { return features_.stride(); }
 
@@ -184,6 +185,7 @@ class DistCalc : public ScoreSource {
   std::uint32_t anchorFrame_ = kNoFrame;  // the last frame of the recording pass, or the first one
                                           // of a backward pass
   bool windowLoaded_ = false;             // the window holds the last frame
+  bool windowTransformed_ = false;        // and its features for each transform set
   bool frameSet_ = false;
 
   // --- groups ---

@@ -123,10 +123,11 @@ void DistCalc::LoadFeatures(const FrameFeatures& frame, std::uint32_t position,
                             std::uint32_t entered) {
   std::span<const std::uint32_t> factors = FetchProfileTransform();
   if (transformOn_ && !featureMatrix_.empty()) factors = featureMatrix_;
+  windowTransformed_ = !factors.empty();
   for (std::uint32_t i = windowSize_ - entered; i < windowSize_; i++) {
     const std::uint32_t row = (position + i) % windowSize_;
     features_.Load(row, frame.vectors[i]);
-    if (!factors.empty()) features_.Transform(row, factors);
+    if (windowTransformed_) features_.Transform(row, factors);
   }
 }
 

@@ -241,11 +241,23 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
       EXPECT_EQ(scores[1 + j], plain.GetStateScore(f, 1 + j)) << j;
     }
   };
+  // What is switched holds from the next frame on.
+  const auto checkSwitching = [&](ParamValue on) {
+    SetFrame(calculator, frames, 0, 0);
+    const Score expected = calculator.GetStateScore(0, 4);
+    calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, on);
+    calculator.ComputeStateScore(4);
+    EXPECT_EQ(calculator.GetStateScore(0, 4), expected);
+    SetFrame(calculator, frames, 0, 0);
+    EXPECT_NE(calculator.GetStateScore(0, 4), expected);
+  };
   std::mt19937 random(7);
   for (std::uint16_t& factor : factors) factor = static_cast<std::uint16_t>(random() % 40000);
   EXPECT_THROW(calculator.SetFeatureMatrix(std::span(factors).first(47)), ArgError);
   calculator.SetFeatureMatrix(factors);
   check(0);
+  checkSwitching(0);
+  checkSwitching(1);
   // The same frame again, but with other factors; fewer ones replace the first.
   factors[0] = 3000;
   factors[1] = 30000;
