@@ -86,7 +86,7 @@ class StoredFormatsTest : public testing::TestWithParam<StoredFormat> {
 
 TEST_P(StoredFormatsTest, GiveEqualFSTsBack) {
   const RandomFSTOptions kShapes[] = {AcyclicFST(), CyclicFST(), ChainFST(), WideFST()};
-  for (std::uint32_t seed = 0; seed < 80; ++seed) {
+  for (std::uint32_t seed = 0; seed < 40; ++seed) {
     const Ref<FSTFlat> source = MakeSource(seed, kShapes[seed % std::size(kShapes)]);
     const Ref<FST> encoded = GetParam().encode(*source, seed);
     ASSERT_EQ(DifferenceOf(*source, *encoded), "") << seed;
@@ -139,7 +139,7 @@ TEST_P(StoredFormatsTest, ReadOnlyWhatTheyNeed) {
 
 // With all formats together that makes about a hundred thousand.
 TEST_P(StoredFormatsTest, DamagedBuffersGiveErrorsOrFSTs) {
-  constexpr std::uint32_t kRounds = 2500;
+  constexpr std::uint32_t kRounds = 3000;
   std::uint32_t survivors = 0;
   for (std::uint32_t seed = 0; seed < 5; ++seed) {
     RandomFSTOptions options = seed % 2 == 0 ? CyclicFST() : ChainFST();

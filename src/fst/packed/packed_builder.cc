@@ -51,7 +51,6 @@ void FSTPacked3Builder::Build(FST& source) {
   const std::unique_ptr<FSTPacker> packer = MakePacker(format, output);
   FSTPackedStateWriter states(walk, chains, output, *packer);
   sectionTable_[0] = static_cast<std::uint32_t>(format);
-  sectionTable_[1] = 1;
 
   WriteTag("DSTA");
   sectionTable_[7] = offset();

@@ -37,7 +37,7 @@ class FSTPacked3Builder final : public FSTBufferBuilder {
   void WriteEndHeader(const FST& source, StateId maxStateId);
 
   std::uint32_t options_;
-  std::array<std::uint32_t, 13> sectionTable_ = {};
+  std::array<std::uint32_t, 13> sectionTable_ = {0, 1};  // the encoding's version is always 1
   std::vector<StateId> stateMap_;
 };
 

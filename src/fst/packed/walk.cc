@@ -31,6 +31,8 @@ FSTPacked3Dfs::FSTPacked3Dfs(FST& source) : FSTDfsContext(source) {
 }
 
 void FSTPacked3Dfs::DiscoverState(const FSTState& state) {
+  // The two bits above have a meaning while states are written.
+  if (state.id() >= kPackedIdMask) throw LimitError("FST state ID too large");
   const auto nbrArcs = static_cast<std::uint32_t>(state.Arcs().size());
   stats.maxStateId = std::max(stats.maxStateId, state.id());
   ++stats.nbrStates;
