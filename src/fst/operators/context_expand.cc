@@ -50,7 +50,8 @@ FSTState FSTContextExpand::FetchState(StateId id, FSTQuery query) {
   const FSTState state = source().FetchState(context ? context->sourceState : id, kQueryAny);
   if (!state) return {};
 
-  arcs_.size() > kMaxReusedArcs ? void(arcs_ = ArcSet()) : arcs_.Clear();
+  if (arcs_.size() > kMaxReusedArcs) arcs_ = ArcSet();
+  arcs_.Clear();
   std::uint32_t flags = state.flags();
   if (context && (context->flags & CTXUNIT_PASSTHROUGH) != 0) {
     context->flags = 0;
@@ -79,6 +80,7 @@ void FSTContextExpand::Reset() {
   leftUnits_.clear();
   allReached_ = true;
   arcs_ = ArcSet();
+  rightContexts_.Reset();
   FSTUnaryOperator::Reset();
 }
 

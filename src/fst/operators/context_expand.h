@@ -27,6 +27,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "fst/operators/arc_set.h"
 #include "fst/operators/right_contexts.h"
 #include "fst/unary_operator.h"
 
@@ -60,11 +61,6 @@ class FSTContextExpand final : public FSTUnaryOperator {
   };
   struct SameTuple {
     bool operator()(const FSTContextTuple& a, const FSTContextTuple& b) const noexcept;
-  };
-  struct ArcHash {
-    std::uint32_t operator()(const FSTArc& arc) const noexcept {
-      return HashWords(arc.target, arc.input, arc.output, static_cast<std::uint32_t>(arc.weight));
-    }
   };
   // The state whose arcs are expanded.
   struct Origin {
@@ -105,7 +101,6 @@ class FSTContextExpand final : public FSTUnaryOperator {
 
   // Of the state that is being made.
   RightContexts rightContexts_;
-  using ArcSet = IndexedSet<FSTArc, ArcHash>;
   ArcSet arcs_;
 };
 

@@ -29,13 +29,14 @@ class Dictionary final : public ContextUnits {
   }
   Unit GetContextUnitEntry(Unit left, Unit centre, Unit right, PhonePosition position) override {
     const Key key{left, centre, right, position};
-    const auto found = std::ranges::find(keys_, key);
-    if (found == keys_.end()) keys_.push_back(key);
-    return static_cast<Unit>(std::ranges::find(keys_, key) - keys_.begin());
+    const auto [entry, isNew] = entries_.try_emplace(key, static_cast<Unit>(keys_.size()));
+    if (isNew) keys_.push_back(key);
+    return entry->second;
   }
 
  private:
   using Key = std::array<Unit, 4>;
+  std::map<Key, Unit> entries_;
   std::vector<Key> keys_{{kNeutral.wildcard, kNeutral.boundary, kNeutral.wildcard, 0}};
 };
 

@@ -1,5 +1,6 @@
 #include "fst/operators/right_contexts.h"
 
+#include "fst/operators/arc_set.h"
 #include "fst/operators/label_unit.h"
 
 namespace tessal::fst {
@@ -10,7 +11,27 @@ std::uint16_t RightContexts::UnitOf(Label label) const {
 
 std::span<const FSTContextUnit> RightContexts::Collect(FST& network, bool fromTagged, Label input,
                                                        const FSTState& target) {
+  // Nothing else matters about the arc.
+  const std::uint64_t kind = input == FST_LABEL_EPSILON ? 2 : input == kLabelNoInput ? 1 : 0;
+  const std::uint64_t question = std::uint64_t{target.id()} << 3 | kind << 1 | (fromTagged ? 1 : 0);
+  auto answer = answers_.find(question);
+  if (answer == answers_.end()) {
+    const std::size_t first = list_.size();
+    AddAll(network, fromTagged, input, target);
+    answer = answers_.try_emplace(question, first, list_.size()).first;
+  }
+  const auto [first, end] = answer->second;
+  return std::span(list_).subspan(first, end - first);
+}
+
+void RightContexts::Reset() {
   list_.clear();
+  answers_.clear();
+}
+
+void RightContexts::AddAll(FST& network, bool fromTagged, Label input, const FSTState& target) {
+  const std::size_t first = list_.size();
+  known_.Clear();
   allNeutral_ = true;
   const bool crosses = target.IsTagged() && !target.Arcs().empty() && input != FST_LABEL_EPSILON &&
                        input != kLabelNoInput;
@@ -22,13 +43,17 @@ std::span<const FSTContextUnit> RightContexts::Collect(FST& network, bool fromTa
   for (const FSTArc& arc : target.OtherArcs()) {
     AddArc(network, crosses, isInsideWord ? CTXUNIT_NOTUPLE : 0, target, arc);
   }
-  if (list_.empty()) Add(neutral_.boundary, CTXUNIT_NOTUPLE);
+  if (list_.size() == first) Add(neutral_.boundary, CTXUNIT_NOTUPLE);
   if (allNeutral_) {
-    for (FSTContextUnit& entry : list_) {
+    for (FSTContextUnit& entry : std::span(list_).subspan(first)) {
       if ((entry.flags & CTXUNIT_KEEPCONTEXT) == 0) entry.flags |= CTXUNIT_NOTUPLE;
     }
   }
-  return list_;
+}
+
+void RightContexts::Add(std::uint16_t unit, std::uint16_t flags) {
+  const std::uint32_t entry = static_cast<std::uint32_t>(unit) << 16 | flags;
+  if (known_.FindOrAdd(entry).second) list_.push_back({unit, flags});
 }
 
 // The word may end in silence, with a null arc before the next one.
@@ -60,8 +85,8 @@ void RightContexts::AddArc(FST& network, bool crosses, std::uint16_t flags, cons
 void RightContexts::AddBehindEpsilon(FST& network, bool crosses, const FSTState& target,
                                      StateId next) {
   if (next == target.id()) return;
-  const std::size_t before = list_.size();
-  VisitedStates visited;
+  bool hasUnits = false;
+  StateIdSet visited;
   visited.FindOrAdd(target.id());
   visited.FindOrAdd(next);
   open_.assign(1, next);
@@ -77,13 +102,14 @@ void RightContexts::AddBehindEpsilon(FST& network, bool crosses, const FSTState&
       if (!neutral_.Has(unit)) allNeutral_ = false;
       if (state.IsTagged() && arc.input < FST_LABEL_EPSILON) crosses = true;
       Add(unit, 0);
+      hasUnits = true;
     }
   }
-  if ((mode_ & CTXEXPAND_MODE_BOUNDARYUNIT) != 0 && crosses && list_.size() != before) AddSilence();
+  if ((mode_ & CTXEXPAND_MODE_BOUNDARYUNIT) != 0 && crosses && hasUnits) AddSilence();
 }
 
 void RightContexts::AddBehindNullArc(FST& network, const FSTState& target, StateId next) {
-  VisitedStates visited;
+  StateIdSet visited;
   visited.FindOrAdd(target.id());
   visited.FindOrAdd(next);
   open_.assign(1, next);

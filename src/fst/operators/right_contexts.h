@@ -1,8 +1,10 @@
 // Which units can follow an arc of a search network.
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "distance/context_units.h"
@@ -58,28 +60,29 @@ constexpr bool IsSilentNullArc(const FSTArc& arc) noexcept {
   return arc.input == 0 && (arc.output == 0 || (arc.output & kLabelTagBit) != 0);
 }
 
+// Thousands of words can end where thousands begin. So what follows a state is found out once, and
+// kept until Reset.
 class RightContexts {
  public:
   RightContexts(const ContextUnits& units, NeutralUnits neutral, std::uint32_t mode) noexcept
       : units_(units), neutral_(neutral), mode_(mode) {}
 
-  // What can follow an arc with label `input` to `target`, through epsilon arcs too; some of it
-  // repeatedly. `fromTagged`: the arc leaves a word boundary. The span is good until the next call.
+  // What can follow an arc with label `input` to `target`, through epsilon arcs too. `fromTagged`:
+  // the arc leaves a word boundary. The span is good until the next call.
   std::span<const FSTContextUnit> Collect(FST& network, bool fromTagged, Label input,
                                           const FSTState& target);
 
+  void Reset();
+
   std::size_t MemoryInUse() const noexcept {
-    return list_.capacity() * sizeof(FSTContextUnit) + open_.capacity() * sizeof(StateId);
+    return known_.MemoryInUse() + list_.capacity() * sizeof(FSTContextUnit) +
+           open_.capacity() * sizeof(StateId) + answers_.bucket_count() * sizeof(*answers_.begin());
   }
 
  private:
-  struct IdHash {
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
-  };
-  using VisitedStates = IndexedSet<StateId, IdHash>;
-
   std::uint16_t UnitOf(Label label) const;
-  void Add(std::uint16_t unit, std::uint16_t flags) { list_.push_back({unit, flags}); }
+  void Add(std::uint16_t unit, std::uint16_t flags);
+  void AddAll(FST& network, bool fromTagged, Label input, const FSTState& target);
   void AddSilence();
   void AddBehindEpsilon(FST& network, bool crosses, const FSTState& target, StateId next);
   void AddBehindNullArc(FST& network, const FSTState& target, StateId next);
@@ -90,7 +93,14 @@ class RightContexts {
   NeutralUnits neutral_;
   std::uint32_t mode_;
   bool allNeutral_ = true;
+  // Thousands of words that begin with the same unit are one entry.
+  struct EntryHash {
+    std::uint32_t operator()(std::uint32_t entry) const noexcept { return HashWords(entry); }
+  };
+  IndexedSet<std::uint32_t, EntryHash> known_;
+  // All answers, one behind the other, and where each begins and ends.
   std::vector<FSTContextUnit> list_;
+  boost::unordered_flat_map<std::uint64_t, std::pair<std::size_t, std::size_t>> answers_;
   std::vector<StateId> open_;
 };
 

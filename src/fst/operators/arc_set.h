@@ -1,0 +1,24 @@
+// Sets of arcs and states, for operators that make many arcs from one.
+#pragma once
+
+#include <cstdint>
+
+#include "fst/arc.h"
+#include "fst/indexed_set.h"
+
+namespace tessal::fst {
+
+struct ArcHash {
+  std::uint32_t operator()(const FSTArc& arc) const noexcept {
+    return HashWords(arc.target, arc.input, arc.output, arc.weight);
+  }
+};
+// In the order in which they were added, no two of them equal.
+using ArcSet = IndexedSet<FSTArc, ArcHash>;
+
+struct StateIdHash {
+  std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+};
+using StateIdSet = IndexedSet<StateId, StateIdHash>;
+
+}  // namespace tessal::fst
