@@ -21,6 +21,9 @@
 // the first and the first of the second then have the boundary unit as their neighbour, and there
 // is a null arc (input label 0) between them. It takes the place of the null arc from a word
 // boundary to itself. With CTXEXPAND_MODE_NULLARCS, null arcs between words are looked through.
+//
+// Context states are as final as their source states. So where a path may end while others go on,
+// it can also end in the expectation of one of their units.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>

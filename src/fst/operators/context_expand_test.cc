@@ -10,6 +10,7 @@
 
 #include "fst/depth_first.h"
 #include "fst/flat.h"
+#include "fst/stored_reader.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/compare_fst.h"
 #include "testing/random_fst.h"
@@ -332,6 +333,16 @@ TEST(FSTContextExpandTest, QueriesSeeTheExpandedArcs) {
     nbrWithEpsilons += hasEpsilons;
   }
   EXPECT_GT(nbrWithEpsilons, 0u);
+}
+
+TEST(FSTContextExpandTest, IsStoredAsItWasWalked) {
+  Dictionary units;
+  const WordGrammar grammar{3, {{0, 1, {1, 254}, 1, 5}, {1, 1, {2}, 2, 0}, {1, 2, {1}, 3, 0}}, {2}};
+  FSTContextExpand expanded(MakeNetwork(grammar, units), units, kNeutral, kBoth);
+  const Ref<FST> stored = FSTCreateFromBuffer(expanded.FillBuffer(), nullptr);
+  EXPECT_EQ(stored->kindId(), FSTKIND_CONTEXTEXPAND);
+  const ExpectedPaths expected(grammar, units, 6);
+  EXPECT_EQ(Difference(expected.paths(), PathsBetweenSilence(*stored, 6, false)), "");
 }
 
 }  // namespace
