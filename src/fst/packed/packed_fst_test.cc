@@ -139,6 +139,24 @@ TEST(FSTPacked3Test, RarePathsAreTaken) {
   }
 }
 
+// Longer than a chain may be, and all in circles: the search for chains must end, and what it finds
+// is one chain many times over.
+TEST(FSTPacked3Test, EndlessChainsAreCutAndCopied) {
+  constexpr StateId kNbrStates = 200000;
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (StateId id = 0; id < kNbrStates; ++id) {
+    builder.AddArc(id, {(id + 1) % kNbrStates, 7, FST_LABEL_EPSILON, 0});
+  }
+  const Ref<FSTFlat> source = builder.Finish();
+  const Ref<FSTPacked3> packed = FSTPacked3::FromFST(*source);
+  EXPECT_EQ(DifferenceOf(*source, *packed), "");
+  RarePaths paths;
+  paths.Count(packed->FillBuffer());
+  EXPECT_EQ(paths.nbrCopies, 2u);
+  EXPECT_LT(packed->FillBuffer().size(), kNbrStates / 2);
+}
+
 TEST(FSTPacked3Test, RefusesWhatItCannotStore) {
   FSTFlatBuilder builder;
   EXPECT_THROW(FSTPacked3::FromFST(*builder.Finish(), kDummy), DataError);
