@@ -318,20 +318,25 @@ TEST(Confidence, MarksFramesAsDefined) {
 }
 
 TEST(Confidence, FindsSpeechOutsideTheWords) {
-  // Frames 60 to 90 hold the word; 10 to 50 sound like it, 110 to 120 too, but are too short. In
-  // silence, silence scores better than garbage.
+  // Frames 60 to 90 hold the word; 10 to 50 sound like it, and some from 110 on. In silence,
+  // silence scores better than garbage.
   constexpr std::uint32_t n = 200;
-  std::vector<std::uint32_t> a(n + 1), b(n + 1), flags(n);
-  std::vector<std::int32_t> perFrame(n);
-  for (std::uint32_t f = 0; f < n; f++) {
-    const bool speech = (f >= 10 && f < 50) || (f >= 60 && f < 90) || (f >= 110 && f < 120);
-    a[f + 1] = a[f] + (speech ? 200 : 20);
-    b[f + 1] = b[f] + 100;
-  }
-  const std::uint32_t start = 60, end = 90, score = 0;
-  Confidence_MarkFrames(a, b, n, {{&start, 1}, {&end, 1}, {&score, 1}}, {flags, perFrame});
-  for (std::uint32_t f = 0; f < n; f++) {
-    EXPECT_EQ(flags[f] != 0, (f >= 10 && f < 50) || (f >= 60 && f < 90)) << "frame " << f;
+  for (const std::uint32_t late : {10u, 19u, 20u}) {
+    std::vector<std::uint32_t> a(n + 1), b(n + 1), flags(n);
+    std::vector<std::int32_t> perFrame(n);
+    const auto isSpeech = [](std::uint32_t f, std::uint32_t length) {
+      return (f >= 10 && f < 50) || (f >= 60 && f < 90) || (f >= 110 && f < 110 + length);
+    };
+    for (std::uint32_t f = 0; f < n; f++) {
+      a[f + 1] = a[f] + (isSpeech(f, late) ? 200 : 20);
+      b[f + 1] = b[f] + 100;
+    }
+    const std::uint32_t start = 60, end = 90, score = 0;
+    Confidence_MarkFrames(a, b, n, {{&start, 1}, {&end, 1}, {&score, 1}}, {flags, perFrame});
+    // Less than 20 frames are too short.
+    for (std::uint32_t f = 0; f < n; f++) {
+      EXPECT_EQ(flags[f] != 0, isSpeech(f, late < 20 ? 0 : late)) << "frame " << f << ", " << late;
+    }
   }
 }
 

@@ -86,8 +86,8 @@ class ParamDB {
   // u32 value. `include` chooses what is written; without it everything is.
   Buffer WriteBinaryBuffer(bool (*include)(ParamId id) = nullptr) const;
 
-  // Takes over all parameters of a binary buffer: a known one gets the stored value, also when it is
-  // read-only; an unknown one is added with the stored access and without a check. Throws and
+  // Takes over all parameters of a binary buffer: a known one gets the stored value, also when it
+  // is read-only; an unknown one is added with the stored access and without a check. Throws and
   // changes nothing when the buffer is damaged or a value refused.
   void LoadAllParamsFromBinaryBuffer(std::span<const std::byte> buffer);
 
