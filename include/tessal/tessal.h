@@ -64,8 +64,11 @@ typedef struct OOCAllocator {
 #define TESSAL_ERROR_CALLBACK 0x10001u      /* the model file can't be read */
 #define TESSAL_ERROR_DATA 0x10002u          /* not a model, or a damaged one */
 #define TESSAL_ERROR_INCONSISTENT 0x10003u  /* stored objects that don't belong together */
+#define TESSAL_ERROR_INTERNAL 0x10004u      /* a fault of the engine */
+#define TESSAL_ERROR_LIMIT 0x10005u         /* more than the engine can take */
 #define TESSAL_ERROR_NOT_SUPPORTED 0x10006u /* a model that can't be scored */
 #define TESSAL_ERROR_RESOURCE 0x10007u      /* out of memory */
+#define TESSAL_ERROR_STATE 0x10008u         /* not possible while others use the model */
 #define TESSAL_ERROR_VERSION 0x10009u       /* a model of another version */
 
 /* Opens a handle whose memory all comes from `allocator`, which must outlive it.

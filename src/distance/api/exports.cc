@@ -14,8 +14,11 @@ static_assert(CodeOf(ErrorKind::Arg) == TESSAL_ERROR_ARG);
 static_assert(CodeOf(ErrorKind::Callback) == TESSAL_ERROR_CALLBACK);
 static_assert(CodeOf(ErrorKind::Data) == TESSAL_ERROR_DATA);
 static_assert(CodeOf(ErrorKind::Inconsistent) == TESSAL_ERROR_INCONSISTENT);
+static_assert(CodeOf(ErrorKind::Internal) == TESSAL_ERROR_INTERNAL);
+static_assert(CodeOf(ErrorKind::Limit) == TESSAL_ERROR_LIMIT);
 static_assert(CodeOf(ErrorKind::NotSupported) == TESSAL_ERROR_NOT_SUPPORTED);
 static_assert(CodeOf(ErrorKind::Resource) == TESSAL_ERROR_RESOURCE);
+static_assert(CodeOf(ErrorKind::State) == TESSAL_ERROR_STATE);
 static_assert(CodeOf(ErrorKind::Version) == TESSAL_ERROR_VERSION);
 
 template <class Operation>
