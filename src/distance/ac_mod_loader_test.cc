@@ -41,9 +41,21 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.adaptedStates = {2, 9};
   spec.unitTable600 = {9, 8, 7};
   spec.rules = {{" a ", " b b "}};
+  // What the engine only keeps.
+  const auto bytes = [](std::initializer_list<std::uint8_t> values) {
+    const auto span = std::as_bytes(std::span(values));
+    return std::vector(span.begin(), span.end());
+  };
+  spec.rawSections = {{id::kUnitTable3e07, 0x10000, bytes({2, 0, 7, 0, 8, 1})},
+                      {id::kMixtureData0708, 0x10000, bytes({1, 2})},
+                      {id::kMixtureData0709, 0x10000, bytes({3})},
+                      {id::kData541180c8, 0x10000, bytes({4, 5, 6})}};
   const Ref<AcMod> model = LoadModel(spec);
 
   const AcModHeader& header = model->GetHeader();
+  EXPECT_THAT(header.section0708, ElementsAreArray(bytes({1, 2})));
+  EXPECT_THAT(header.section0709, ElementsAreArray(bytes({3})));
+  EXPECT_THAT(model->BorrowSection541180c8(), ElementsAreArray(bytes({4, 5, 6})));
   EXPECT_EQ(header.ModelType(), 0);
   EXPECT_EQ(header.scoreOffset, 40000);
   EXPECT_EQ(header.scoreShift, 2);
@@ -81,7 +93,7 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   EXPECT_EQ(spa.endAdapted, 5u);  // there are no more states
 
   EXPECT_THAT(model->BorrowUnitTable600(), ElementsAre(9, 8, 7));
-  EXPECT_THAT(model->BorrowUnitTable3e07(), IsEmpty());
+  EXPECT_THAT(model->BorrowUnitTable3e07(), ElementsAre(7, 0x108));
   const AcModPhonemeSet& phonemes = model->BorrowPhonemeSet();
   EXPECT_EQ(phonemes.nbrSymbols, 3);
   EXPECT_EQ(phonemes.nbrRules, 1);

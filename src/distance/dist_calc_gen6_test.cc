@@ -226,13 +226,15 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
     for (int utterance = 0; utterance < 3; utterance++) {
       frames.Clear();
       std::vector<Vector> inputs;
-      const std::uint32_t length = utterance == 0 ? 9 : 1;
+      // The later ones consist of frame 1 alone.
+      const std::uint32_t begin = utterance == 0 ? 0 : 1;
+      const std::uint32_t length = utterance == 0 ? 9 : 2;
       for (std::uint32_t f = 0; f < length; f++) {
         inputs.push_back(RandomFrame(random));
         Append(frames, inputs.back());
       }
-      for (std::uint32_t f = 0; f < length; f++) {
-        SetFrame(calculator, f, f == 0 ? 9 : 1);
+      for (std::uint32_t f = begin; f < length; f++) {
+        SetFrame(calculator, f, f == begin ? 9 : 1);
         const std::vector<double> expected = network.Forward(inputs[f]);
         const std::vector<double> scores = ScoresOf(calculator, f);
         for (std::uint32_t s = 0; s < scores.size(); s++) {

@@ -61,10 +61,10 @@ Bytes Network(std::uint32_t identity) {
   return ToBytes(NeuralNet::Write(info, {&layer, 1}, kMemory).bytes());
 }
 
-// Counts 3, 2, 1, 1, 5, 1; array 6 holds two times ceil(4 * 1 * 1 * 3 / 8) bytes.
+// Counts 3, 2, 1, 1, 5, 3; array 6 holds two times ceil(4 * 3 * 1 * 3 / 8) bytes.
 Bytes Fmmi(std::uint32_t identity, std::uint16_t e = 5) {
   ByteWriter out;
-  for (const std::uint16_t value : {3, 2, 1, 1, int{e}, 1, 77, 0}) out.U16(value);
+  for (const std::uint16_t value : {3, 2, 1, 1, int{e}, 3, 77, 0}) out.U16(value);
   std::uint8_t next = 1;
   const auto array = [&](std::uint32_t count, std::size_t size, int head) {
     if (head >= 0) {
@@ -80,7 +80,7 @@ Bytes Fmmi(std::uint32_t identity, std::uint16_t e = 5) {
   array(6, 2, 12);
   array(2, 4, 13);
   array(3u * e, 2, 14);
-  array(4, 1, -1);
+  array(10, 1, -1);
   array(3, 2, 15);
   out.U32(identity);
   return ToBytes(out.bytes());
@@ -198,8 +198,8 @@ TEST(FxNNSectionsTest, ArchivedSectionsAreThoseThatWereLoaded) {
             (Words{77, 11, 12, 13, 14, 15}));
   EXPECT_EQ((Words{fmmi.array1[0], fmmi.array2[0], fmmi.array3[0], fmmi.array4[0], fmmi.array5[0],
                    fmmi.array6[0], fmmi.array7[0]}),
-            (Words{1, 7, 0x0e0d, 0x1c1b1a19, 0x2221, 63, 0x4443}));
-  EXPECT_EQ(fmmi.array6.size(), 4u);
+            (Words{1, 7, 0x0e0d, 0x1c1b1a19, 0x2221, 63, 0x4a49}));
+  EXPECT_EQ(fmmi.array6.size(), 10u);
 
   const NetworkInputInfo& input = *config.networkInput;
   EXPECT_EQ((Words{input.valuesPerFrame, input.leftContext, input.rightContext, input.nbrOutputs,

@@ -154,6 +154,7 @@ TEST(SpeakerProfile, ASpeakersScoresImprove) {
   };
   const std::vector<std::uint32_t> before = scores();
   model.acMod->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
+  EXPECT_GT(model.acMod->BorrowSpeakerProfile()->FetchTransform()[0], 16384u);
   const std::vector<std::uint32_t> after = scores();
   for (std::uint32_t f = 0; f < before.size(); f++) {
     EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
