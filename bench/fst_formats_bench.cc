@@ -109,10 +109,10 @@ void Sizes(benchmark::internal::Benchmark* bench) {
 }
 void Walk(FST& source) { FSTCount(source); }
 void PackOnly(FST& source) { FSTPacked3::FromFST(source); }
-BENCHMARK_CAPTURE(EncodeBySize, bigrams / walk, MakeBigrams, Walk)->Apply(Sizes);
-BENCHMARK_CAPTURE(EncodeBySize, bigrams / packed, MakeBigrams, PackOnly)->Apply(Sizes);
-BENCHMARK_CAPTURE(EncodeBySize, chains / walk, MakeChains, Walk)->Apply(Sizes);
-BENCHMARK_CAPTURE(EncodeBySize, chains / packed, MakeChains, PackOnly)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, bigrams_walk, MakeBigrams, Walk)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, bigrams_packed, MakeBigrams, PackOnly)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, chains_walk, MakeChains, Walk)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, chains_packed, MakeChains, PackOnly)->Apply(Sizes);
 
 void RegisterAll() {
   static const std::vector<Format> formats = {
