@@ -1,5 +1,6 @@
 #include "fst/compressed.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/bytes.h"
@@ -162,7 +163,7 @@ FSTCompressed::FSTCompressed(StoredFST source, Ref<FSTStatePool> pool)
   initial_ = readWord(kFSTHeaderSize);
   std::uint64_t next = kMaxArcsAt;
   if ((mode & kCompressedHasMaxArcs) != 0) {
-    maxArcs_ = readWord(next);
+    maxArcs_ = std::min(readWord(next), kMaxStoredArcs);
     next += 4;
   }
   arcTable_ = stored().Load(next + 4, std::uint64_t{readWord(next)} * kArcSize);

@@ -201,8 +201,7 @@ FSTState FSTFieldSyntax::FetchState(StateId id, FSTQuery query) {
 }
 
 std::uint32_t FSTFieldSyntax::GetMaxBranchFactor() {
-  const auto maxArcs = FindTag(FieldSyntaxTag::kMaxArcs);
-  return maxArcs ? *maxArcs : FST::GetMaxBranchFactor();
+  return FindTag(FieldSyntaxTag::kMaxArcs) ? maxArcs_ : FST::GetMaxBranchFactor();
 }
 
 FSTMemoryInfo FSTFieldSyntax::GetMemoryInfo() {

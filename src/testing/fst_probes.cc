@@ -1,6 +1,7 @@
 #include "testing/fst_probes.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <unordered_set>
 
 #include "fst/stored_reader.h"
@@ -41,6 +42,8 @@ namespace {
 // Asks all there is to ask of the first states.
 void LookAround(FST& fst) {
   constexpr std::size_t kMaxStates = 300;
+  // Whoever is going to fetch states makes room for that many arcs.
+  if (fst.GetMaxBranchFactor() > kMaxStoredArcs) throw std::logic_error("Too many arcs announced");
   std::vector<StateId> queue = {fst.GetInitialStateId()};
   std::unordered_set<StateId> seen(queue.begin(), queue.end());
   for (std::size_t i = 0; i < queue.size() && i < kMaxStates; ++i) {

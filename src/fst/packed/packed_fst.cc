@@ -92,8 +92,7 @@ StateId FSTPacked3::GetInitialStateId() {
 }
 
 std::uint32_t FSTPacked3::GetMaxBranchFactor() {
-  const auto maxArcs = sections_.FindParam(PackedParam::kMaxArcs);
-  return maxArcs ? *maxArcs : FST::GetMaxBranchFactor();
+  return sections_.FindParam(PackedParam::kMaxArcs) ? sections_.maxArcs : FST::GetMaxBranchFactor();
 }
 
 bool FSTPacked3::FindCopy(StateId id) {

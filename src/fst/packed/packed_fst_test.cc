@@ -50,6 +50,20 @@ TEST(FSTPacked3Test, StoredFormIsAsDocumented) {
   EXPECT_EQ(packed->GetMaxBranchFactor(), 1u);
 }
 
+TEST(FSTPacked3Test, ParametersBeginWithOptionsAndThoseOfTheEncoding) {
+  FSTFlatBuilder builder;
+  builder.AddState(1, FSTFlagStateIsFinal);
+  builder.AddArc(0, {1, 5, 8, 0});
+  builder.SetInitialState(0);
+  const Ref<FSTFlat> source = builder.Finish();
+  const std::vector<std::uint32_t> words = WordsOf(*FSTPacked3::FromFST(*source, kPackedFast));
+  const std::vector<std::uint32_t> expected = {Tag("PARM"), 6, 8, 0x500, 4, 7, 1,
+                                               1,           3, 1, 2,     2, 7, 1};
+  EXPECT_EQ(words[0], 2u);   // CNC
+  EXPECT_EQ(words[3], 52u);  // the length of the parameters
+  EXPECT_TRUE(std::equal(expected.begin(), expected.end(), words.end() - 14, words.end()));
+}
+
 // A chain that repeats another is one entry of a few bytes.
 TEST(FSTPacked3Test, EqualChainsAreStoredOnce) {
   FSTFlatBuilder builder;
