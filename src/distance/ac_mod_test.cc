@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "distance/ac_mod_sections.h"
 #include "distance/speaker_profile.h"
 #include "distance/transcription_converter.h"
 #include "testing/model_builder.h"
@@ -116,6 +117,19 @@ TEST(AcModTest, StoredParametersComeBesideTheModelsOwn) {
   EXPECT_THAT(config.ListAllParams(), Not(Contains(ACMOD_PRIVPARAM_58578C88)));
   EXPECT_THAT(config.ListSupportedParams(), ElementsAre(TRANSCONV_PARAM_CACHESIZE));
 
+  // The stored value may differ from the stored factory setting.
+  ParamDB stored(kMemory);
+  stored.AddPrivateParam(0x1234, 5, ParameterCheck_NoCheck);
+  stored.SetParam(0x1234, 6);
+  const Buffer buffer = stored.WriteBinaryBuffer();
+  fixture.spec.params = {};
+  fixture.spec.rawSections = {{ac_mod_sections::kParams, 0x10000,
+                               std::vector(buffer.bytes().begin(), buffer.bytes().end())}};
+  const Ref<AcMod> changed = LoadModel(fixture.spec);
+  EXPECT_EQ(changed->Config().GetParam(0x1234), 6u);
+  EXPECT_EQ(changed->Config().GetFactorySetting(0x1234), 5u);
+
+  fixture.spec.rawSections = {};
   fixture.spec.params = {{TRANSCONV_PARAM_CACHESIZE, 5}};
   EXPECT_THROW(LoadModel(fixture.spec), DataError);
 }

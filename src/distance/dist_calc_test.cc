@@ -377,6 +377,32 @@ TEST(DistCalcTest, BatchSizes) {
   EXPECT_FALSE(calculator.HasFrame());
 }
 
+TEST(DistCalcTest, LimitsOfTheChangeDetector) {
+  DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
+  const auto limit = [&] { return static_cast<int>(calculator.GetParam(DISTCALC_PARAM_LIMIT)); };
+  EXPECT_EQ(limit(), 7000);
+  calculator.SetParam(DISTCALC_PARAM_LIMIT, 5000);
+  calculator.SetParam(DISTCALC_PARAM_FORCELIMIT, 1);
+  EXPECT_EQ(limit(), 3000);
+  calculator.SetParam(DISTCALC_PARAM_FORCELIMIT, 0);
+  EXPECT_EQ(limit(), 5000);
+  calculator.SetParam(DISTCALC_PARAM_LIMIT, 0x1FFFF);  // 16 bits count
+  EXPECT_EQ(limit(), -1);
+}
+
+TEST(DistCalcTest, TheFrameValueIsSubtracted) {
+  DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
+  const Vector frame = RandomFrames(1, 1, 24)[0];
+  const std::uint8_t* const vectors[] = {frame.data()};
+  calculator.SetFrameFeatures({.vectors = vectors, .frameIndex = 0});
+  const std::vector<Score> plain = ScoresOf(calculator, 0);
+  calculator.SetFrameFeatures({.vectors = vectors, .frameIndex = 1, .frameValue = 7});
+  EXPECT_EQ(calculator.GetFrameValue(), 7u);
+  for (std::uint32_t s = 0; s < plain.size(); s++) {
+    EXPECT_EQ(calculator.GetStateScore(1, s), static_cast<Score>(plain[s] - 7)) << s;
+  }
+}
+
 TEST(DistCalcTest, AWindowThatGrowsStartsAfresh) {
   DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
   calculator.RegisterFixedBatchSize(2);

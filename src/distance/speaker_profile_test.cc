@@ -159,6 +159,9 @@ TEST(SpeakerProfile, ASpeakersScoresImprove) {
   for (std::uint32_t f = 0; f < before.size(); f++) {
     EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
   }
+  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 10 * speech.frames.size());
+  model.acMod->LoadSpeakerProfile(nullptr);
+  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 0u);
 }
 
 // The factors against floating-point sums over everything that was learnt.
@@ -326,6 +329,11 @@ TEST(SpeakerProfile, ForgetsFactorsThatMakeItWorse) {
   profile.Update(&loud, loud.frames, true);
   EXPECT_EQ(profile.GetSize(), 0u);
   EXPECT_EQ(Transform(profile), std::vector<std::uint32_t>(3 * kDim, 16384));
+
+  // It now learns like a new one.
+  SpeakerProfile fresh = model.NewProfile();
+  for (SpeakerProfile* p : {&profile, &fresh}) p->Update(&loud, loud.frames, true);
+  EXPECT_EQ(Transform(profile), Transform(fresh));
 }
 
 TEST(SpeakerProfile, IsTheSameAfterArchivingAndLoading) {

@@ -139,14 +139,21 @@ class Walk {
       if (s >= nbrGroupStates && random_() % 3 != 0) continue;
       std::string difference = compare(frame, s, source.GetStateScore(frame, s));
       if (!difference.empty()) return difference;
-      if (s < nbrGroupStates) continue;
+      const std::uint32_t any = ahead(random_() % windowSize);
+      if (s < nbrGroupStates) {
+        // Ahead, those that have no score yet say so.
+        const Score found =
+            any < kFrames ? source.FetchFrameScores().Row(any)[s] : SCORE_NOT_COMPUTED;
+        if (found != SCORE_NOT_COMPUTED) difference = compare(any, s, found);
+        if (!difference.empty()) return difference;
+        continue;
+      }
       // What one step takes has been computed with the current frame.
       const std::uint32_t last = ahead(framesPerStep - 1);
       if (last < kFrames) {
         difference = compare(last, s, source.FetchFrameScores().Row(last)[s]);
         if (!difference.empty()) return difference;
       }
-      const std::uint32_t any = ahead(random_() % windowSize);
       if (any < kFrames) difference = compare(any, s, source.GetStateScore(any, s));
       if (!difference.empty()) return difference;
     }
