@@ -8,6 +8,7 @@
 #include <set>
 #include <sstream>
 
+#include "fst/compiler/compiler.h"
 #include "fst/depth_first.h"
 #include "fst/flat.h"
 #include "fst/stored_reader.h"
@@ -57,34 +58,51 @@ struct WordGrammar {
 };
 
 // Inside words all labels say their context; at both ends they only name their unit.
+std::vector<std::uint16_t> SpellWord(const std::vector<Unit>& word, Dictionary& units) {
+  std::vector<std::uint16_t> symbols;
+  for (std::size_t i = 0; i < word.size(); ++i) {
+    const bool isFirst = i == 0;
+    const bool isLast = i + 1 == word.size();
+    symbols.push_back(units.GetContextUnitEntry(
+        isFirst ? kNeutral.wildcard : word[i - 1], word[i],
+        isLast ? kNeutral.wildcard : word[i + 1],
+        static_cast<PhonePosition>((isFirst ? 1 : 0) + (isLast ? 2 : 0))));
+  }
+  return symbols;
+}
+
+// One pronunciation for each label.
+class Spellings final : public Transcriptions {
+ public:
+  explicit Spellings(std::vector<std::vector<std::uint16_t>> words)
+      : words_(std::move(words)), spans_(words_.begin(), words_.end()) {}
+  std::span<const Transcription> GetTranscriptions(Label word) const override {
+    return std::span(spans_).subspan(word, 1);
+  }
+  std::uint64_t GetMemoryInUse() const override { return 0; }
+
+ private:
+  std::vector<std::vector<std::uint16_t>> words_;
+  std::vector<Transcription> spans_;
+};
+
 Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
   FSTFlatBuilder builder;
   for (StateId state = 0; state < grammar.nbrStates; ++state) {
     const bool isFinal = grammar.finals.contains(state);
     builder.AddState(state, FSTFlagStateIsTagged | (isFinal ? FSTFlagStateIsFinal : 0), 0);
-    builder.AddArc(state, {state, 0, 0, 0});
-  }
-  StateId next = grammar.nbrStates;
-  for (const WordArc& arc : grammar.arcs) {
-    StateId from = arc.from;
-    if (arc.units.empty()) {
-      builder.AddArc(from, {arc.to, grammar.noWord, grammar.noWord, arc.weight});
-    }
-    for (std::size_t i = 0; i < arc.units.size(); ++i) {
-      const bool isFirst = i == 0;
-      const bool isLast = i + 1 == arc.units.size();
-      const Label input = units.GetContextUnitEntry(
-          isFirst ? kNeutral.wildcard : arc.units[i - 1], arc.units[i],
-          isLast ? kNeutral.wildcard : arc.units[i + 1],
-          static_cast<PhonePosition>((isFirst ? 1 : 0) + (isLast ? 2 : 0)));
-      const StateId to = isLast ? arc.to : next++;
-      builder.AddArc(from,
-                     {to, input, isFirst ? arc.word : FST_LABEL_EPSILON, isFirst ? arc.weight : 0});
-      from = to;
-    }
   }
   builder.SetInitialState(0);
-  return builder.Finish();
+  std::vector<std::vector<std::uint16_t>> words{{0}};  // silence
+  for (const WordArc& arc : grammar.arcs) {
+    if (arc.units.empty()) {
+      builder.AddArc(arc.from, {arc.to, grammar.noWord, grammar.noWord, arc.weight});
+    } else {
+      builder.AddArc(arc.from, {arc.to, static_cast<Label>(words.size()), arc.word, arc.weight});
+      words.push_back(SpellWord(arc.units, units));
+    }
+  }
+  return MakeFST<FSTCompiler>(builder.Finish(), MakeFST<Spellings>(std::move(words)), 0);
 }
 
 // What must come out, from the grammar alone: every sequence of words, and each of its word
