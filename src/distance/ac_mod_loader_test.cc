@@ -340,6 +340,11 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          spec.groupStates = {{{0}, {1}}};
        }},
       {"group offsets descend", [](ModelSpec& s) { Patch<std::uint16_t>(s, id::kGroups, 2, 1); }},
+      {"a later group offset descends",
+       [](ModelSpec& spec) {
+         spec.groups = {{1}, {2}};  // offsets 3, 4, 5
+         Patch<std::uint16_t>(spec, id::kGroups, 4, 3);
+       }},
       {"group offset outside", [](ModelSpec& s) { Patch<std::uint16_t>(s, id::kGroups, 2, 7); }},
       {"groups cut", [](ModelSpec& spec) { Resize(spec, id::kGroups, -2); }},
       {"too many components", [](ModelSpec& spec) { spec.componentCounts = kManyComponents; }},
