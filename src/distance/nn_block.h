@@ -19,6 +19,10 @@
 // (Squares less 32768 would always fit, but one more instruction for each makes all of it slower by
 // a sixth.)
 //
+// The two multiplications alone would allow about twice the speed that bench/distance_bench.cc
+// shows. With ten frames in the window, the rest goes mainly to the soft minimum, in which each
+// component waits for the one before it; with one frame, to reading 2 KB for every state.
+//
 // A block begins with its 16 sums of 32 bits. For every two pairs of dimensions follow 16 pairs of
 // precisions and 16 more, then 16 pairs of means and 16 more. Where there is no component or no
 // dimension, the precisions are 0.
