@@ -2,6 +2,11 @@
 //
 // "of_flat" is the size relative to 16 bytes an arc and 12 a state. A search should take at most
 // four times as long to fetch from a stored FST as from the flat one.
+//
+// The smallest stored form takes less than 0.4 of the flat one: packed for the lexicon, in field
+// syntax for the bigrams. Packed bigrams take more. Of the 7.9 bytes of an arc, 1 says what
+// follows, 3 are its labels, 2 its target and nearly 2 its weight, which has nothing to do with
+// that of the arc before; 0.4 of the flat form would leave half a byte for it.
 #include <benchmark/benchmark.h>
 
 #include <array>

@@ -1,60 +1,35 @@
 // The records are described in byte_code_packer.cc.
 //
 // There is one decoder, which the compiler makes four times: what differs between the byte codes is
-// constant in each. Which forms of arcs follow each other can't be foreseen, so the ordinary ones
-// are read without branches, by what a table says of their first byte.
+// constant in each.
+//
+// Where an arc ends is known only after it was read, and which forms of arcs follow each other
+// can't be foreseen. So the ordinary ones are read without branches, by what a table says of their
+// first byte, and the few steps that lead to the next arc wait for nothing else. All fields of an
+// arc are computed at once, in one vector of four numbers.
 #include "fst/packed/byte_code_decoder.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cstring>
 #include <utility>
+#include <vector>
 
+#include "fst/packed/arc_form.h"
 #include "fst/packed/byte_code.h"
 #include "fst/packed/run_table.h"
 #include "platform/bytes.h"
-#include "platform/wrap.h"
+#include "platform/system.h"
+
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
 
 namespace tessal::fst {
 namespace {
 
 using Weights = FSTPackedByteCode::Weights;
-
-// What the first byte of an arc says that refers to no table. A label is made of parts:
-// base + (isRelative ? the label before : 0) + field.
-struct alignas(32) ArcForm {
-  std::uint8_t inputSize = 0;
-  std::uint8_t outputSize = 0;
-  std::uint8_t isRelativeInput = 0;
-  std::uint8_t isRelativeOutput = 0;
-  std::uint8_t isAbsoluteOutput = 0;
-  Label inputBase = 0;
-  Label outputBase = 0;
-  std::uint32_t outputSign = 0;  // the bit of it in the field
-  bool hasWeight = false;
-};
-
-constexpr std::array<ArcForm, 32> MakeForms(const FSTPackedByteCode& code) {
-  std::array<ArcForm, 32> forms;
-  for (std::uint32_t first = 0; first < forms.size(); ++first) {
-    ArcForm& form = forms[first];
-    for (const FSTPackedField& input : code.inputs) {
-      if (input.code != first >> code.inputShift) continue;
-      form.inputSize = input.size;
-      form.isRelativeInput = input.kind == FSTPackedField::Relative;
-      form.inputBase = input.kind == FSTPackedField::None ? FST_LABEL_EPSILON : 0;
-    }
-    for (const FSTPackedField& output : code.outputs) {
-      if (output.code != (first & code.outputMask)) continue;
-      form.outputSize = output.size;
-      form.isRelativeOutput = output.kind == FSTPackedField::Relative;
-      form.isAbsoluteOutput = output.kind == FSTPackedField::Absolute;
-      form.outputBase = output.kind == FSTPackedField::None ? FST_LABEL_EPSILON : 0;
-      if (form.isRelativeOutput && output.size != 0) form.outputSign = 1u << (8 * output.size - 1);
-    }
-    form.hasWeight = (first & code.weightBit) != 0;
-  }
-  return forms;
-}
 
 // Reads the rest of a number that begins in the lowest `bits` bits of `first`.
 template <std::uint32_t kBits, std::uint32_t kMaxBytes>
@@ -85,13 +60,13 @@ struct Context {
   StateId firstCopyId = 0;
 };
 
-// Sign and magnitude: short ones in one or two bytes, others as wide as the context says.
+// The weight of a final state: sign and magnitude, a short one in one or two bytes, others as wide
+// as the context says.
 template <bool isShort>
-Weight ReadWeight(FieldReader& fields, const Context& context) {
+Weight ReadFinalWeight(FieldReader& fields, const Context& context) {
   std::uint32_t value;
   std::uint32_t signBit;
   if (isShort) {
-    // A branch is best here: what follows needn't wait for this byte to learn where it stands.
     value = fields.U8();
     signBit = 0x40;
     if ((value & 0x80) != 0) {
@@ -107,42 +82,51 @@ Weight ReadWeight(FieldReader& fields, const Context& context) {
   return (value & signBit) != 0 ? -magnitude : magnitude;
 }
 
+// The bytes at these places.
+Lanes Gather(const std::uint8_t* from, const ArcForm& form) {
+  std::array<std::uint8_t, 16> bytes;
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = from[form.places[i]];
+  return std::bit_cast<Lanes>(bytes);
+}
+#if defined(__x86_64__)
+// The same in one step.
+[[gnu::target("sse4.1")]] inline Lanes GatherAtOnce(const std::uint8_t* from, const ArcForm& form) {
+  return std::bit_cast<Lanes>(
+      _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)),
+                       _mm_load_si128(reinterpret_cast<const __m128i*>(form.places.data()))));
+}
+#else
+inline Lanes GatherAtOnce(const std::uint8_t* from, const ArcForm& form) {
+  return Gather(from, form);
+}
+#endif
+
 // Reads the arcs of one state.
-template <const FSTPackedByteCode& kCode>
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
 class ArcReader {
  public:
   // The record begins at `id`, its arcs at `fields`.
-  ArcReader(const Context& context, StateId id, RecordReader& reader,
+  ArcReader(const Context& context, const ArcForm* forms, StateId id, RecordReader& reader,
             const FieldReader& fields) noexcept
-      : context_(context), id_(id), reader_(reader), fields_(fields) {}
+      : context_(context), forms_(forms), id_(id), reader_(reader), fields_(fields) {}
 
-  FSTArc ReadArc() {
+  // Reads an arc, or a run of arcs, and returns where the next one belongs. REQUIRES: to < end.
+  FSTArc* ReadNext(FSTArc* to, FSTArc* end) {
     reader_.LookAhead(fields_);
-    const FSTArc arc = ReadNext();
-    input_ = arc.input;
-    weight_ = arc.weight;
-    if (kCode.IsWide() || arc.output != FST_LABEL_EPSILON) output_ = arc.output;
-    return arc;
+    const std::uint8_t first = fields_.U8();
+    if ((first & 0x80) != 0) return ReadReference(first, to, end);
+    ReadLabels(first, *to);
+    return to + 1;
   }
   // The one arc of a state in a chain, with the first byte of the record.
   FSTArc ReadChainArc();
   // After the last arc.
-  void Finish() {
-    CheckFSTBuffer(runLeft_ == 0);
-    reader_.Accept(fields_);
-  }
+  void Finish() { reader_.Accept(fields_); }
 
  private:
-  static constexpr std::array<ArcForm, 32> kForms = MakeForms(kCode);
-
-  FSTArc ReadNext() {
-    if (runLeft_ != 0) return ReadArcOfRun();
-    const std::uint8_t first = fields_.U8();
-    return (first & 0x80) != 0 ? ReadReference(first) : ReadLabels(first);
-  }
-  FSTArc ReadLabels(std::uint8_t first);
-  FSTArc ReadReference(std::uint8_t first);
-  FSTArc ReadArcOfRun();
+  void ReadLabels(std::uint8_t first, FSTArc& to);
+  FSTArc* ReadReference(std::uint8_t first, FSTArc* to, FSTArc* end);
+  void PutTuple(const FSTPackedTuple& tuple, Weight commonWeight, FSTArc& to);
   std::uint32_t ReadIndex(std::uint8_t first);
   StateId ReadTarget(std::uint32_t size);
   StateId ReadInnerTarget();
@@ -155,85 +139,99 @@ class ArcReader {
   }
 
   const Context& context_;
+  const ArcForm* const forms_;
   const StateId id_;
   RecordReader& reader_;
   FieldReader fields_;
-  // What the next arc is relative to.
-  Label input_ = kCode.firstInput;
-  Label output_ = kCode.firstOutput;  // but for GENERIC, the last one that there was
-  Weight weight_ = 0;
-  // The run that is being read.
-  const std::uint8_t* run_ = nullptr;
-  std::uint32_t runLeft_ = 0;
-  std::uint32_t runTargetSize_ = 0;  // of its last arc
-  Weight runWeight_ = 0;
+  // What the next arc is relative to. But for GENERIC, the output is the last one that there was.
+  Lanes before_ = {0, kCode.firstInput, kCode.firstOutput, 0};
 };
 
-template <const FSTPackedByteCode& kCode>
-inline FSTArc ArcReader<kCode>::ReadLabels(std::uint8_t first) {
-  const ArcForm& form = kForms[first & 0x1F];
-  const std::uint32_t input = fields_.LittleEndian(form.inputSize);
-  const std::uint32_t output = fields_.BigEndian(form.outputSize);
-  const std::uint32_t step = (output & form.outputSign) != 0 ? form.outputSign - output : output;
-  const std::uint32_t isPositive = SignedLabel(output) > 0 ? form.isAbsoluteOutput : 0;
-  FSTArc arc{
-      kNoState, form.inputBase + form.isRelativeInput * input_ + input,
-      form.outputBase + form.isRelativeOutput * output_ + step + isPositive * context_.outputBase,
-      0};
-  if (!kCode.IsWide() && form.inputSize == 2 && input >= 0xFFFE) arc.input = input | 0xFFFF0000;
-  if (form.hasWeight) {
-    arc.weight = kCode.weights == Weights::Common
-                     ? context_.commonWeight
-                     : WrapAdd(weight_, ReadWeight<!kCode.IsWide()>(fields_, context_));
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline void ArcReader<kCode, kHasShuffle>::ReadLabels(std::uint8_t first, FSTArc& to) {
+  const std::uint8_t* const fields = fields_.next();
+  const ArcForm* form = &forms_[first & 0x1F];
+  const std::uint32_t targetSize = first >> 5;
+  std::uint32_t size = form->size;
+  if (kCode.weights == Weights::Short) {
+    // A branch for long weights would be taken at random, which costs as much as all the rest.
+    const std::uint64_t word = LoadLe<std::uint64_t>(fields);
+    const std::uint32_t isLong =
+        static_cast<std::uint32_t>(word >> form->longWeightShift) & form->longWeightMask;
+    size += isLong;
+    form += kNbrArcForms * isLong;
   }
-  arc.target = ReadTarget(first >> 5 & 3u);
-  return arc;
+  fields_.Skip(size + targetSize + 1);
+
+  const Lanes numbers = kHasShuffle ? GatherAtOnce(fields, *form) : Gather(fields, *form);
+  const Lanes magnitudes = numbers & form->magnitude;
+  const auto areNegative = Lanes((numbers & form->sign) != 0);
+  const auto arePositive = Lanes(SignedLanes(magnitudes) > 0);
+  Lanes arc = form->base + (form->baseIfPositive & arePositive) +
+              ((magnitudes ^ areNegative) - areNegative);
+  if (!kCode.IsWide()) {
+    // Inputs of two bytes: the largest stand for -2 and -1.
+    constexpr SignedLanes kLimits = {INT32_MAX, 0xFFFD, INT32_MAX, INT32_MAX};
+    arc |= Lanes(SignedLanes(magnitudes) > kLimits) & 0xFFFF0000;
+  }
+  arc += before_ & form->kept;
+  before_ = (before_ & form->skipped) | (arc & ~form->skipped);
+  std::memcpy(&to, &arc, sizeof to);
+
+  const std::uint32_t target = FieldReader(fields + size).PeekBigEndian();
+  to.target = Resolve(target >> 30, (target & kPackedIdMask) >> (24 - 8 * targetSize));
 }
 
-template <const FSTPackedByteCode& kCode>
-inline std::uint32_t ArcReader<kCode>::ReadIndex(std::uint8_t first) {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline void ArcReader<kCode, kHasShuffle>::PutTuple(const FSTPackedTuple& tuple,
+                                                    Weight commonWeight, FSTArc& to) {
+  to.input = tuple.input;
+  to.output = tuple.output;
+  to.weight = tuple.weight + commonWeight;
+  const bool isSkipped = !kCode.IsWide() && tuple.output == FST_LABEL_EPSILON;
+  before_ = Lanes{0, tuple.input, isSkipped ? before_[Lane::kOutput] : tuple.output,
+                  static_cast<std::uint32_t>(to.weight)};
+}
+
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline std::uint32_t ArcReader<kCode, kHasShuffle>::ReadIndex(std::uint8_t first) {
   if (kCode.weights == Weights::Common) return fields_.BigEndian(1 + (first & 3u));
   return ReadNumber<2, 3>(fields_, first);
 }
 
-template <const FSTPackedByteCode& kCode>
-inline FSTArc ArcReader<kCode>::ReadReference(std::uint8_t first) {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline FSTArc* ArcReader<kCode, kHasShuffle>::ReadReference(std::uint8_t first, FSTArc* to,
+                                                            FSTArc* end) {
   const std::uint32_t targetSize = first >> 5 & 3u;
   const std::uint32_t index = ReadIndex(first);
   const bool hasCommonWeight = kCode.weights == Weights::Common && (first & 4) != 0;
   const Weight weight = hasCommonWeight ? context_.commonWeight : 0;
   if ((first & 0x18) == 8) {
     const FSTPackedRuns::Run run = context_.runs[index];
-    CheckFSTBuffer(run.length != 0);
-    run_ = run.records;
-    runLeft_ = run.length;
-    runTargetSize_ = targetSize;
-    runWeight_ = weight;
-    return ReadArcOfRun();
+    CheckFSTBuffer(run.length != 0 && run.length <= static_cast<std::size_t>(end - to));
+    for (std::uint32_t i = 0; i < run.length; ++i, ++to) {
+      PutTuple(ReadPackedTuple(run.records, kCode.pairTable, i), weight, *to);
+      reader_.LookAhead(fields_);
+      to->target = i + 1 == run.length ? ReadTarget(targetSize) : ReadInnerTarget();
+    }
+    return to;
   }
-  const FSTPackedTuple tuple = (first & 0x10) != 0
-                                   ? TupleAt(context_.inputs, kCode.inputTable, index)
-                                   : TupleAt(context_.pairs, kCode.pairTable, index);
-  return {ReadTarget(targetSize), tuple.input, tuple.output, tuple.weight + weight};
+  PutTuple((first & 0x10) != 0 ? TupleAt(context_.inputs, kCode.inputTable, index)
+                               : TupleAt(context_.pairs, kCode.pairTable, index),
+           weight, *to);
+  to->target = ReadTarget(targetSize);
+  return to + 1;
 }
 
-template <const FSTPackedByteCode& kCode>
-FSTArc ArcReader<kCode>::ReadArcOfRun() {
-  const FSTPackedTuple tuple = ReadPackedTuple(run_, kCode.pairTable);
-  run_ += PackedTupleSize(kCode.pairTable);
-  const StateId target = --runLeft_ == 0 ? ReadTarget(runTargetSize_) : ReadInnerTarget();
-  return {target, tuple.input, tuple.output, tuple.weight + runWeight_};
-}
-
-template <const FSTPackedByteCode& kCode>
-inline StateId ArcReader<kCode>::ReadTarget(std::uint32_t size) {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline StateId ArcReader<kCode, kHasShuffle>::ReadTarget(std::uint32_t size) {
   const std::uint32_t word = fields_.PeekBigEndian();
   fields_.Skip(size + 1);
   return Resolve(word >> 30, (word & kPackedIdMask) >> (24 - 8 * size));
 }
 
-template <const FSTPackedByteCode& kCode>
-inline StateId ArcReader<kCode>::ReadInnerTarget() {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline StateId ArcReader<kCode, kHasShuffle>::ReadInnerTarget() {
   const std::uint8_t first = fields_.U8();
   if ((first & 0x38) == 0x38) return Resolve(first >> 6, fields_.BigEndian(4));
   const std::uint32_t size = first >> 4 & 3u;
@@ -242,8 +240,9 @@ inline StateId ArcReader<kCode>::ReadInnerTarget() {
 }
 
 // A damaged target may be any number: the FST has no state for most.
-template <const FSTPackedByteCode& kCode>
-inline StateId ArcReader<kCode>::Resolve(std::uint32_t mode, std::uint32_t value) const {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+inline StateId ArcReader<kCode, kHasShuffle>::Resolve(std::uint32_t mode,
+                                                      std::uint32_t value) const {
   if (mode == 2) {
     CheckFSTBuffer(value < context_.targets.size);
     return LoadLe<StateId>(context_.targets.data + 4 * std::size_t{value});
@@ -252,8 +251,8 @@ inline StateId ArcReader<kCode>::Resolve(std::uint32_t mode, std::uint32_t value
   return mode == 1 ? base - value : base + value;
 }
 
-template <const FSTPackedByteCode& kCode>
-FSTArc ArcReader<kCode>::ReadChainArc() {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+FSTArc ArcReader<kCode, kHasShuffle>::ReadChainArc() {
   const std::uint8_t* const begin = fields_.next();
   const std::uint8_t first = fields_.U8();
   const std::uint32_t form = first >> 4;
@@ -275,8 +274,8 @@ FSTArc ArcReader<kCode>::ReadChainArc() {
   return {target, input, FST_LABEL_EPSILON, 0};
 }
 
-template <const FSTPackedByteCode& kCode>
-class Decoder final : public FSTPackedDecoder {
+template <const FSTPackedByteCode& kCode, bool kHasShuffle>
+class Decoder : public FSTPackedDecoder {
  public:
   explicit Decoder(const FSTPackedSections& sections) : sections_(sections) {
     CheckFSTBuffer(sections.FindTable(kCode.inputTable) != nullptr &&
@@ -294,18 +293,45 @@ class Decoder final : public FSTPackedDecoder {
       context_.weightWidth = ParamOf(PackedParam::kWeightWidth);
       CheckFSTBuffer(context_.weightWidth <= 4);
     }
+    forms_ =
+        MakeArcForms(kCode, {context_.outputBase, context_.commonWeight, context_.weightWidth});
   }
 
-  // All that is called for an arc becomes part of the loop, so that its variables stay in
-  // registers.
-  [[gnu::flatten]] FSTState FetchState(StateId id, FSTQuery query, FSTStatePool& pool) override {
+  std::uint32_t GetStateFlags(StateId id) override {
+    RecordReader reader = RecordOf(id);
+    FieldReader fields = reader.LookAhead();
+    if (IsChain(fields)) return 0;
+    const Head head = ReadHead(fields);
+    Arcs arcs(context_, forms_.data(), id, reader, fields);
+    // The epsilon arcs come first, or behind even smaller labels.
+    std::array<FSTArc, FSTPackedRunTable::kMaxLength> next;
+    for (std::uint32_t left = head.nbrArcs; left != 0;) {
+      FSTArc* const begin = next.data();
+      FSTArc* const end = arcs.ReadNext(begin, begin + std::min<std::size_t>(left, next.size()));
+      for (const FSTArc& arc : std::span(begin, end)) {
+        if (arc.IsEpsilon()) return head.flags | FSTFlagStateHasEpsilonArcs;
+        if (SignedLabel(arc.input) > SignedLabel(FST_LABEL_EPSILON)) return head.flags;
+      }
+      left -= static_cast<std::uint32_t>(end - begin);
+    }
+    return head.flags;
+  }
+
+  Weight GetFinalStateWeight(StateId id) override {
+    RecordReader reader = RecordOf(id);
+    FieldReader fields = reader.LookAhead();
+    return IsChain(fields) ? 0 : ReadHead(fields).finalWeight;
+  }
+
+ protected:
+  FSTState Fetch(StateId id, FSTQuery query, FSTStatePool& pool) {
     // Mostly for the states with epsilon arcs, which few are.
     if ((query & kQueryAny) == 0 && !CheckQuery(GetStateFlags(id), query)) return {};
     RecordReader reader = RecordOf(id);
     FieldReader fields = reader.LookAhead();
     if (IsChain(fields)) {
       FSTStateDraft draft(pool, id, 1);
-      ArcReader<kCode> arcs(context_, id, reader, fields);
+      Arcs arcs(context_, forms_.data(), id, reader, fields);
       draft.AddArc(arcs.ReadChainArc());
       arcs.Finish();
       return std::move(draft).Finish(query);
@@ -317,34 +343,16 @@ class Decoder final : public FSTPackedDecoder {
     FSTStateDraft draft(pool, id, head.nbrArcs);
     draft.SetFlags(head.flags);
     draft.SetFinalWeight(head.finalWeight);
-    ArcReader<kCode> arcs(context_, id, reader, fields);
-    for (FSTArc& arc : draft.AddArcs(head.nbrArcs)) arc = arcs.ReadArc();
+    Arcs arcs(context_, forms_.data(), id, reader, fields);
+    const std::span<FSTArc> all = draft.AddArcs(head.nbrArcs);
+    FSTArc* const end = all.data() + all.size();
+    for (FSTArc* next = all.data(); next != end;) next = arcs.ReadNext(next, end);
     arcs.Finish();
     return std::move(draft).Finish(query);
   }
 
-  std::uint32_t GetStateFlags(StateId id) override {
-    RecordReader reader = RecordOf(id);
-    FieldReader fields = reader.LookAhead();
-    if (IsChain(fields)) return 0;
-    const Head head = ReadHead(fields);
-    ArcReader<kCode> arcs(context_, id, reader, fields);
-    // The epsilon arcs come first, or behind even smaller labels.
-    for (std::uint32_t i = 0; i < head.nbrArcs; ++i) {
-      const Label input = arcs.ReadArc().input;
-      if (input == FST_LABEL_EPSILON) return head.flags | FSTFlagStateHasEpsilonArcs;
-      if (SignedLabel(input) > SignedLabel(FST_LABEL_EPSILON)) break;
-    }
-    return head.flags;
-  }
-
-  Weight GetFinalStateWeight(StateId id) override {
-    RecordReader reader = RecordOf(id);
-    FieldReader fields = reader.LookAhead();
-    return IsChain(fields) ? 0 : ReadHead(fields).finalWeight;
-  }
-
  private:
+  using Arcs = ArcReader<kCode, kHasShuffle>;
   struct Head {
     std::uint32_t flags;
     std::uint32_t nbrArcs;
@@ -373,28 +381,63 @@ class Decoder final : public FSTPackedDecoder {
     Head head{(first & 0x60u) << 25 | (first & 0x10u) << 24,
               ReadNumber<3, kCode.maxCountBytes>(fields, first), 0};
     if (kCode.StoresWeights() && (head.flags & FSTFlagStateIsFinal) != 0) {
-      head.finalWeight = ReadWeight<!kCode.IsWide()>(fields, context_);
+      head.finalWeight = ReadFinalWeight<!kCode.IsWide()>(fields, context_);
     }
     return head;
   }
 
   const FSTPackedSections& sections_;
   Context context_;
+  std::vector<ArcForm> forms_;
 };
+
+#if defined(__x86_64__)
+#define TESSAL_SSE41 [[gnu::target("sse4.1")]]
+#else
+#define TESSAL_SSE41
+#endif
+
+// All that is called for an arc becomes part of the loop over the arcs, so that its variables stay
+// in registers.
+template <const FSTPackedByteCode& kCode>
+class ShuffleDecoder final : public Decoder<kCode, true> {
+ public:
+  using Decoder<kCode, true>::Decoder;
+  TESSAL_SSE41 [[gnu::flatten]] FSTState FetchState(StateId id, FSTQuery query,
+                                                    FSTStatePool& pool) override {
+    return this->Fetch(id, query, pool);
+  }
+};
+// For machines without that instruction. Takes several times as long.
+template <const FSTPackedByteCode& kCode>
+class PlainDecoder final : public Decoder<kCode, false> {
+ public:
+  using Decoder<kCode, false>::Decoder;
+  FSTState FetchState(StateId id, FSTQuery query, FSTStatePool& pool) override {
+    return this->Fetch(id, query, pool);
+  }
+};
+
+template <const FSTPackedByteCode& kCode>
+std::unique_ptr<FSTPackedDecoder> Make(const FSTPackedSections& sections, std::uint32_t simd) {
+  if ((simd & kSimdSse) != 0) return std::make_unique<ShuffleDecoder<kCode>>(sections);
+  return std::make_unique<PlainDecoder<kCode>>(sections);
+}
 
 }  // namespace
 
 std::unique_ptr<FSTPackedDecoder> MakeByteCodeDecoder(FSTPackedFormat format,
-                                                      const FSTPackedSections& sections) {
+                                                      const FSTPackedSections& sections,
+                                                      std::uint32_t simd) {
   switch (format) {
     case FSTPackedFormat::Cnc:
-      return std::make_unique<Decoder<kPackedCnc>>(sections);
+      return Make<kPackedCnc>(sections, simd);
     case FSTPackedFormat::Vde:
-      return std::make_unique<Decoder<kPackedVde>>(sections);
+      return Make<kPackedVde>(sections, simd);
     case FSTPackedFormat::Slm:
-      return std::make_unique<Decoder<kPackedSlm>>(sections);
+      return Make<kPackedSlm>(sections, simd);
     case FSTPackedFormat::Generic:
-      return std::make_unique<Decoder<kPackedGeneric>>(sections);
+      return Make<kPackedGeneric>(sections, simd);
     default:
       ThrowWrongFSTBuffer();
   }

@@ -4,12 +4,14 @@
 #include <memory>
 
 #include "fst/packed/packer.h"
+#include "platform/system.h"
 
 namespace tessal::fst {
 
 // `format` is one of the byte codes; `sections` must live as long as the decoder. Throws when a
-// table or parameter is missing.
+// table or parameter is missing. `simd` has the vector instructions that it may use.
 std::unique_ptr<FSTPackedDecoder> MakeByteCodeDecoder(FSTPackedFormat format,
-                                                      const FSTPackedSections& sections);
+                                                      const FSTPackedSections& sections,
+                                                      std::uint32_t simd = SimdSupport());
 
 }  // namespace tessal::fst

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "fst/packed/byte_code_decoder.h"
 #include "fst/packed/byte_code_packer.h"
 #include "fst/packed/packed_fst.h"
 #include "platform/bytes.h"
@@ -354,6 +355,52 @@ class PackedBuffer {
  private:
   std::vector<std::byte> bytes_;
 };
+
+// Machines without vector instructions must read the same.
+TEST(FSTByteCodeTest, EveryMachineReadsTheSame) {
+  using enum FSTPackedFormat;
+  for (const FSTPackedFormat format : {Cnc, Vde, Slm, Generic}) {
+    RandomFSTOptions options = CyclicFST();
+    options.nbrStates = 500;
+    options.maxOutput = 100000;
+    options.maxWeight = format == Cnc ? 0 : format == Vde ? 1 : 300;
+    const Ref<FSTFlat> source = MakeRandomFST(9, options);
+    const Ref<FSTPacked3> packed =
+        FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(format) | kPackedNoEquivChains);
+
+    const PackedBuffer buffer(*packed);
+    const StoredFST stored(MakeBufferReader(packed->FillBuffer()));
+    const std::uint32_t states = buffer.Word(kFSTHeaderSize + 28);
+    const std::uint32_t tables = buffer.Word(kFSTHeaderSize + 16);
+    const std::uint32_t params = buffer.Word(kFSTHeaderSize + 8);
+    const StateId maxStateId = packed->GetMaxStateId();
+    FSTPackedSections sections{stored,
+                               states + 12,
+                               states + buffer.Word(kFSTHeaderSize + 32),
+                               {},
+                               {},
+                               maxStateId + 1,
+                               maxStateId,
+                               packed->GetMaxBranchFactor()};
+    for (std::uint32_t at = tables + 4; at < tables + 4 + 12 * buffer.Word(tables); at += 12) {
+      sections.tables.push_back(
+          {buffer.Word(at + 4), stored.Load(tables + buffer.Word(at), buffer.Word(at + 8))});
+    }
+    for (std::uint32_t at = params + 4; at < params + 4 + 8 * buffer.Word(params); at += 8) {
+      sections.params.push_back({buffer.Word(at), buffer.Word(at + 4)});
+    }
+
+    const auto plain = MakeByteCodeDecoder(format, sections, 0);
+    for (StateId id = 0; id <= source->GetMaxStateId(); ++id) {
+      const StateId mapped = packed->GetMappedStateId(id);
+      if (mapped == kNoState) continue;
+      const FSTState expected = packed->FetchState(mapped, kQueryAny);
+      const FSTState state = plain->FetchState(mapped, kQueryAny, *packed->statePool());
+      ASSERT_TRUE(std::ranges::equal(state.Arcs(), expected.Arcs())) << id;
+      ASSERT_EQ(plain->GetStateFlags(mapped), expected.flags()) << id;
+    }
+  }
+}
 
 TEST(FSTByteCodeTest, WeightsFarApartGoThroughTables) {
   struct Case {
