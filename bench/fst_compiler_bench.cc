@@ -8,6 +8,7 @@
 
 #include "fst/compiler/compact_rnd.h"
 #include "fst/compiler/compiler.h"
+#include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 
 namespace tessal::fst {
@@ -123,4 +124,4 @@ BENCHMARK(FetchFlatCopyBigrams)->Unit(benchmark::kMillisecond);
 }  // namespace
 }  // namespace tessal::fst
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }

@@ -1,11 +1,11 @@
 // Fetching from the flat FST in the order of a search, beside a loop over plain arrays.
 #include <benchmark/benchmark.h>
 
-#include <stdexcept>
 #include <vector>
 
 #include "fst/depth_first.h"
 #include "fst/flat.h"
+#include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 
 namespace tessal::fst {
@@ -87,12 +87,4 @@ BENCHMARK_CAPTURE(PlainArrays, bigrams, Bigrams)->Unit(benchmark::kMillisecond);
 }  // namespace
 }  // namespace tessal::fst
 
-int main(int argc, char** argv) {
-  try {
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-  } catch (const std::runtime_error& error) {
-    std::fprintf(stderr, "fst_core_bench: %s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }

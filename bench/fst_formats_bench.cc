@@ -11,7 +11,6 @@
 
 #include <array>
 #include <numeric>
-#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -21,6 +20,7 @@
 #include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
+#include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 #include "testing/random_fst.h"
 
@@ -150,12 +150,5 @@ void RegisterAll() {
 }  // namespace tessal::fst
 
 int main(int argc, char** argv) {
-  try {
-    benchmark::Initialize(&argc, argv);
-    tessal::fst::RegisterAll();
-    benchmark::RunSpecifiedBenchmarks();
-  } catch (const std::runtime_error& error) {
-    std::fprintf(stderr, "fst_formats_bench: %s\n", error.what());
-    return 1;
-  }
+  return tessal::RunBenchmarks(argc, argv, tessal::fst::RegisterAll);
 }

@@ -2,13 +2,13 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
-#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "fst/toolkit/incremental_minimization.h"
 #include "fst/toolkit/minimize.h"
+#include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 #include "testing/random_fst.h"
 
@@ -124,12 +124,4 @@ BENCHMARK_CAPTURE(AddPhrases, all_begin_alike, 1)->Unit(benchmark::kMillisecond)
 }  // namespace
 }  // namespace tessal::fst
 
-int main(int argc, char** argv) {
-  try {
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-  } catch (const std::runtime_error& error) {
-    std::fprintf(stderr, "fst_tools_bench: %s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }

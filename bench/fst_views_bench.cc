@@ -2,7 +2,6 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
-#include <stdexcept>
 
 #include "fst/views/cache.h"
 #include "fst/views/inject.h"
@@ -10,6 +9,7 @@
 #include "fst/views/partial.h"
 #include "fst/views/patched.h"
 #include "fst/views/scale_weights.h"
+#include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 
 namespace tessal::fst {
@@ -71,12 +71,4 @@ BENCHMARK_CAPTURE(Fetch, merged, Merged)->Unit(benchmark::kMillisecond);
 }  // namespace
 }  // namespace tessal::fst
 
-int main(int argc, char** argv) {
-  try {
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-  } catch (const std::runtime_error& error) {
-    std::fprintf(stderr, "fst_views_bench: %s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }
