@@ -300,6 +300,48 @@ TEST(FSTByteCodeTest, RecordsReferToTables) {
             (Bytes{0xF3, 0, 0x3F, 0xFF, 0xFF, 0xFF}));
 }
 
+// Of labels that occur equally often, the largest inputs get the first indexes: 301 pairs with the
+// inputs from 1000 on, and 25 inputs of chains from 500 on.
+TEST(FSTByteCodeTest, LongIndexesAreAsWorkedOutByHand) {
+  constexpr StateId kNbrSingle = 4 * 301;
+  constexpr StateId kNbrStates = kNbrSingle + 3 * 25;
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  std::vector<StateId> order(kNbrStates);
+  std::vector<StateId> heads(kNbrStates, kNoState);
+  for (StateId id = 0; id < kNbrStates; ++id) {
+    order[id] = id;
+    if (id < kNbrSingle) {
+      builder.AddArc(id, {0, 1000 + id / 4, 2000, 0});
+    } else {
+      heads[id] = kNbrSingle;
+      builder.AddArc(id, {0, 500 + (id - kNbrSingle) / 3, kNone, 0});
+    }
+  }
+  const Ref<FSTFlat> source = builder.Finish();
+  const auto pair = [](std::uint32_t index, Weight weight = 0) {
+    return FSTArc{1, 1300 - index, 2000, weight};
+  };
+  const auto inChain = [](Label input) { return FSTArc{3, input, kNone, 0}; };
+
+  Recorder cnc(kPackedCnc, {}, source);
+  cnc.packer().Analyze(order, heads);
+  EXPECT_EQ(cnc.Write({pair(3)}), (Bytes{1, 0x83, 0}));
+  EXPECT_EQ(cnc.Write({pair(4)}), (Bytes{1, 0x84, 4, 0}));
+  EXPECT_EQ(cnc.Write({pair(300)}), (Bytes{1, 0x86, 0x2C, 0}));
+  EXPECT_EQ(cnc.WriteChain(inChain(524 - 2), false), Bytes{0x82});
+  EXPECT_EQ(cnc.WriteChain(inChain(524 - 20), false), (Bytes{0x90, 0x14}));
+  EXPECT_EQ(cnc.WriteChain(inChain(1300 - 2), false), Bytes{0xA2});
+  EXPECT_EQ(cnc.WriteChain(inChain(1300 - 300), false), (Bytes{0xB1, 0x2C}));
+
+  FSTPacked3Stats stats;
+  stats.firstWeight = 7;
+  Recorder vde(kPackedVde, stats, source);
+  vde.packer().Analyze(order, heads);
+  EXPECT_EQ(vde.Write({pair(5)}), (Bytes{1, 0x80, 5, 0}));
+  EXPECT_EQ(vde.Write({pair(300, 7)}), (Bytes{1, 0x85, 1, 0x2C, 0}));
+}
+
 TEST(FSTByteCodeTest, EveryCodeRefusesWhatItCannotHold) {
   FSTPacked3Stats stats;
   stats.firstWeight = 7;
