@@ -549,6 +549,43 @@ TEST(FSTByteCodeTest, EveryCodeIsSmallerThanThePlainOneFromAThousandArcsOn) {
   }
 }
 
+// Labels and weights around every size that a field can have, in any order.
+TEST(FSTByteCodeTest, FieldsHoldExtremeValues) {
+  constexpr Label kLabels[] = {0,          1,          127,        128,       255,       256,
+                               32767,      32768,      65533,      65534,     65535,     65536,
+                               0x7FFFFE,   0x7FFFFF,   0x800000,   0xFFFFFF,  0x1000000, 0x7FFFFFFF,
+                               0x80000000, 0xFFFFFFFD, 0xFFFFFFFE, 0xFFFFFFFF};
+  constexpr Weight kWeights[] = {0,     1,     63,      64,      127,           128,
+                                 16383, 32767, 8388607, 8388608, kWeightBlocked};
+  for (std::uint32_t seed = 0; seed < 400; ++seed) {
+    TestRandom random(seed);
+    const bool isGeneric = seed % 2 == 0;
+    const auto label = [&] {
+      return random.Percent(50) ? random() % 300 : kLabels[random() % std::size(kLabels)];
+    };
+    const auto weight = [&] {
+      const Weight magnitude = kWeights[random() % (isGeneric ? std::size(kWeights) : 7)];
+      return random.Percent(50) ? magnitude : -magnitude;
+    };
+    FSTFlatBuilder builder;
+    builder.SetInitialState(0);
+    for (StateId id = 0; id < 20; ++id) {
+      builder.AddState(id, random.Percent(30) ? kFinal : 0, weight());
+      for (std::uint32_t i = random() % 9 + 1; i != 0; --i) {
+        // The other codes hold fewer inputs, and even fewer where weights are far apart.
+        const Label input = label();
+        const bool isHeld = isGeneric || input <= 32767 || input >= FST_LABEL_EPSILON;
+        builder.AddArc(
+            id, {i == 1 ? (id + 1) % 20 : random() % 20, isHeld ? input : 5, label(), weight()});
+      }
+    }
+    const Ref<FSTFlat> source = builder.Finish();
+    const auto format = isGeneric ? FSTPackedFormat::Generic : FSTPackedFormat::Slm;
+    const auto packed = FSTPacked3::FromFST(*source, static_cast<std::uint32_t>(format));
+    ASSERT_EQ(DifferenceOf(*source, *packed), "") << seed;
+  }
+}
+
 // Labels below the one of epsilon arcs sort before it.
 TEST(FSTByteCodeTest, EpsilonArcsAreFoundBesideAnyLabel) {
   FSTFlatBuilder builder;
