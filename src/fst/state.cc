@@ -87,20 +87,26 @@ void FSTStateDraft::AddArcs(std::span<const FSTArc> arcs) {
 }
 
 FSTState FSTStateDraft::Finish(FSTQuery query) && {
-  FSTArc* const begin = block_->Arcs();
-  FSTArc* const end = begin + nbrArcs_;
   const auto isEpsilon = [](const FSTArc& arc) { return arc.IsEpsilon(); };
-  FSTArc* others = std::find_if_not(begin, end, isEpsilon);
+  const auto isOther = [](const FSTArc& arc) { return !arc.IsEpsilon(); };
+  const std::span<FSTArc> arcs = Arcs();
+  auto others = std::ranges::find_if(arcs, isOther);
+  auto nbrEpsilonArcs = static_cast<std::uint32_t>(others - arcs.begin());
   // Most decoders write the epsilon arcs first, and most states have none.
-  if (std::find_if(others, end, isEpsilon) != end)
-    others = std::stable_partition(others, end, isEpsilon);
-  const auto nbrEpsilonArcs = static_cast<std::uint32_t>(others - begin);
+  if (std::find_if(others, arcs.end(), isEpsilon) != arcs.end()) {
+    // Into another block of the pool: what the standard library does would allocate memory.
+    ArcBlock* const ordered = block_->pool->Take(nbrArcs_);
+    FSTArc* const next = std::ranges::copy_if(arcs, ordered->Arcs(), isEpsilon).out;
+    std::ranges::copy_if(arcs, next, isOther);
+    nbrEpsilonArcs = static_cast<std::uint32_t>(next - ordered->Arcs());
+    FSTStatePool::GiveBack(std::exchange(block_, ordered));
+  }
   if (nbrEpsilonArcs > FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
   const FSTStateHead head = FSTStateHead::Make(nbrArcs_, nbrEpsilonArcs, flags_, finalWeight_);
   if (!CheckQuery(head.flags(), query)) return {};
   FSTState state;
   state.block_ = std::exchange(block_, nullptr);
-  state.arcs_ = begin;
+  state.arcs_ = state.block_->Arcs();
   state.head_ = head;
   state.id_ = id_;
   return state;

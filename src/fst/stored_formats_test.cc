@@ -6,6 +6,7 @@
 #include "fst/compressed.h"
 #include "fst/field_syntax.h"
 #include "fst/packed/packed_fst.h"
+#include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
 #include "testing/random_fst.h"
@@ -71,7 +72,7 @@ const StoredFormat kFormats[] = {
     {"PackedGeneric", Pack<FSTPackedFormat::Generic>, [](RandomFSTOptions&) {}, 17},
 };
 
-class StoredFormatsTest : public testing::TestWithParam<StoredFormat> {
+class StoredFormatsTest : public ::testing::TestWithParam<StoredFormat> {
  protected:
   static Ref<FSTFlat> MakeSource(std::uint32_t seed, RandomFSTOptions options) {
     options.flags = kStateFlags;
@@ -120,6 +121,26 @@ TEST_P(StoredFormatsTest, AnswerQueriesByStateAsTheSourceDoes) {
   }
 }
 
+// A search fetches millions of states, and most queries are refused.
+TEST_P(StoredFormatsTest, FetchWithoutAllocatingMemory) {
+  RandomFSTOptions options = LargeFST();
+  options.nbrStates = 2000;
+  const Ref<FSTFlat> source = MakeSource(4, options);
+  const Ref<FST> encoded = GetParam().encode(*source, 0);
+  std::size_t before = 0;
+  // The first round fills the pool.
+  for (int round = 0; round < 2; ++round) {
+    before = testing::GlobalAllocations();
+    for (StateId id = 0; id <= source->GetMaxStateId(); ++id) {
+      const StateId mapped = encoded->GetMappedStateId(id);
+      for (const FSTQuery query : {kQueryAny, kQueryHasEpsilonArcs, kQueryFinal}) {
+        encoded->FetchState(mapped, query);
+      }
+    }
+  }
+  EXPECT_EQ(testing::GlobalAllocations(), before);
+}
+
 TEST_P(StoredFormatsTest, ReadOnlyWhatTheyNeed) {
   RandomFSTOptions options = LargeFST();
   options.nbrStates = 5000;
@@ -150,7 +171,7 @@ TEST_P(StoredFormatsTest, DamagedBuffersGiveErrorsOrFSTs) {
   EXPECT_GT(survivors, kRounds);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, StoredFormatsTest, testing::ValuesIn(kFormats),
+INSTANTIATE_TEST_SUITE_P(All, StoredFormatsTest, ::testing::ValuesIn(kFormats),
                          [](const auto& test) { return std::string(test.param.name); });
 
 }  // namespace
