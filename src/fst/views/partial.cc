@@ -36,14 +36,20 @@ void FSTPartial::AddInitialStates(std::span<const StateId> states) {
   for (const StateId state : states) initialStates_.FindOrAdd(state);
 }
 
-std::vector<StateId> FSTPartial::InitialStates() {
-  std::vector<StateId> states;
-  const StateId own = source().GetInitialStateId();
-  if (own != kNoState && (keepsInitialState_ || initialStates_.empty())) states.push_back(own);
+template <class Visit>
+void FSTPartial::ForEachInitialState(const Visit& visit) {
+  StateId own = source().GetInitialStateId();
+  if (!keepsInitialState_ && !initialStates_.empty()) own = kNoState;
+  if (own != kNoState) visit(own);
   for (const StateId state : initialStates_) {
-    if (states.empty() || state != states.front()) states.push_back(state);
+    if (state != own) visit(state);
   }
-  return states;
+}
+
+std::uint32_t FSTPartial::NbrInitialStates() {
+  std::uint32_t count = 0;
+  ForEachInitialState([&count](StateId) { ++count; });
+  return count;
 }
 
 StateId FSTPartial::VirtualStart() {
@@ -52,18 +58,18 @@ StateId FSTPartial::VirtualStart() {
 }
 
 StateId FSTPartial::GetInitialStateId() {
-  const std::vector<StateId> states = InitialStates();
-  if (states.empty()) return kNoState;
-  return states.size() == 1 ? states.front() : VirtualStart();
+  if (NbrInitialStates() > 1) return VirtualStart();
+  StateId initial = kNoState;
+  ForEachInitialState([&initial](StateId state) { initial = state; });
+  return initial;
 }
 
 FSTState FSTPartial::FetchState(StateId id, FSTQuery query) {
   if (id == virtualStart_ && id != kNoState) {
-    const std::vector<StateId> states = InitialStates();
-    FSTStateDraft draft(*statePool(), id, states.size());
-    for (const StateId state : states) {
+    FSTStateDraft draft(*statePool(), id, NbrInitialStates());
+    ForEachInitialState([&draft](StateId state) {
       draft.AddArc({state, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 0});
-    }
+    });
     return std::move(draft).Finish(query);
   }
   const Record* record = FindRecord(id);
@@ -92,12 +98,11 @@ Weight FSTPartial::GetFinalStateWeight(StateId id) {
 }
 
 StateId FSTPartial::GetMaxStateId() {
-  return InitialStates().size() > 1 ? VirtualStart() : source().GetMaxStateId();
+  return NbrInitialStates() > 1 ? VirtualStart() : source().GetMaxStateId();
 }
 
 std::uint32_t FSTPartial::GetMaxBranchFactor() {
-  return std::max(source().GetMaxBranchFactor(),
-                  static_cast<std::uint32_t>(InitialStates().size()));
+  return std::max(source().GetMaxBranchFactor(), NbrInitialStates());
 }
 
 void FSTPartial::Reset() {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
 #include "fst/indexed_set.h"
 #include "fst/unary_operator.h"
@@ -70,8 +69,10 @@ class FSTPartial final : public FSTUnaryOperator {
   };
 
   const Record* FindRecord(StateId id) const noexcept;
-  // Where paths begin now, each state once.
-  std::vector<StateId> InitialStates();
+  // Calls `visit` with each state where paths begin now.
+  template <class Visit>
+  void ForEachInitialState(const Visit& visit);
+  std::uint32_t NbrInitialStates();
   StateId VirtualStart();
 
   IndexedSet<Record, Hash, SameState> records_;

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
 #include "testing/random_fst.h"
@@ -129,6 +130,18 @@ TEST(FSTPartialTest, ChangesFetchNothing) {
   EXPECT_EQ(source->fetches, 0u);
   partial.FetchState(8, kQueryAny);
   EXPECT_EQ(source->fetches, 1u);
+}
+
+// A search asks for the initial state in every frame.
+TEST(FSTPartialTest, FindsInitialStatesWithoutAllocatingMemory) {
+  FSTPartial partial(MakeRandomFST(1, CyclicFST()));
+  partial.AddInitialStates(std::vector<StateId>{1, 2});
+  std::size_t before = 0;
+  for (int round = 0; round < 2; ++round) {
+    before = testing::GlobalAllocations();
+    EXPECT_EQ(partial.FetchState(partial.GetInitialStateId(), kQueryAny).Arcs().size(), 2u);
+  }
+  EXPECT_EQ(testing::GlobalAllocations(), before);
 }
 
 }  // namespace
