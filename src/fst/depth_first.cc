@@ -4,14 +4,15 @@
 
 namespace tessal::fst {
 
+void FSTDfsContext::SetMark(StateId state, Mark mark) {
+  const std::size_t page = state / kPageSize;
+  if (page >= marks_.size()) marks_.resize(page + 1);
+  if (!marks_[page]) marks_[page] = std::make_unique<Page>();
+  (*marks_[page])[state % kPageSize] = mark;
+}
+
 void FSTDfsContext::Enter(const FSTState& state) {
-  // Sized only for states that exist: a damaged arc must not cost gigabytes.
-  if (state.id() >= marks_.size()) {
-    const std::size_t needed = std::size_t{state.id()} + 1;
-    if (needed > marks_.capacity()) marks_.reserve(std::max(needed, 2 * marks_.capacity()));
-    marks_.resize(needed, Mark::None);
-  }
-  marks_[state.id()] = Mark::OnPath;
+  SetMark(state.id(), Mark::OnPath);
   path_.push_back({state.id(), arcs_.size(), arcs_.size()});
   arcs_.insert(arcs_.end(), state.Arcs().begin(), state.Arcs().end());
   DiscoverState(state);
@@ -27,7 +28,7 @@ void FSTDfsContext::Dfs(StateId root) {
     const StateId from = frame.state;
     if (frame.nextArc == arcs_.size()) {
       arcs_.resize(frame.firstArc);
-      marks_[from] = Mark::Finished;
+      SetMark(from, Mark::Finished);
       path_.pop_back();
       FinishState(from);
       continue;

@@ -69,5 +69,17 @@ TEST(DepthFirstTest, WalksLongChainsAndPassesOverMissingStates) {
   EXPECT_EQ(FirstFreeStateId(*fst), kLength);
 }
 
+TEST(DepthFirstTest, WalksToStatesFarApart) {
+  constexpr StateId kFar = kNoState - 1;
+  FSTFlatBuilder builder;
+  builder.AddArc(0, {kFar, 1, 1, 0});
+  builder.AddArc(kFar, {7, 1, 1, 0});
+  builder.AddArc(7, {kFar, 1, 1, 0});
+  builder.SetInitialState(0);
+  const FSTTopoSort sorted = SortTopologically(*builder.Finish());
+  EXPECT_EQ(sorted.finished, (std::vector<StateId>{7, kFar, 0}));
+  EXPECT_TRUE(sorted.isCyclic);
+}
+
 }  // namespace
 }  // namespace tessal::fst
