@@ -20,6 +20,7 @@
 #include "fst/field_syntax.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
+#include "fst/toolkit/compact.h"
 #include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 #include "testing/random_fst.h"
@@ -94,11 +95,13 @@ Ref<FSTFlat> MakeBigrams(std::int64_t nbrArcs) {
   return MakeBigramGrammar(static_cast<std::uint32_t>(nbrArcs / 50), 50);
 }
 // Half of the states are in chains, many of which spell the same.
-Ref<FSTFlat> MakeChains(std::int64_t nbrArcs) {
+Ref<FSTFlat> MakeShuffledChains(std::int64_t nbrArcs) {
   RandomFSTOptions options = LargeFST();
   options.nbrStates = static_cast<std::uint32_t>(nbrArcs * 2 / 3);
   return MakeRandomFST(1, options);
 }
+// The same, its states numbered as a walk meets them.
+Ref<FSTFlat> MakeChains(std::int64_t nbrArcs) { return FSTCompact(*MakeShuffledChains(nbrArcs)); }
 
 // Time should grow in line with size, but for what the memory adds: "walk" is one depth-first walk
 // through the same FST, which has nothing to do but wait for it.
@@ -118,6 +121,8 @@ BENCHMARK_CAPTURE(EncodeBySize, bigrams_walk, MakeBigrams, Walk)->Apply(Sizes);
 BENCHMARK_CAPTURE(EncodeBySize, bigrams_packed, MakeBigrams, PackOnly)->Apply(Sizes);
 BENCHMARK_CAPTURE(EncodeBySize, chains_walk, MakeChains, Walk)->Apply(Sizes);
 BENCHMARK_CAPTURE(EncodeBySize, chains_packed, MakeChains, PackOnly)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, shuffled_chains_walk, MakeShuffledChains, Walk)->Apply(Sizes);
+BENCHMARK_CAPTURE(EncodeBySize, shuffled_chains_packed, MakeShuffledChains, PackOnly)->Apply(Sizes);
 
 void RegisterAll() {
   static const std::vector<Format> formats = {

@@ -68,6 +68,13 @@ class IndexedSet {
     return {slot.index, true};
   }
 
+  // Begins to read the memory that a search for the key needs first, and doesn't wait for it.
+  // Always inlined, since g++ takes a function that only prefetches for one that does nothing.
+  template <class Key>
+  [[gnu::always_inline]] void Prefetch(const Key& key) const {
+    if (!slots_.empty()) __builtin_prefetch(&slots_[hash_(key) & (slots_.size() - 1)]);
+  }
+
   void Reserve(std::uint32_t count) {
     entries_.reserve(count);
     const std::size_t needed = std::bit_ceil(std::size_t{count} / 2 * 3 + 16);

@@ -48,15 +48,19 @@ class LabelCounter {
   };
 
   void CountState(StateId id, std::span<const FSTArc> arcs) {
+    // Large tables are mostly waited for: the waits for all arcs of a state overlap.
+    tuples_.clear();
+    for (const FSTArc& arc : arcs) entries_.Prefetch(tuples_.emplace_back(coder_.TupleOf(arc)));
     for (std::size_t i = 0; i < arcs.size(); ++i) {
       const FSTArc& arc = arcs[i];
       const std::uint32_t written = coder_.FormOf(arc, i != 0 ? &arcs[i - 1] : nullptr).Bytes();
-      const FSTPackedTuple tuple = coder_.TupleOf(arc);
+      const FSTPackedTuple& tuple = tuples_[i];
       arcs_.push_back({kNone, written});
       if (!FitsPackedTable(tuple, coder_.code().pairTable)) continue;
       const std::uint32_t index = Add(tuple, written);
-      std::uint32_t& best = bestOfInput_.try_emplace(tuple.input, index).first->second;
-      if (entries_[best].written < entries_[index].written) best = index;
+      const Best candidate{index, entries_[index].written};
+      Best& best = bestOfInput_.try_emplace(tuple.input, candidate).first->second;
+      if (best.entry == index || best.written < candidate.written) best = candidate;
       // The weight of a run is either in its entry or, for all arcs alike, in the record.
       if (coder_.code().StoresWeights() || arc.weight == arcs[0].weight) arcs_.back().entry = index;
     }
@@ -93,16 +97,21 @@ class LabelCounter {
   const FSTPackedArcCoder& coder_;
   IndexedSet<Entry, FSTPackedTupleHash, Same> entries_;
   // The entry that would save most, by input label.
-  boost::unordered_flat_map<Label, std::uint32_t> bestOfInput_;
-  std::vector<Arc> arcs_;      // of all states outside chains
-  std::vector<State> states_;  // the same states
+  struct Best {
+    std::uint32_t entry;
+    std::uint64_t written;  // as in the entry
+  };
+  boost::unordered_flat_map<Label, Best> bestOfInput_;
+  std::vector<Arc> arcs_;               // of all states outside chains
+  std::vector<State> states_;           // the same states
+  std::vector<FSTPackedTuple> tuples_;  // of one state's arcs
 };
 
 std::vector<LabelCounter::Entry> LabelCounter::Sorted() && {
   // Chains can take an input from a label pair, so the best pair with it counts for them, too.
   for (const auto& [input, best] : bestOfInput_) {
     const std::uint32_t inChains = entries_.Find(FSTPackedTuple{input, FST_LABEL_EPSILON, 0});
-    if (inChains != entries_.kNone) entries_[best].written += entries_[inChains].written;
+    if (inChains != entries_.kNone) entries_[best.entry].written += entries_[inChains].written;
   }
   std::vector<Entry> sorted;
   std::ranges::copy_if(entries_, std::back_inserter(sorted), [this](const Entry& entry) {
