@@ -8,6 +8,7 @@
 #include <string>
 
 #include "distance/ac_mod.h"
+#include "distance/ac_mod_sections.h"
 #include "testing/fst_probes.h"
 #include "testing/model_builder.h"
 
@@ -276,6 +277,13 @@ TEST(HMMDictTest, FindsTheBoundaryEntryWithoutAddingIt) {
   }
   EXPECT_FALSE(HMMDict(nullptr).FindBoundaryEntry().has_value());
   EXPECT_FALSE(HMMDict(ModelWithPhones(3).get()).FindBoundaryEntry().has_value());
+
+  // A model may leave the names of its phones out.
+  testing::ModelSpec nameless;
+  const testing::RandomMixtures mixtures(1, 3, 1, 24);
+  mixtures.FillIn(nameless);
+  nameless.rawSections = {{ac_mod_sections::kPhoneSymbols, 0x10000, std::nullopt}};
+  EXPECT_FALSE(HMMDict(Load(nameless).get()).FindBoundaryEntry().has_value());
 }
 
 TEST(HMMDictTest, CopiesKeepTheIdsAndMayTurnTheUnits) {
