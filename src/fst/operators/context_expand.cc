@@ -10,8 +10,9 @@
 namespace tessal::fst {
 namespace {
 
-// What makes two context states different.
-constexpr std::uint16_t kIdentityFlags = 0x00FF;
+// What makes two context states different: all that decides about their arcs. One state for both
+// would have the arcs that suit whoever came first.
+constexpr std::uint16_t kIdentityFlags = 0x00FF | CTXUNIT_VIAEPSILON;
 
 // Emptying a set costs as much as it ever held.
 constexpr std::uint32_t kMaxReusedArcs = 256;

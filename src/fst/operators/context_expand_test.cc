@@ -338,6 +338,29 @@ TEST(FSTContextExpandTest, LabelsWithoutUnitHandTheLeftNeighbourOn) {
   EXPECT_EQ(Difference(expected, PathsBetweenSilence(expanded, 5, false)), "");
 }
 
+// A word of nothing but silence makes a context state that leaves the tags to another one. A null
+// arc that comes later, with the same unit before it, needs them.
+TEST(FSTContextExpandTest, TagsFollowNullArcsWhateverCameBefore) {
+  constexpr Label kTag = kLabelTagBit | 1;
+  constexpr Label kTag2 = kLabelTagBit | 2;
+  Dictionary units;
+  FSTFlatBuilder builder;
+  for (StateId id = 0; id < 4; ++id) {
+    builder.AddState(id, FSTFlagStateIsTagged | (id == 3 ? FSTFlagStateIsFinal : 0));
+  }
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, kLabelNoInput, kTag2, 0});
+  builder.AddArc(0, {1, Plain(units, kNeutral.boundary), 5, 0});
+  builder.AddArc(0, {1, 0, kTag2, 0});
+  builder.AddArc(1, {2, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 0});
+  builder.AddArc(1, {3, kLabelNoInput, kTag, 0});
+  builder.AddArc(1, {3, Plain(units, 1), 6, 0});
+  builder.AddArc(2, {3, kLabelNoInput, kTag2, 0});
+  FSTContextExpand expanded(builder.Finish(), units, kNeutral, kBoth);
+  const std::vector<FSTPath> paths = ListPaths(expanded, 3);
+  EXPECT_EQ(std::ranges::count(paths, FSTPath{{0, kLabelNoInput}, {kTag2, kTag}, 0}), 1);
+}
+
 // The network has a null arc where the expanded one has an epsilon arc.
 TEST(FSTContextExpandTest, QueriesSeeTheExpandedArcs) {
   Dictionary units;

@@ -27,8 +27,8 @@ struct NeutralUnits {
 inline constexpr std::uint32_t CTXEXPAND_MODE_BOUNDARYUNIT = 1;
 inline constexpr std::uint32_t CTXEXPAND_MODE_NULLARCS = 2;
 
-// How an arc goes on when the unit behind it is a given one. The low byte becomes part of what a
-// context state is.
+// How an arc goes on when the unit behind it is a given one. All but the last one become part of
+// what a context state is.
 
 // The context state has, instead of its source state's arcs, one null arc to its twin without this
 // flag.
@@ -45,7 +45,7 @@ inline constexpr std::uint16_t CTXUNIT_NULLONLY = 0x0010;
 inline constexpr std::uint16_t CTXUNIT_MINUSONEONLY = 0x0020;
 // It has all arcs.
 inline constexpr std::uint16_t CTXUNIT_SELFLOOP = 0x0040;
-// An epsilon arc led there first.
+// It was reached without a unit, and has arcs without unit too.
 inline constexpr std::uint16_t CTXUNIT_VIAEPSILON = 0x0100;
 // Keeps its context state when all others don't need one.
 inline constexpr std::uint16_t CTXUNIT_KEEPCONTEXT = 0x0200;
