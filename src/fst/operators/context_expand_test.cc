@@ -55,6 +55,7 @@ struct WordGrammar {
   std::vector<WordArc> arcs;
   std::set<StateId> finals;
   Label noWord = FST_LABEL_EPSILON;  // both labels of arcs without word
+  bool hasLoops = true;              // null arcs from each word boundary to itself
 };
 
 // Inside words all labels say their context; at both ends they only name their unit.
@@ -102,7 +103,9 @@ Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
       words.push_back(SpellWord(arc.units, units));
     }
   }
-  return MakeFST<FSTCompiler>(builder.Finish(), MakeFST<Spellings>(std::move(words)), 0);
+  auto network = MakeFST<FSTCompiler>(builder.Finish(), MakeFST<Spellings>(std::move(words)), 0);
+  if (!grammar.hasLoops) network->LeaveOutTagArcs();
+  return network;
 }
 
 // What must come out, from the grammar alone: every sequence of words, and each of its word
@@ -218,6 +221,7 @@ struct Shape {
   bool hasOpenEnds = false;  // final states at which other paths go on
   bool isMinimal = false;
   Label noWord = FST_LABEL_EPSILON;
+  bool hasLoops = true;
 };
 
 WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
@@ -227,6 +231,7 @@ WordGrammar RandomGrammar(TestRandom& random, const Shape& shape) {
   const StateId last = grammar.nbrStates - 1;
   grammar.finals = {last};
   grammar.noWord = shape.noWord;
+  grammar.hasLoops = shape.hasLoops;
   if (shape.hasOpenEnds) grammar.finals.insert(1);
   for (StateId from = 0; from < last; ++from) {
     for (int i = random.Between(1, 3); i > 0; --i) {
@@ -256,7 +261,8 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
                            {"cycles", 20, true},
                            {"open ends", 0, false, true},
                            {"minimal", 20, true, false, true},
-                           {"null arcs", 20, false, false, false, 0}};
+                           {"null arcs", 20, false, false, false, 0},
+                           {"no loops", 30, true, false, false, FST_LABEL_EPSILON, false}};
   for (const Shape& shape : kShapes) {
     for (std::uint32_t seed = 1; seed <= 40; ++seed) {
       SCOPED_TRACE(shape.name + (" " + std::to_string(seed)));

@@ -94,6 +94,8 @@ void RightContexts::AddBehindEpsilon(FST& network, bool crosses, const FSTState&
     const FSTState state = network.FetchState(open_.back(), kQueryAny);
     open_.pop_back();
     if (!state) continue;
+    // The utterance ends here.
+    if (state.Arcs().empty()) Add(neutral_.boundary, 0);
     for (const FSTArc& arc : state.EpsilonArcs()) {
       if (visited.FindOrAdd(arc.target).second) open_.push_back(arc.target);
     }
