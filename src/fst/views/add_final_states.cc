@@ -26,6 +26,8 @@ FSTState FSTAddFinalStates::FetchState(StateId id, FSTQuery query) {
   if (!BecomesFinal(id)) return source().FetchState(id, query);
   FSTState state = source().FetchState(id, kQueryAny);
   if (!state) return {};
+  // Many FSTs say so of all states that aren't final.
+  if (!state.IsFinal() && state.finalWeight() == kWeightBlocked) state.SetFinalWeight(0);
   state.SetFlags(state.flags() | FSTFlagStateIsFinal);
   return CheckQuery(state.flags(), query) ? state : FSTState();
 }

@@ -8,8 +8,9 @@
 
 namespace tessal::fst {
 
-// Makes given states final, with the weight that they have, and gives one designated state more
-// epsilon arcs. The designated state doesn't become final, even when it is among the others.
+// Makes given states final, with the weight that they have (0 when it was blocked), and gives one
+// designated state more epsilon arcs. The designated state doesn't become final, even when it is
+// among the others.
 class FSTAddFinalStates final : public FSTUnaryOperator {
  public:
   // `epsilonState` may be kNoState. REQUIRES: `extraArcs` are epsilon arcs.

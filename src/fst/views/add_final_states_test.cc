@@ -13,7 +13,8 @@ Ref<FSTFlat> Chain(std::uint32_t flagsOf1, bool withExtraArcs) {
   builder.AddArc(0, {1, 1, 1, 0});
   if (withExtraArcs) builder.AddArc(0, {2, FST_LABEL_EPSILON, 7, 9});
   builder.AddArc(1, {2, 2, 2, 0});
-  builder.AddState(1, flagsOf1);
+  // As search networks and stored FSTs have it.
+  builder.AddState(1, flagsOf1, flagsOf1 == 0 ? kWeightBlocked : 0);
   builder.AddState(2, FSTFlagStateIsFinal, 4);
   builder.SetInitialState(0);
   return builder.Finish();
