@@ -95,11 +95,8 @@ FrameWindow DistCalc::LocateFrame(std::uint32_t f, std::uint32_t flags, std::uin
     const bool goesOn = reuse || (lastFrameIndex_ != kNoFrame && flags == lastFlags_ &&
                                   (backward ? f < lastFrameIndex_ : f > lastFrameIndex_));
     if (!goesOn) history_.Forget();
-    if (anchorFrame_ == kNoFrame) {
-      anchorFrame_ = 0;
-      replayEnd_ = kNoFrame;
-    }
-    anchorFrame_ = std::max(anchorFrame_, f);
+    replayEnd_ = kNoFrame;
+    anchorFrame_ = anchorFrame_ == kNoFrame ? f : std::max(anchorFrame_, f);
   } else {
     if (replayEnd_ == kNoFrame) replayEnd_ = anchorFrame_ + 1;  // 0 when nothing was recorded
     if (!backward) {

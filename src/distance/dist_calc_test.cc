@@ -187,6 +187,18 @@ TEST(DistCalcTest, LaterPassesReplayTheGroups) {
   EXPECT_FALSE(replayed(40, 0));
 }
 
+TEST(DistCalcTest, BackwardPassesReplayTheGroupsOfEachUtterance) {
+  DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
+  for (const std::uint32_t length : {10u, 40u, 20u}) {
+    const std::vector<Vector> frames = RandomFrames(length, length, 24);
+    for (std::uint32_t f = 0; f < length; f++) SetFrame(calculator, frames, f, kFrameRecording);
+    for (std::uint32_t f = length - 1; f < length; f--) {
+      SetFrame(calculator, frames, f, kFrameBackward);
+      EXPECT_EQ(calculator.FetchFrameScores().currentRow[3], SCORE_NOT_COMPUTED) << f;
+    }
+  }
+}
+
 // The frames of later utterances are not those that were recorded.
 TEST(DistCalcTest, ARecordingPassForgetsTheOneBefore) {
   const GroupModel groups;
