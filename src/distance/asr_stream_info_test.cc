@@ -220,6 +220,9 @@ TEST(AsrStreamInfoTest, ArchivedDescriptionsKeepChangesAndAllElse) {
 
     MemoryOutputStream unchanged, changed;
     info->Archive(unchanged);
+    // The grammar's own settings are not the host's to reset.
+    EXPECT_THROW(info->BorrowConfig()->ResetParamToFactorySetting(ZR_CTX_PARAM_BEAM), ArgError);
+    info->BorrowConfig()->ResetAllParamsToFactorySetting();
     info->BorrowConfig()->SetParam(kReadFstOnDemand, 1);
     EXPECT_THROW(info->BorrowConfig()->SetParam(kReadFstOnDemand, 2), ArgError);
     EXPECT_EQ(info->BorrowConfig()->GetFactorySetting(kReadFstOnDemand), 1u);

@@ -49,7 +49,9 @@ class ConfigObject : public IConfig {
     Announce(id, old);
   }
   void ResetAllParamsToFactorySetting() override {
-    for (const ParamId id : params_.ListAllParams()) ResetParamToFactorySetting(id);
+    for (const ParamId id : params_.ListAllParams()) {
+      if (params_.GetAccess(id) != ParamAccess::PublicReadOnly) ResetParamToFactorySetting(id);
+    }
   }
   void UpdateComputedParam(ParamId id) override {
     CheckCanModifyParam(id);

@@ -86,11 +86,14 @@ void ParamDB::SetFactoryParam(ParamId id, ParamValue value) {
 
 void ParamDB::ResetParamToFactorySetting(ParamId id) {
   Param& param = Get(id);
+  if (param.access == ParamAccess::PublicReadOnly) throw ArgError("Parameter is read-only");
   param.set(param.factory);
 }
 
 void ParamDB::ResetAllParamsToFactorySetting() {
-  for (Param& param : params_) param.set(param.factory);
+  for (Param& param : params_) {
+    if (param.access != ParamAccess::PublicReadOnly) param.set(param.factory);
+  }
 }
 
 void ParamDB::UpdateComputedParam(ParamId id) {

@@ -32,8 +32,8 @@ enum class ParamAccess : std::uint8_t {
 // Parameters are kept and listed in the order in which they were added. A new parameter holds its
 // factory setting.
 //
-// Failures: an id that the database doesn't hold, a refused value, setting a read-only parameter
-// and adding an id twice throw an ArgError and change nothing.
+// Failures: an id that the database doesn't hold, a refused value, setting or resetting a
+// read-only parameter and adding an id twice throw an ArgError and change nothing.
 class ParamDB {
  public:
   explicit ParamDB(MemoryResource* resource) : params_(resource) {}
@@ -74,6 +74,7 @@ class ParamDB {
   // Also makes `value` the current one.
   void SetFactoryParam(ParamId id, ParamValue value);
   void ResetParamToFactorySetting(ParamId id);
+  // All but the read-only ones: a stored value may have replaced their factory setting.
   void ResetAllParamsToFactorySetting();
   void UpdateComputedParam(ParamId id);
   void UpdateAllComputedParams();
