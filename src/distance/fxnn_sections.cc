@@ -401,7 +401,12 @@ void FxNNSections::Archive(BlockStreamWriter& writer) const {
   if (config.warpSelector) config.warpSelector->WriteSection(writer, resource_);
   if (config.fmmi) WriteFmmi(*config.fmmi, writer, resource_);
   if (config.codebook) config.codebook->WriteSection(writer, resource_);
-  if (config.networkInput) WriteNetworkInput(*config.networkInput, writer, resource_);
+  if (config.networkInput) {
+    WriteNetworkInput(*config.networkInput, writer, resource_);
+  } else if (config.network) {
+    // A network is only read where there is such a section, be it an empty one.
+    writer.WriteSection(kNetworkInputSection, kOtherVersion, {});
+  }
   if (config.network) config.network->WriteSection(writer);
 }
 

@@ -181,6 +181,11 @@ TEST(FxNNSectionsTest, ArchivedSectionsAreThoseThatWereLoaded) {
     EXPECT_EQ(Archived(*Load(stored)), stored);
   }
 
+  // A network that needs no such information.
+  std::vector<StoredSection> alone = Store({.network = 25});
+  alone[1].bytes.clear();
+  EXPECT_EQ(Archived(*Load(alone)), WriteStream(alone));
+
   const auto sections = Load(Store(kFull));
   const FxNNDescriptor& config = sections->BorrowDescriptor();
   EXPECT_EQ(config.ldaIdentity, 21u);
