@@ -252,6 +252,7 @@ void DistCalc::AllocateRing(std::uint32_t rows) {
   block_.currentRow = ring_.data();
   block_.currentRowIndex = 0;
   windowLoaded_ = false;
+  frameSet_ = false;
 }
 
 void DistCalc::ClearRing() noexcept {

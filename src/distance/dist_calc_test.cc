@@ -387,6 +387,13 @@ TEST(DistCalcTest, BatchSizes) {
   EXPECT_THROW(calculator.SetFrameFeatures({.vectors = vectors}), ArgError);
   EXPECT_FALSE(calculator.SetFrameFeatures({}));
   EXPECT_FALSE(calculator.HasFrame());
+
+  // A larger window begins empty.
+  DistCalcSingleSet growing(model, kMemory);
+  EXPECT_TRUE(growing.SetFrameFeatures({.vectors = vectors}));
+  EXPECT_TRUE(growing.HasFrame());
+  growing.SetParam(DISTCALC_PARAM_BATCHSIZE, 24);
+  EXPECT_FALSE(growing.HasFrame());
 }
 
 TEST(DistCalcTest, LimitsOfTheChangeDetector) {
