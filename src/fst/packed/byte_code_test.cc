@@ -342,6 +342,25 @@ TEST(FSTByteCodeTest, LongIndexesAreAsWorkedOutByHand) {
   EXPECT_EQ(vde.Write({pair(300, 7)}), (Bytes{1, 0x85, 1, 0x2C, 0}));
 }
 
+// What chains save with an input counts for one table only: here for the input labels, so that the
+// one arc with an output isn't worth an entry.
+TEST(FSTByteCodeTest, ChainsBringNoPairIntoTheTablesForNothing) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(2);
+  builder.AddArc(2, {1, 300, kNone, 0});
+  for (StateId id = 3; id < 6; ++id) builder.AddArc(id, {id + 1, 300, kNone, 0});
+  const FSTArc withOutput{1, 300, 1000, 0};
+  builder.AddArc(6, withOutput);
+  FSTPacked3Stats stats;
+  stats.minPositiveOutput = 1;
+  Recorder recorder(kPackedCnc, stats, builder.Finish());
+  const StateId order[] = {2, 3, 4, 5, 6};
+  const StateId heads[] = {kNoState, kNoState, kNoState, 3, 3, 3, kNoState};
+  recorder.packer().Analyze(order, heads);
+  EXPECT_EQ(recorder.Write({withOutput}), (Bytes{1, 0x1D, 0x2C, 1, 3, 0xE8, 0}));
+  EXPECT_EQ(recorder.WriteChain({3, 300, kNone, 0}, false), Bytes{0x80});
+}
+
 TEST(FSTByteCodeTest, EveryCodeRefusesWhatItCannotHold) {
   FSTPacked3Stats stats;
   stats.firstWeight = 7;

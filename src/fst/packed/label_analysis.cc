@@ -70,7 +70,11 @@ class LabelCounter {
   void CountChainState(const FSTArc& arc) {
     const FSTPackedTuple tuple = coder_.TupleOf(arc);
     if (!FitsPackedTable(tuple, coder_.code().inputTable)) return;
-    Add(tuple, coder_.ChainInputBytes(arc.input));
+    const std::uint32_t index = Add(tuple, coder_.ChainInputBytes(arc.input));
+    const auto best = bestOfInput_.find(tuple.input);
+    if (best != bestOfInput_.end() && best->second.entry == index) {
+      best->second.written = entries_[index].written;
+    }
   }
 
   const std::vector<Arc>& arcs() const noexcept { return arcs_; }
