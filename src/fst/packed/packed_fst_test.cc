@@ -178,6 +178,12 @@ TEST(FSTPacked3Test, RefusesWhatItCannotStore) {
   builder.SetInitialState(0);
   const Ref<FSTFlat> leadsNowhere = builder.Finish();
   EXPECT_THROW(FSTPacked3::FromFST(*leadsNowhere, kDummy), DataError);
+  // Nothing may be allocated for all the ids up to this one.
+  FSTFlatBuilder far;
+  far.AddArc(0, {kNoState - 1, 1, 1, 0});
+  far.AddState(kNoState - 1, FSTFlagStateIsFinal);
+  far.SetInitialState(0);
+  EXPECT_THROW(FSTPacked3::FromFST(*far.Finish(), kDummy), LimitError);
 }
 
 }  // namespace

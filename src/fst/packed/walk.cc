@@ -14,6 +14,11 @@ bool IsSimple(const FSTState& state) {
          arc.output == FST_LABEL_EPSILON && arc.weight == 0;
 }
 
+// The two bits above have a meaning while states are written.
+void CheckId(StateId state) {
+  if (state >= kPackedIdMask) throw LimitError("FST state ID too large");
+}
+
 template <class Value>
 void Widen(Value value, Value& least, Value& most) {
   least = std::min(least, value);
@@ -31,8 +36,7 @@ FSTPacked3Dfs::FSTPacked3Dfs(FST& source) : FSTDfsContext(source) {
 }
 
 void FSTPacked3Dfs::DiscoverState(const FSTState& state) {
-  // The two bits above have a meaning while states are written.
-  if (state.id() >= kPackedIdMask) throw LimitError("FST state ID too large");
+  CheckId(state.id());
   const auto nbrArcs = static_cast<std::uint32_t>(state.Arcs().size());
   stats.maxStateId = std::max(stats.maxStateId, state.id());
   ++stats.nbrStates;
@@ -48,6 +52,7 @@ void FSTPacked3Dfs::DiscoverState(const FSTState& state) {
 }
 
 void FSTPacked3Dfs::ExploreTreeArc(StateId /*from*/, const FSTArc& arc) {
+  CheckId(arc.target);  // before there is room for so many
   Widen(SignedLabel(arc.input), stats.minInput, stats.maxInput);
   if (SignedLabel(arc.output) >= 1) {
     stats.minPositiveOutput = std::min(stats.minPositiveOutput, SignedLabel(arc.output));
