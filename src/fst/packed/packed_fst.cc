@@ -55,11 +55,14 @@ void FSTPacked3::LoadSections() {
     const std::uint32_t nbrTables = directory.U32();
     directory.Require(nbrTables, 12);
     CheckFSTBuffer(words[5] >= words[6]);
+    // Tables share no bytes: loading them takes no more memory than the section has.
+    std::uint32_t left = words[5] - words[6];
     for (std::uint32_t i = 0; i < nbrTables; ++i) {
       const std::uint32_t offset = directory.U32();
       const std::uint32_t type = directory.U32();
       const std::uint32_t length = directory.U32();
-      CheckFSTBuffer(offset <= words[5] && length <= words[5] - offset);
+      CheckFSTBuffer(offset <= words[5] && length <= words[5] - offset && length <= left);
+      left -= length;
       sections_.tables.push_back({type, stored().Load(std::uint64_t{words[4]} + offset, length)});
     }
   } else {

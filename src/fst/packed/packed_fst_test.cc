@@ -171,6 +171,20 @@ TEST(FSTPacked3Test, EndlessChainsAreCutAndCopied) {
   EXPECT_LT(packed->FillBuffer().size(), kNbrStates / 2);
 }
 
+// Else a small buffer could ask for any amount of memory when it is read piece by piece.
+TEST(FSTPacked3Test, RefusesTablesThatShareBytes) {
+  const Ref<FSTFlat> source = MakeRandomFST(1, ChainFST());
+  std::vector<std::byte> buffer = FSTPacked3::FromFST(*source)->FillBuffer();
+  const auto word = [&buffer](std::size_t at) { return LoadLe<std::uint32_t>(&buffer[at]); };
+  const std::uint32_t tables = word(kFSTHeaderSize + 16);
+  const std::uint32_t length = word(kFSTHeaderSize + 20);
+  for (std::uint32_t i = 0; i < word(tables); ++i) {
+    StoreLe<std::uint32_t>(&buffer[tables + 4 + 12 * i], 0);
+    StoreLe<std::uint32_t>(&buffer[tables + 12 + 12 * i], length / 2);
+  }
+  EXPECT_THROW(FSTCreateFromBuffer(buffer, nullptr), DataError);
+}
+
 TEST(FSTPacked3Test, RefusesWhatItCannotStore) {
   FSTFlatBuilder builder;
   EXPECT_THROW(FSTPacked3::FromFST(*builder.Finish(), kDummy), DataError);
