@@ -14,6 +14,8 @@ constexpr std::uint32_t kOffsetMask = 0x1FFFFFFF;
 // The word of a state that doesn't exist.
 constexpr std::uint32_t kNoRecord = 0x1FFFFFFF;
 constexpr std::uint32_t kStatesPerBlock = 64;
+// Items in the first column of a record that is worth reading only once.
+constexpr std::uint32_t kLongRecord = 32;
 
 }  // namespace
 
@@ -113,7 +115,7 @@ std::uint32_t FSTFieldSyntax::NbrSharedBefore(StateId id) const noexcept {
   return shared;
 }
 
-StateId FSTFieldSyntax::ImpliedTargetOf(StateId id) const {
+StateId FSTFieldSyntax::ImpliedTargetOf(StateId id) {
   StateId from = id;
   while ((EntryOf(from) & kFieldSyntaxImpliedTarget) != 0) {
     from = from % kStatesPerBlock != 0 ? from - 1 : explicitTargets_[from / kStatesPerBlock];
@@ -122,9 +124,16 @@ StateId FSTFieldSyntax::ImpliedTargetOf(StateId id) const {
   RecordReader record = RecordOf(EntryOf(from));
   const RecordHead head = ReadHead(record);
   CheckFSTBuffer(head.nbrItems != 0);
+  const bool isLong = head.nbrItems > kLongRecord;
+  if (isLong) {
+    const auto known = targetsOfLongRecords_.find(from);
+    if (known != targetsOfLongRecords_.end()) return known->second;
+  }
   FieldColumnReader inputs(record);
   for (std::uint32_t i = 0; i < head.nbrItems; ++i) inputs.Next();
-  return FieldColumnReader(record).Next().first;
+  const StateId target = FieldColumnReader(record).Next().first;
+  if (isLong) targetsOfLongRecords_.emplace(from, target);
+  return target;
 }
 
 // Epsilon arcs are the last in a record.
@@ -207,7 +216,8 @@ std::uint32_t FSTFieldSyntax::GetMaxBranchFactor() {
 FSTMemoryInfo FSTFieldSyntax::GetMemoryInfo() {
   FSTMemoryInfo info = FSTStored::GetMemoryInfo();
   info.own += sizeof *this - sizeof(FSTStored) + tags_.OwnBytes() + states_.OwnBytes() +
-              explicitTargets_.capacity() * sizeof(StateId);
+              explicitTargets_.capacity() * sizeof(StateId) +
+              targetsOfLongRecords_.size() * 2 * sizeof(StateId);
   return info;
 }
 

@@ -1,6 +1,7 @@
 // Reads FSTs in the field syntax, in which lists of phrases are kept: see field_syntax_builder.cc.
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -64,7 +65,7 @@ class FSTFieldSyntax final : public FSTStored {
   RecordReader RecordOf(std::uint32_t entry) const;
   RecordHead ReadHead(RecordReader& record) const;
   std::uint32_t NbrSharedBefore(StateId id) const noexcept;
-  StateId ImpliedTargetOf(StateId id) const;
+  StateId ImpliedTargetOf(StateId id);
   bool HasEpsilonArcs(std::uint32_t entry) const;
 
   StoredSection tags_;
@@ -77,6 +78,9 @@ class FSTFieldSyntax final : public FSTStored {
   std::uint32_t maxArcs_;
   // By id / kStatesPerBlock: the last state before the block whose record has targets.
   std::vector<StateId> explicitTargets_;
+  // The first targets of long records, once they were read for another state: they stand behind all
+  // inputs, and thousands of states may ask for them.
+  boost::unordered_flat_map<StateId, StateId> targetsOfLongRecords_;
 };
 
 }  // namespace tessal::fst

@@ -5,6 +5,7 @@
 #include "fst/field_syntax_column.h"
 #include "platform/error.h"
 #include "testing/compare_fst.h"
+#include "testing/fst_probes.h"
 #include "testing/random_fst.h"
 
 namespace tessal::fst {
@@ -140,6 +141,28 @@ TEST(FSTFieldSyntaxTest, LongRunsShareOneRecordAndOneTarget) {
   const std::vector<std::uint32_t> states = StatesOf(*encoded);
   EXPECT_EQ(std::ranges::count(states, states[1]), kWords);
   EXPECT_EQ(std::ranges::count_if(states, [](auto entry) { return entry >> 29 == 1; }), 499);
+}
+
+// The list of all who can be called: "call", then a name of one or two words. The second words lead
+// to the target that stands in the record of the state behind "call", after all first words.
+TEST(FSTFieldSyntaxTest, LongRecordsAreNotReadAgainForEveryStateWithTheirTarget) {
+  constexpr StateId kEnd = 0;
+  constexpr StateId kCall = 1;
+  constexpr StateId kNames = 2;
+  constexpr StateId kNbrStates = 4000;
+  FSTFlatBuilder builder;
+  builder.AddState(kEnd, FSTFlagStateIsFinal);
+  builder.SetInitialState(kCall);
+  builder.AddArc(kCall, {kNames, 1, 1, 0});
+  builder.AddArc(kNames, {kEnd, 2, 2, 0});
+  for (StateId id = 3; id < kNbrStates; ++id) {
+    builder.AddArc(kNames, {id, id * id, id * id, 0});
+    builder.AddArc(id, {kEnd, 3 * id, 3 * id, 0});
+  }
+  const Ref<FSTFlat> source = builder.Finish();
+  const auto reader = MakeFST<CountingReader>(FSTFieldSyntax::FromFST(*source)->FillBuffer());
+  EXPECT_EQ(DifferenceOf(*source, *FSTCreateFromRandomReader(reader, nullptr)), "");
+  EXPECT_LT(reader->bytesRead, 500 * kNbrStates);
 }
 
 // Raising by the number of states before would turn words into tags.
