@@ -14,8 +14,8 @@ namespace {
 // pronunciations comes first, level by level, so that its record is at hand.
 class NetworkCopy {
  public:
-  NetworkCopy(FSTCompiler& network, StateId firstFreeId)
-      : network_(network), nextId_(firstFreeId) {}
+  NetworkCopy(FST& grammar, FSTCompiler& network)
+      : grammar_(grammar), network_(network), nextId_(FirstFreeStateId(grammar)) {}
 
   Ref<FSTFlat> Run(StateId initial) {
     if (initial != kNoState) {
@@ -49,17 +49,20 @@ class NetworkCopy {
     return id;
   }
 
-  // The id in the copy. A state that is new is copied later.
+  // The id in the copy. A state that is new is copied later. One that the grammar doesn't have gets
+  // none: its own may be that of a state of the tree.
   StateId Number(StateId id) {
     if (id >= ids_.size()) ids_.resize(id + 1, kNoState);
     if (ids_[id] == kNoState) {
       const std::optional<StateId> grammarState = network_.GrammarStateOf(id);
+      if (grammarState && !grammar_.FetchState(*grammarState, kQueryAny)) return kNoState;
       ids_[id] = grammarState ? *grammarState : nextId_++;
       (grammarState ? grammarStates_ : treeStates_).push_back(id);
     }
     return ids_[id];
   }
 
+  FST& grammar_;
   FSTCompiler& network_;
   StateId nextId_;
   std::vector<StateId> ids_;  // by the network's
@@ -75,8 +78,7 @@ Ref<FSTFlat> FSTCompactRnd_CreateFromFST(Ref<FST> source, Ref<const Transcriptio
   const Ref<FSTCompiler> network =
       MakeFST<FSTCompiler>(source, std::move(transcriptions), wordPenalty);
   if (!tagArcs) network->LeaveOutTagArcs();
-  const Ref<FSTFlat> copy =
-      NetworkCopy(*network, FirstFreeStateId(*source)).Run(network->GetInitialStateId());
+  const Ref<FSTFlat> copy = NetworkCopy(*source, *network).Run(network->GetInitialStateId());
 
   constexpr std::uint32_t kForgotten = 0x374FF;
   constexpr std::uint32_t kInherited = 0xA00;

@@ -287,6 +287,14 @@ TEST(FSTCompilerTest, EntryStatesKeepTheirIds) {
   }
 }
 
+// The rest of word 1 takes the ids 2 and 3 in the copy. Word 2 leads to a state 3 that isn't there.
+TEST(FSTCompilerTest, StatesThatTheGrammarLacksAreNotThereInTheCopyEither) {
+  const Ref<FST> grammar = Grammar({{0, {1, 1, 1, 0}}, {0, {3, 2, 2, 0}}}, 1);
+  const Ref<Spellings> words = Spell({{1, {{5, 7, 8}}}, {2, {{6}}}});
+  const Ref<FSTFlat> copy = FSTCompactRnd_CreateFromFST(grammar, words, 0);
+  EXPECT_EQ(ListPaths(*copy, 5), (std::vector<FSTPath>{{{5, 7, 8}, {1}, 0}}));
+}
+
 // Says nothing of its size, as some views do.
 class UnmeasuredFST final : public FSTUnaryOperator {
  public:
