@@ -10,6 +10,8 @@ target_compile_options(tessal_flags INTERFACE
 if(TESSAL_SANITIZE)
   add_compile_options(-fsanitize=${TESSAL_SANITIZE} -fno-sanitize-recover=all
                       -fno-omit-frame-pointer)
+  # The standard library checks what it requires of its callers, too.
+  add_compile_definitions(_GLIBCXX_ASSERTIONS)
   add_link_options(-fsanitize=${TESSAL_SANITIZE})
 endif()
 

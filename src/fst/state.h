@@ -222,8 +222,8 @@ class FSTStateDraft {
   // Adds arcs for the caller to write. The cheapest way when their number is known.
   std::span<FSTArc> AddArcs(std::size_t arcs) {
     Reserve(nbrArcs_ + arcs);
-    return Arcs().subspan(std::exchange(nbrArcs_, nbrArcs_ + static_cast<std::uint32_t>(arcs)),
-                          arcs);
+    nbrArcs_ += static_cast<std::uint32_t>(arcs);
+    return Arcs().last(arcs);
   }
   void Reserve(std::size_t arcs) {
     if (arcs > block_->capacity) Grow(arcs);

@@ -28,7 +28,7 @@ struct Output {
         const auto* from = static_cast<const std::byte*>(items);
         const std::size_t end = output.position + static_cast<std::size_t>(size * count);
         output.bytes.resize(std::max(output.bytes.size(), end));
-        std::copy_n(from, size * count, &output.bytes[output.position]);
+        std::copy_n(from, size * count, output.bytes.data() + output.position);
         output.position = end;
         return count;
       },
