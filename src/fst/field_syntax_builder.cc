@@ -38,6 +38,8 @@ namespace {
 
 constexpr std::uint32_t kRecords = kFSTHeaderSize + 24;
 constexpr std::uint32_t kNoRecord = 0x1FFFFFFF;
+// There are tables by the source's ids.
+constexpr StateId kMaxSourceIds = 0x3FFFFFFF;
 
 // Epsilon arcs last.
 bool ComesFirst(const FSTArc& a, const FSTArc& b) {
@@ -91,6 +93,7 @@ class Layout : private FSTDfsContext {
   }
 
   State& At(StateId id) {
+    if (id >= kMaxSourceIds) throw LimitError("FST state ID too large");
     if (id >= states_.size()) states_.resize(std::size_t{id} + 1);
     return states_[id];
   }

@@ -200,6 +200,12 @@ TEST(FSTFieldSyntaxTest, SaysWhatItCannotHold) {
   EXPECT_EQ(messageFor(FSTFlagStateIsTagged, 0),
             "Cannot encode FST as FSTFieldSyntax - flag FSTFlagStateIsTagged not stored per-state");
   EXPECT_THROW(FSTFieldSyntax::FromFST(*FSTFlatBuilder().Finish()), DataError);
+  // Nothing may be allocated for all the ids up to this one.
+  FSTFlatBuilder far;
+  far.AddArc(0, {kNoState - 1, 1, 1, 0});
+  far.AddState(kNoState - 1, FSTFlagStateIsFinal);
+  far.SetInitialState(0);
+  EXPECT_THROW(FSTFieldSyntax::FromFST(*far.Finish()), LimitError);
 }
 
 }  // namespace
