@@ -4,15 +4,8 @@
 
 namespace tessal::fst {
 
-void FSTDfsContext::SetMark(StateId state, Mark mark) {
-  const std::size_t page = state / kPageSize;
-  if (page >= marks_.size()) marks_.resize(page + 1);
-  if (!marks_[page]) marks_[page] = std::make_unique<Page>();
-  (*marks_[page])[state % kPageSize] = mark;
-}
-
 void FSTDfsContext::Enter(const FSTState& state) {
-  SetMark(state.id(), Mark::OnPath);
+  marks_.Set(state.id(), Mark::OnPath);
   path_.push_back({state.id(), arcs_.size(), arcs_.size()});
   arcs_.insert(arcs_.end(), state.Arcs().begin(), state.Arcs().end());
   DiscoverState(state);
@@ -28,7 +21,7 @@ void FSTDfsContext::Dfs(StateId root) {
     const StateId from = frame.state;
     if (frame.nextArc == arcs_.size()) {
       arcs_.resize(frame.firstArc);
-      SetMark(from, Mark::Finished);
+      marks_.Set(from, Mark::Finished);
       path_.pop_back();
       FinishState(from);
       continue;

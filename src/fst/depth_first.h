@@ -1,13 +1,12 @@
 // Walking through all states of an FST.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "fst/fst.h"
+#include "fst/state_table.h"
 
 namespace tessal::fst {
 
@@ -15,7 +14,7 @@ namespace tessal::fst {
 //
 // Every reached state is fetched once, and every arc of it is explored once, in the order of
 // FSTState::Arcs(). The walk doesn't recurse: chains of millions of states are fine. It holds the
-// arcs of the states on the current path, and a byte for every id in the pages that it reaches.
+// arcs of the states on the current path, and a byte for every id near those that it reaches.
 class FSTDfsContext {
  public:
   explicit FSTDfsContext(FST& fst) : fst_(fst) {}
@@ -38,9 +37,9 @@ class FSTDfsContext {
   virtual void FinishState(StateId /*state*/) {}
 
   FST& fst() const noexcept { return fst_; }
-  bool IsReached(StateId state) const noexcept { return MarkOf(state) != Mark::None; }
+  bool IsReached(StateId state) const noexcept { return marks_[state] != Mark::None; }
   // Whether the state was discovered and isn't finished.
-  bool IsOnPath(StateId state) const noexcept { return MarkOf(state) == Mark::OnPath; }
+  bool IsOnPath(StateId state) const noexcept { return marks_[state] == Mark::OnPath; }
 
  private:
   enum class Mark : std::uint8_t { None, OnPath, Finished };
@@ -49,19 +48,10 @@ class FSTDfsContext {
     std::size_t firstArc;  // in arcs_
     std::size_t nextArc;
   };
-  // Ids may lie far apart: one state near the largest id must not cost gigabytes.
-  static constexpr std::size_t kPageSize = 1 << 14;
-  using Page = std::array<Mark, kPageSize>;
-
-  Mark MarkOf(StateId state) const noexcept {
-    const std::size_t page = state / kPageSize;
-    return page < marks_.size() && marks_[page] ? (*marks_[page])[state % kPageSize] : Mark::None;
-  }
-  void SetMark(StateId state, Mark mark);
   void Enter(const FSTState& state);
 
   FST& fst_;
-  std::vector<std::unique_ptr<Page>> marks_;
+  FSTStateTable<Mark> marks_;
   std::vector<Frame> path_;
   std::vector<FSTArc> arcs_;  // of the states on the path, one after the other
 };

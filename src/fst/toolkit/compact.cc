@@ -1,10 +1,7 @@
 #include "fst/toolkit/compact.h"
 
-#include <algorithm>
-#include <cstddef>
-#include <vector>
-
 #include "fst/depth_first.h"
+#include "fst/state_table.h"
 
 namespace tessal::fst {
 namespace {
@@ -18,27 +15,21 @@ class NumberedCopy : public FSTDfsContext {
     if (nbrStates_ != 0) builder_.SetInitialState(0);
     Ref<FSTFlat> copy = builder_.Finish();
     for (StateId id = 0; id < nbrStates_; ++id) {
-      for (FSTArc& arc : copy->EditArcs(id)) {
-        arc.target = arc.target < numbers_.size() ? numbers_[arc.target] : kNoState;
-      }
+      for (FSTArc& arc : copy->EditArcs(id)) arc.target = numbers_[arc.target];
     }
     return copy;
   }
 
  private:
   void DiscoverState(const FSTState& state) override {
-    if (state.id() >= numbers_.size()) {
-      numbers_.resize(std::max<std::size_t>(std::size_t{state.id()} + 1, 2 * numbers_.size()),
-                      kNoState);
-    }
-    numbers_[state.id()] = nbrStates_;
+    numbers_.Set(state.id(), nbrStates_);
     FSTState numbered = state;
     numbered.SetId(nbrStates_++);
     builder_.AddState(numbered);
   }
 
   FSTFlatBuilder builder_{fst().statePool()};
-  std::vector<StateId> numbers_;  // by the source's ids
+  FSTStateTable<StateId> numbers_{kNoState};  // by the source's ids
   StateId nbrStates_ = 0;
 };
 

@@ -251,6 +251,21 @@ TEST(FSTCompactTest, NumbersStatesWithoutGaps) {
   }
 }
 
+// A damaged file of 100 bytes can have such ids, and must not cost gigabytes.
+TEST(FSTCompactTest, NumbersStatesFarApart) {
+  constexpr StateId kFar = kNoState - 1;
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {kFar, 1, 1, 0});
+  builder.AddArc(0, {kFar - 1, 2, 2, 0});  // missing
+  builder.AddArc(kFar, {7, 3, 3, 0});
+  builder.AddState(7, FSTFlagStateIsFinal);
+  const Ref<FSTFlat> compact = FSTCompact(*builder.Finish());
+  EXPECT_EQ(compact->FetchState(0, kQueryAny).Arcs()[0].target, 1u);
+  EXPECT_EQ(compact->FetchState(0, kQueryAny).Arcs()[1].target, kNoState);
+  EXPECT_EQ(compact->FetchState(1, kQueryAny).Arcs()[0].target, 2u);
+}
+
 // State 3 is reached first and becomes 1; state 1 becomes 2.
 TEST(FSTCompactTest, DoesNotClaimAnOrderThatTheNewNumbersChange) {
   FSTFlatBuilder builder;
