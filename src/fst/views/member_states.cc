@@ -27,7 +27,9 @@ StateId MemberStates::IdOf(const State& state) {
 }
 
 void MemberStates::Renumber(FSTStateDraft& draft, std::uint32_t member) {
-  for (FSTArc& arc : draft.Arcs()) arc.target = IdOf({member, arc.target});
+  for (FSTArc& arc : draft.Arcs()) {
+    if (arc.target != kNoState) arc.target = IdOf({member, arc.target});
+  }
 }
 
 void MemberStates::Clear() noexcept {

@@ -49,7 +49,7 @@ class MemberStates {
   const State* Find(StateId id) const noexcept {
     return id >= first_ && id - first_ < states_.size() ? &states_[id - first_] : nullptr;
   }
-  // Makes the arcs of a member's state lead to the ids here.
+  // Makes the arcs of a member's state lead to the ids here; those that lead nowhere still do.
   void Renumber(FSTStateDraft& draft, std::uint32_t member);
 
   // The largest id when another member comes in; kNoState when it isn't known without a walk.

@@ -56,6 +56,18 @@ TEST(FSTMergeTest, PartsWithoutStatesAddNothing) {
   EXPECT_EQ(none.GetInitialStateId(), kNoState);
 }
 
+// As FSTCompact leaves them where the target is missing.
+TEST(FSTMergeTest, ArcsThatLeadNowhereStillDo) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {kNoState, 1, 1, 0});
+  builder.AddArc(0, {1, 2, 2, 0});
+  builder.AddState(1, FSTFlagStateIsFinal);
+  const Ref<FSTFlat> part = builder.Finish();
+  FSTMerge merge({{MakeFST<FSTFlat>(nullptr), {}}, {part, {}}});
+  EXPECT_EQ(ListPaths(merge, 9), ListPaths(*part, 9));
+}
+
 TEST(FSTMergeTest, FetchesOnlyWhatIsAskedFor) {
   const auto a = MakeFST<CountingFST>(MakeRandomFST(1, LargeFST()));
   const auto b = MakeFST<CountingFST>(MakeRandomFST(2, LargeFST()));
