@@ -22,6 +22,11 @@ void FSTCache::DropStates() noexcept {
   old_.Clear();
 }
 
+void FSTCache::SetKeepsStates(bool keepsStates) noexcept {
+  if (keepsStates && !keepsStates_) DropStates();
+  keepsStates_ = keepsStates;
+}
+
 void FSTCache::Resize(std::uint32_t size) noexcept {
   size_ = size;
   if (young_.size() + old_.size() > size) DropStates();

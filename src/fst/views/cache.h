@@ -30,8 +30,9 @@ class FSTCache final : public FSTUnaryOperator {
   void Purge() noexcept { BeginGeneration(); }
 
   // Whether the states, and with them all ids, outlive a Reset. The source then isn't reset either,
-  // so this is only for sources that don't change between utterances.
-  void SetKeepsStates(bool keepsStates) noexcept { keepsStates_ = keepsStates; }
+  // so this is only for sources that don't change between utterances. To change one, switch it off
+  // meanwhile: switching it on again drops the states of the time between.
+  void SetKeepsStates(bool keepsStates) noexcept;
 
   FSTState FetchState(StateId id, FSTQuery query) override;
   // Through the cache: who asks for this is about to fetch the state.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "fst/views/partial.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
 #include "testing/random_fst.h"
@@ -93,10 +94,31 @@ TEST(FSTCacheTest, ResetDropsStatesUnlessTheyAreKept) {
   EXPECT_EQ(c.counted->fetches, 2u);
   EXPECT_EQ(c.counted->resets, 1u);
   c.cache->SetKeepsStates(true);
+  c.cache->Add(initial);
+  EXPECT_EQ(c.counted->fetches, 3u);
+  c.cache->SetKeepsStates(true);
   c.cache->Reset();
   c.cache->Add(initial);
-  EXPECT_EQ(c.counted->fetches, 2u);
+  EXPECT_EQ(c.counted->fetches, 3u);
   EXPECT_EQ(c.counted->resets, 1u);
+}
+
+// A grammar whose states are kept is restricted for one utterance.
+TEST(FSTCacheTest, ShowsNoStatesOfASourceThatHasChanged) {
+  const Ref<FSTFlat> source = MakeRandomFST(5, CyclicFST());
+  const auto partial = MakeFST<FSTPartial>(source);
+  FSTCache cache(partial, 100, true);
+  ASSERT_EQ(DifferenceOf(*source, cache), "");
+
+  cache.SetKeepsStates(false);
+  partial->ModifyState(source->GetInitialStateId(), 0, FSTFlagStateIsFinal, true);
+  cache.Reset();
+  ASSERT_EQ(DifferenceOf(*partial, cache), "");
+
+  partial->ClearModifiedStates();
+  cache.SetKeepsStates(true);
+  cache.Reset();
+  EXPECT_EQ(DifferenceOf(*source, cache), "");
 }
 
 // Computes each state with the help of others, which it fetches through the cache above it.
