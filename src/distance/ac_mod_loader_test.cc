@@ -134,6 +134,17 @@ TEST(AcModLoaderTest, PackedMixturesAreUnpacked) {
   EXPECT_THAT(header.componentWeights, IsEmpty());
 }
 
+TEST(AcModLoaderTest, PackedStatesWithoutComponentsNeedNoOffsets) {
+  const RandomMixtures mixtures(1, 4, 2, 24);
+  const std::uint8_t counts[4] = {};
+  ModelSpec spec;
+  spec.type = 1;
+  mixtures.FillIn(spec);
+  spec.componentCounts = counts;
+  spec.rawSections = {{id::kStateComponentOffsets, 0x10000, std::nullopt}};
+  EXPECT_THAT(LoadModel(spec)->GetHeader().componentConstants, SizeIs(mixtures.weights.size()));
+}
+
 // A network of one layer: five outputs from 26 features.
 struct SmallNetwork {
   std::vector<std::int16_t> weights = std::vector<std::int16_t>(5 * 26, 3);

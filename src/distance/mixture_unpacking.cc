@@ -87,7 +87,10 @@ constexpr ByteTables kByteTables;
 void UnpackConstants(const AcModHeader& header, std::span<const std::uint16_t> packed,
                      std::span<const std::uint8_t> weights, std::span<std::int16_t> constants) {
   // Missing tables: no state has components.
-  if (header.stateComponentCounts.empty() || header.stateMeanOffsets.empty()) return;
+  if (header.stateComponentCounts.empty() || header.stateMeanOffsets.empty() ||
+      header.stateComponentOffsets.empty()) {
+    return;
+  }
   for (std::uint32_t state = 0; state < header.nbrMixtureStates; state++) {
     std::size_t value = header.stateMeanOffsets[state];
     std::size_t component = header.stateComponentOffsets[state];
