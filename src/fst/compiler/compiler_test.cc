@@ -188,6 +188,15 @@ TEST(FSTCompilerTest, WordsThatBeginAlikeShareStatesAndTheirLeastWeight) {
   EXPECT_FALSE(compiler->FetchState(single.target, kQueryHasEpsilonArcs | kQueryFinal));
 }
 
+TEST(FSTCompilerTest, RepeatedArcsGiveOnePathAmongWordsThatSoundTheSame) {
+  const FSTArc red{1, 1, 1, 3};
+  const FSTArc read{1, 2, 2, 3};
+  const auto compiler = MakeFST<FSTCompiler>(Grammar({{0, red}, {0, read}, {0, red}, {0, read}}, 1),
+                                             Spell({{1, {{5, 7, 8}}}, {2, {{5, 7, 8}}}}), 10);
+  EXPECT_EQ(ListPaths(*compiler, 3),
+            (std::vector<FSTPath>{{{5, 7, 8}, {1}, 13}, {{5, 7, 8}, {2}, 13}}));
+}
+
 TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
   constexpr Weight kLow = std::numeric_limits<Weight>::min();
   const struct {

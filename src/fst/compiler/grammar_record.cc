@@ -1,6 +1,7 @@
 #include "fst/compiler/grammar_record.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "platform/error.h"
@@ -44,7 +45,8 @@ void AddEntries(const FSTArc& arc, const GrammarSource& source,
 }
 
 // A list has 100,000 entries to sort when its first state is fetched. So only small keys move, and
-// most comparisons end at the first four symbols. Equal transcriptions keep their order.
+// most comparisons end at the first four symbols. Among equal transcriptions, equal entries stand
+// next to each other, so that each gives one arc whatever other words sound the same.
 void Sort(std::vector<PronunciationEntry>& entries) {
   struct Key {
     std::uint64_t firstSymbols;
@@ -62,7 +64,9 @@ void Sort(std::vector<PronunciationEntry>& entries) {
     const auto order =
         std::lexicographical_compare_three_way(first.symbols, first.symbols + first.nbrSymbols,
                                                second.symbols, second.symbols + second.nbrSymbols);
-    return order != 0 ? order < 0 : a.index < b.index;
+    if (order != 0) return order < 0;
+    return std::tie(first.weight, first.target, first.output, a.index) <
+           std::tie(second.weight, second.target, second.output, b.index);
   });
   std::vector<PronunciationEntry> sorted;
   sorted.reserve(entries.size());
