@@ -58,7 +58,8 @@ class ConfigObject : public IConfig {
     params_.UpdateComputedParam(id);
   }
   void UpdateAllComputedParams() override {
-    for (const ParamId id : params_.ListComputableParams()) UpdateComputedParam(id);
+    for (const ParamId id : params_.ListComputableParams()) CheckCanModifyParam(id);
+    params_.UpdateAllComputedParams();
   }
   std::pmr::vector<ParamId> ListSupportedParams() const override {
     return params_.ListPublicParams();

@@ -103,7 +103,17 @@ void ParamDB::UpdateComputedParam(ParamId id) {
 }
 
 void ParamDB::UpdateAllComputedParams() {
-  for (const ParamId id : ListComputableParams()) UpdateComputedParam(id);
+  // All values are checked before the first one is set.
+  std::pmr::vector<ParamValue> values(params_.get_allocator());
+  for (const Param& param : params_) {
+    if (!param.compute) continue;
+    values.push_back(param.compute());
+    if (!param.check(values.back())) throw ArgError("Invalid parameter value");
+  }
+  auto value = values.begin();
+  for (Param& param : params_) {
+    if (param.compute) param.set(*value++);
+  }
 }
 
 std::pmr::vector<ParamId> ParamDB::ListAllParams() const {

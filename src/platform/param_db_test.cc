@@ -48,13 +48,17 @@ TEST(ParamDBTest, ComputedParamsAreComputedOnRequest) {
   ParamValue source = 4;
   db.AddComputedParam(1, 1, AtMostTen, [&source] { return source; });
   db.AddPublicParam(2, 1, AtMostTen);
+  db.AddComputedParam(3, 1, AtMostTen, [&source] { return source + 5; });
   EXPECT_EQ(db.GetParam(1), 1u);
   db.UpdateAllComputedParams();
   EXPECT_EQ(db.GetParam(1), 4u);
-  source = 11;
-  EXPECT_THROW(db.UpdateComputedParam(1), ArgError);
+  EXPECT_EQ(db.GetParam(3), 9u);
+  source = 6;
+  EXPECT_THROW(db.UpdateComputedParam(3), ArgError);
+  EXPECT_THROW(db.UpdateAllComputedParams(), ArgError);
   EXPECT_EQ(db.GetParam(1), 4u);
-  EXPECT_EQ(db.ListComputableParams(), (std::pmr::vector<ParamId>{1}));
+  EXPECT_EQ(db.GetParam(3), 9u);
+  EXPECT_EQ(db.ListComputableParams(), (std::pmr::vector<ParamId>{1, 3}));
 }
 
 TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
