@@ -8,8 +8,9 @@
 namespace tessal::fst {
 
 FSTCache::FSTCache(Ref<FST> source, std::uint32_t size, bool keepsStates)
-    : FSTUnaryOperator(FSTKIND_CACHE, std::move(source)), size_(size), keepsStates_(keepsStates) {
+    : FSTUnaryOperator(FSTKIND_CACHE, std::move(source)), size_(size) {
   InheritProperties(0, 0, kPropertyStored, kStoredProperties);
+  SetKeepsStates(keepsStates);
 }
 
 void FSTCache::BeginGeneration() noexcept {
@@ -22,8 +23,9 @@ void FSTCache::DropStates() noexcept {
   old_.Clear();
 }
 
-void FSTCache::SetKeepsStates(bool keepsStates) noexcept {
-  if (keepsStates && !keepsStates_) DropStates();
+void FSTCache::SetKeepsStates(bool keepsStates) {
+  // The last one that reaches the source, which may have changed since the one before.
+  if (keepsStates && !keepsStates_) Reset();
   keepsStates_ = keepsStates;
 }
 

@@ -31,8 +31,8 @@ class FSTCache final : public FSTUnaryOperator {
 
   // Whether the states, and with them all ids, outlive a Reset. The source then isn't reset either,
   // so this is only for sources that don't change between utterances. To change one, switch it off
-  // meanwhile: switching it on again drops the states of the time between.
-  void SetKeepsStates(bool keepsStates) noexcept;
+  // meanwhile: switching it on resets the source and drops the states of the time before.
+  void SetKeepsStates(bool keepsStates);
 
   FSTState FetchState(StateId id, FSTQuery query) override;
   // Through the cache: who asks for this is about to fetch the state.
@@ -65,7 +65,7 @@ class FSTCache final : public FSTUnaryOperator {
   Generation young_;
   Generation old_;
   std::uint32_t size_;
-  bool keepsStates_;
+  bool keepsStates_ = false;
 };
 
 // The name under which searches know it.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "fst/views/inject.h"
 #include "fst/views/partial.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
@@ -96,11 +97,12 @@ TEST(FSTCacheTest, ResetDropsStatesUnlessTheyAreKept) {
   c.cache->SetKeepsStates(true);
   c.cache->Add(initial);
   EXPECT_EQ(c.counted->fetches, 3u);
+  c.counted->resets = 0;
   c.cache->SetKeepsStates(true);
   c.cache->Reset();
   c.cache->Add(initial);
   EXPECT_EQ(c.counted->fetches, 3u);
-  EXPECT_EQ(c.counted->resets, 1u);
+  EXPECT_EQ(c.counted->resets, 0u);
 }
 
 // A grammar whose states are kept is restricted for one utterance.
@@ -119,6 +121,28 @@ TEST(FSTCacheTest, ShowsNoStatesOfASourceThatHasChanged) {
   cache.SetKeepsStates(true);
   cache.Reset();
   EXPECT_EQ(DifferenceOf(*source, cache), "");
+}
+
+// The virtual start of the partial FST has the id that the first state of the guest gets.
+TEST(FSTCacheTest, LetsTheSourceNumberItsStatesAnewAfterAChange) {
+  const auto host = MakeRandomFST(6, AcyclicFST());
+  const auto inject = MakeFST<FSTInject>(host, 1, 0);
+  const StateId initial = host->GetInitialStateId();
+  inject->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
+  inject->InitializeGroupInstance(0, 0, initial, host->GetMaxStateId(), 0);
+  const auto partial = MakeFST<FSTPartial>(inject);
+  partial->SetKeepsInitialState(true);
+  partial->AddInitialStates(std::vector{host->GetMaxStateId()});
+  FSTCache cache(partial, 1000, true);
+  ASSERT_EQ(DifferenceOf(*partial, cache), "");
+
+  cache.SetKeepsStates(false);
+  inject->SetGroupFst(0, MakeRandomFST(7, AcyclicFST()), kNoState, {});
+  cache.SetKeepsStates(true);
+  cache.Reset();
+  const std::vector<FSTPath> paths = ListPaths(cache, 20);
+  partial->Reset();
+  EXPECT_EQ(paths, ListPaths(*partial, 20));
 }
 
 // Computes each state with the help of others, which it fetches through the cache above it.
