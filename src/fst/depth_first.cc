@@ -81,11 +81,13 @@ FSTCounts FSTCount(FST& fst) {
   return walk.result;
 }
 
-StateId FirstFreeStateId(FST& fst) {
+StateId FirstFreeStateId(FST& fst, std::span<const StateId> entries) {
   const StateId announced = fst.GetMaxStateId();
   if (announced != kNoState) return announced + 1;
-  const FSTCounts counts = FSTCount(fst);
-  return std::max(counts.maxStateId + 1, counts.nbrStates);
+  CountContext walk(fst);
+  walk.Dfs();
+  for (const StateId entry : entries) walk.Dfs(entry);
+  return std::max(walk.result.maxStateId + 1, walk.result.nbrStates);
 }
 
 }  // namespace tessal::fst

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "fst/fst.h"
@@ -74,7 +75,7 @@ struct FSTCounts {
 FSTCounts FSTCount(FST& fst);
 
 // An id above those of all states, where new states can be numbered from: what the FST announces,
-// else what a walk finds.
-StateId FirstFreeStateId(FST& fst);
+// else what a walk finds from the initial state and from `entries`.
+StateId FirstFreeStateId(FST& fst, std::span<const StateId> entries = {});
 
 }  // namespace tessal::fst

@@ -34,6 +34,7 @@ bool FSTPartial::CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared,
 
 void FSTPartial::AddInitialStates(std::span<const StateId> states) {
   for (const StateId state : states) initialStates_.FindOrAdd(state);
+  virtualStart_ = kNoState;
 }
 
 template <class Visit>
@@ -53,7 +54,9 @@ std::uint32_t FSTPartial::NbrInitialStates() {
 }
 
 StateId FSTPartial::VirtualStart() {
-  if (virtualStart_ == kNoState) virtualStart_ = FirstFreeStateId(source());
+  if (virtualStart_ == kNoState) {
+    virtualStart_ = FirstFreeStateId(source(), {initialStates_.begin(), initialStates_.end()});
+  }
   return virtualStart_;
 }
 

@@ -31,7 +31,7 @@ class FSTPartial final : public FSTUnaryOperator {
 
   // Adds states where paths begin. When there are several, the initial state is a virtual one, with
   // an id above all others and an epsilon arc to each. Finding that id costs a walk through the
-  // source, once after each Reset, unless the source announces its largest.
+  // source, once after each call and each Reset, unless the source announces its largest.
   void AddInitialStates(std::span<const StateId> states);
   void ClearInitialStates() noexcept { initialStates_.Clear(); }
   // Whether paths begin in the source's initial state, too. It takes effect while there are added

@@ -102,6 +102,30 @@ TEST(FSTPartialTest, IsTheChangedGraph) {
   }
 }
 
+class WithoutMaxStateId final : public FSTUnaryOperator {
+ public:
+  explicit WithoutMaxStateId(Ref<FST> source) : FSTUnaryOperator(source->kindId(), source) {}
+  FSTState FetchState(StateId id, FSTQuery query) override {
+    return source().FetchState(id, query);
+  }
+  StateId GetMaxStateId() override { return kNoState; }
+};
+
+TEST(FSTPartialTest, BeginsAboveStatesThatOnlyAddedOnesLeadTo) {
+  FSTFlatBuilder builder;
+  builder.AddState(0, FSTFlagStateIsFinal);
+  builder.SetInitialState(0);
+  builder.AddArc(1, {2, 5, 5, 0});
+  builder.AddArc(2, {3, 6, 6, 0});
+  builder.AddState(3, FSTFlagStateIsFinal);
+  FSTPartial partial(MakeFST<WithoutMaxStateId>(builder.Finish()));
+  partial.SetKeepsInitialState(true);
+  for (const StateId added : {2u, 1u}) {
+    partial.AddInitialStates(std::vector{added});
+    EXPECT_EQ(partial.GetInitialStateId(), 4u);
+  }
+}
+
 TEST(FSTPartialTest, TellsWhatWasModified) {
   FSTPartial partial(MakeRandomFST(1, CyclicFST()));
   constexpr std::uint32_t kFinal = FSTFlagStateIsFinal;
