@@ -10,6 +10,13 @@ namespace tessal::testing {
 namespace {
 
 std::atomic<std::size_t> globalAllocations = 0;
+std::atomic<std::size_t> globalAllocationsLeft = SIZE_MAX;
+
+[[maybe_unused]] void CountGlobalAllocation() {
+  if (globalAllocationsLeft == 0) throw std::bad_alloc();
+  globalAllocationsLeft--;
+  globalAllocations++;
+}
 
 // malloc for any alignment: for large ones, what malloc gave stands in front of the block.
 void* AllocateAligned(std::size_t size, std::size_t alignment) {
@@ -50,6 +57,8 @@ void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t 
 
 std::size_t GlobalAllocations() noexcept { return globalAllocations; }
 
+void FailGlobalAfter(std::size_t count) noexcept { globalAllocationsLeft = count; }
+
 }  // namespace tessal::testing
 
 #ifndef __SANITIZE_ADDRESS__
@@ -60,7 +69,7 @@ std::size_t GlobalAllocations() noexcept { return globalAllocations; }
 // A program that asks for the number gets these in place of the library's. Its forms for arrays and
 // those that don't throw end up here as well.
 void* operator new(std::size_t size) {
-  tessal::testing::globalAllocations++;
+  tessal::testing::CountGlobalAllocation();
   void* const block = std::malloc(size == 0 ? 1 : size);
   if (block == nullptr) throw std::bad_alloc();
   return block;
@@ -69,7 +78,7 @@ void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
 void* operator new(std::size_t size, std::align_val_t alignment) {
-  tessal::testing::globalAllocations++;
+  tessal::testing::CountGlobalAllocation();
   return tessal::testing::AllocateAligned(size, static_cast<std::size_t>(alignment));
 }
 void operator delete(void* block, std::align_val_t alignment) noexcept {

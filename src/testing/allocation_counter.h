@@ -14,6 +14,9 @@ namespace tessal::testing {
 // own.
 std::size_t GlobalAllocations() noexcept;
 
+// Lets only `count` more of them succeed; SIZE_MAX lets all. Not under the address sanitizer.
+void FailGlobalAfter(std::size_t count) noexcept;
+
 // Counts what goes through it, and can run out of memory at any allocation. Its blocks don't count
 // as global allocations.
 class CountingResource final : public std::pmr::memory_resource {

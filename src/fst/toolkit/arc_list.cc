@@ -1,6 +1,7 @@
 #include "fst/toolkit/arc_list.h"
 
 #include <algorithm>
+#include <new>
 
 #include "fst/indexed_set.h"
 #include "platform/error.h"
@@ -31,13 +32,21 @@ bool HaveSameArcs(ArcList& a, ArcList& b) {
   });
 }
 
-std::uint32_t ArcList::Find(const FSTLabels& labels) {
-  if (index_ == nullptr && nbrArcs_ >= kLongList && ++nbrSearches_ > kSearchesWithoutIndex) {
+void ArcList::MakeIndex() noexcept {
+  try {
     auto index = std::make_unique<Index>(nbrArcs_);
     for (std::uint32_t place = 0; place < nbrArcs_; ++place) {
       index->emplace(LabelsOf(Arcs()[place]), place);
     }
     index_ = std::move(index);
+  } catch (const std::bad_alloc&) {
+    nbrSearches_ = 0;
+  }
+}
+
+std::uint32_t ArcList::Find(const FSTLabels& labels) noexcept {
+  if (index_ == nullptr && nbrArcs_ >= kLongList && ++nbrSearches_ > kSearchesWithoutIndex) {
+    MakeIndex();
   }
   if (index_ != nullptr) {
     const auto found = index_->find(labels);
@@ -50,6 +59,7 @@ std::uint32_t ArcList::Find(const FSTLabels& labels) {
 }
 
 void ArcList::Prepare(std::uint32_t nbrArcs) {
+  if (nbrArcs > FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
   if (block_->holders == 1 && nbrArcs <= block_->capacity) return;
   // Twice the room, so that adding many arcs copies each only a few times.
   const std::size_t room =
@@ -60,13 +70,17 @@ void ArcList::Prepare(std::uint32_t nbrArcs) {
   block_ = own;
 }
 
-void ArcList::Put(const FSTArc& arc, std::uint32_t place) {
+void ArcList::Put(const FSTArc& arc, std::uint32_t place) noexcept {
   block_->Arcs()[place] = arc;
-  if (index_ != nullptr) (*index_)[LabelsOf(arc)] = place;
+  if (index_ == nullptr) return;
+  try {
+    (*index_)[LabelsOf(arc)] = place;
+  } catch (const std::bad_alloc&) {
+    index_.reset();
+  }
 }
 
 void ArcList::Add(const FSTArc& arc) {
-  if (nbrArcs_ >= FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
   Prepare(nbrArcs_ + 1);
   std::uint32_t place = nbrArcs_;
   if (arc.IsEpsilon()) {

@@ -64,7 +64,11 @@ class ArcList {
   friend bool HaveSameArcs(ArcList& a, ArcList& b);
 
   // The place of the arc in Arcs(), or kNone.
-  std::uint32_t Find(const FSTLabels& labels);
+  std::uint32_t Find(const FSTLabels& labels) noexcept;
+
+  // Takes the memory for `nbrNewArcs` calls of Add, and for any of the changes below. They can't
+  // fail then, unless the list is lent or copied before.
+  void PrepareChanges(std::uint32_t nbrNewArcs) { Prepare(nbrArcs_ + nbrNewArcs); }
 
   // REQUIRES: no arc has these labels.
   void Add(const FSTArc& arc);
@@ -90,14 +94,16 @@ class ArcList {
 
   // Makes sure that nobody else sees the arcs change, and that there is room for so many.
   void Prepare(std::uint32_t nbrArcs);
-  void Put(const FSTArc& arc, std::uint32_t place);
+  void MakeIndex() noexcept;
+  void Put(const FSTArc& arc, std::uint32_t place) noexcept;
 
   ArcBlock* block_ = nullptr;
   std::uint32_t nbrArcs_ = 0;
   std::uint32_t nbrEpsilonArcs_ = 0;
   std::uint32_t hash_ = 0;  // the sum of the arcs' hashes
   std::uint32_t nbrSearches_ = 0;
-  std::unique_ptr<Index> index_;  // made when a long list is searched often
+  // Made when a long list is searched often. Without memory for it, searches just take longer.
+  std::unique_ptr<Index> index_;
 };
 
 }  // namespace tessal::fst

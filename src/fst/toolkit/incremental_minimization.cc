@@ -1,6 +1,7 @@
 #include "fst/toolkit/incremental_minimization.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "fst/depth_first.h"
@@ -54,9 +55,15 @@ StateId FSTIncrementalMinimization::NewNode(ArcList arcs, bool isFinal) {
   return id;
 }
 
+ArcList FSTIncrementalMinimization::TakeNewArcs() noexcept {
+  ArcList arcs = std::move(newArcs_.back());
+  newArcs_.pop_back();
+  return arcs;
+}
+
 StateId FSTIncrementalMinimization::Copy(StateId id) {
   for (const FSTArc& arc : nodes_[id].arcs.Arcs()) ++nodes_[arc.target].nbrEntrances;
-  return NewNode(nodes_[id].arcs, nodes_[id].isFinal);
+  return NewNode(TakeNewArcs(), nodes_[id].isFinal);
 }
 
 void FSTIncrementalMinimization::Free(StateId id) {
@@ -66,11 +73,21 @@ void FSTIncrementalMinimization::Free(StateId id) {
   unused_.push_back(id);
 }
 
+// Returns the state that is equal to `id`, which may be itself. Without memory to be found by, a
+// state has no equal.
+StateId FSTIncrementalMinimization::Register(StateId id) noexcept {
+  try {
+    return *register_.insert(id).first;
+  } catch (const std::bad_alloc&) {
+    return id;
+  }
+}
+
 // Returns the state that stands for `id` from now on: itself, an equal one, or none if nothing can
 // be accepted from here.
 StateId FSTIncrementalMinimization::Settle(StateId id) {
   const bool isDeadEnd = !nodes_[id].isFinal && nodes_[id].arcs.Arcs().empty();
-  const StateId settled = isDeadEnd ? kNoState : *register_.insert(id).first;
+  const StateId settled = isDeadEnd ? kNoState : Register(id);
   if (settled != id) Free(id);
   return settled;
 }
@@ -105,11 +122,26 @@ std::size_t FSTIncrementalMinimization::Follow(std::span<const FSTLabels> sequen
   return path_.size() - 1;
 }
 
-// To be called before the first change to the path.
-void FSTIncrementalMinimization::PreparePath() {
+// To be called before the first change to the path, with the number of labels that go on from it.
+void FSTIncrementalMinimization::PreparePath(std::size_t nbrNewLabels) {
   const auto shared = std::ranges::find_if(
       path_, [this](const Step& step) { return nodes_[step.state].nbrEntrances > 1; });
   nbrOwnSteps_ = static_cast<std::size_t>(shared - path_.begin());
+
+  newArcs_.clear();
+  for (std::size_t i = 0; i < path_.size(); ++i) {
+    ArcList& arcs = nodes_[path_[i].state].arcs;
+    ArcList& changed = i < nbrOwnSteps_ ? arcs : newArcs_.emplace_back(arcs);
+    changed.PrepareChanges(nbrNewLabels != 0 && i + 1 == path_.size() ? 1 : 0);
+  }
+  for (std::size_t i = 0; i < nbrNewLabels; ++i) newArcs_.emplace_back(*statePool());
+  const std::size_t nbrNodes = nodes_.size() + newArcs_.size();
+  if (nbrNodes > nodes_.capacity()) nodes_.reserve(std::max(nbrNodes, 2 * nodes_.capacity()));
+  unused_.reserve(nodes_.capacity());
+  // Only when it is full: a request for less than it has would make it smaller.
+  const std::size_t nbrRegistered = register_.size() + newArcs_.size();
+  if (nbrRegistered > register_.max_load()) register_.reserve(2 * nbrRegistered);
+
   // The last state that isn't copied will surely change. Were it still found, a new state could
   // take it for its equal, and lead back to it. Those before it can't be found without it.
   const StateId changes = path_[nbrOwnSteps_ - 1].state;
@@ -138,9 +170,9 @@ void FSTIncrementalMinimization::ChangePath(const Change& change) {
 
 // The state from which just this sequence is accepted.
 StateId FSTIncrementalMinimization::AddRest(std::span<const FSTLabels> rest) {
-  StateId first = Settle(NewNode(ArcList(*statePool()), true));
+  StateId first = Settle(NewNode(TakeNewArcs(), true));
   for (std::size_t i = rest.size(); i-- > 0;) {
-    const StateId before = NewNode(ArcList(*statePool()), false);
+    const StateId before = NewNode(TakeNewArcs(), false);
     AddArc(before, rest[i], first);
     first = Settle(before);
   }
@@ -151,7 +183,7 @@ bool FSTIncrementalMinimization::AddSequence(std::span<const FSTLabels> sequence
   const std::size_t known = Follow(sequence);
   const bool isKnown = known == sequence.size();
   if (isKnown && nodes_[path_.back().state].isFinal) return false;
-  PreparePath();
+  PreparePath(sequence.size() - known);
   if (isKnown) {
     ChangePath([this](StateId id) { nodes_[id].isFinal = true; });
   } else {
@@ -164,7 +196,7 @@ bool FSTIncrementalMinimization::AddSequence(std::span<const FSTLabels> sequence
 bool FSTIncrementalMinimization::RemoveSequence(std::span<const FSTLabels> sequence) {
   const std::size_t known = Follow(sequence);
   if (known != sequence.size() || !nodes_[path_.back().state].isFinal) return false;
-  PreparePath();
+  PreparePath(0);
   ChangePath([this](StateId id) { nodes_[id].isFinal = false; });
   return true;
 }
@@ -207,8 +239,12 @@ std::vector<std::vector<FSTLabels>> FSTIncrementalMinimization::FindSequences(
 
 FSTIncrementalMinimization::Removed FSTIncrementalMinimization::RemoveSequences(
     std::span<const FSTLabels> alternatives, std::span<const std::uint32_t> ends, Match match) {
+  const std::vector<std::vector<FSTLabels>> found = FindSequences(alternatives, ends, match);
+  std::size_t nbrLabels = 0;
+  for (const std::vector<FSTLabels>& sequence : found) nbrLabels += sequence.size();
   Removed removed;
-  for (const std::vector<FSTLabels>& sequence : FindSequences(alternatives, ends, match)) {
+  removed.labels.reserve(nbrLabels);
+  for (const std::vector<FSTLabels>& sequence : found) {
     // One that is found twice, because an alternative is given twice, is gone by now.
     if (!RemoveSequence(sequence)) continue;
     ++removed.nbrSequences;
@@ -224,6 +260,15 @@ void FSTIncrementalMinimization::GarbageCollection() {
   for (StateId id = 0; id < nodes_.size(); ++id) {
     if (nodes_[id].isInUse) newIds[id] = nbrNodes++;
   }
+  const auto isRenumbered = [&newIds](const FSTArc& arc) {
+    return newIds[arc.target] != arc.target;
+  };
+  for (Node& node : nodes_) {
+    if (node.isInUse && std::ranges::any_of(node.arcs.Arcs(), isRenumbered)) {
+      node.arcs.PrepareChanges(0);
+    }
+  }
+
   register_.clear();
   for (StateId id = 0; id < nodes_.size(); ++id) {
     if (!nodes_[id].isInUse) continue;
@@ -237,7 +282,7 @@ void FSTIncrementalMinimization::GarbageCollection() {
   nodes_.erase(nodes_.begin() + nbrNodes, nodes_.end());
   nodes_.shrink_to_fit();
   unused_ = {};
-  for (StateId id = kInitial + 1; id < nodes_.size(); ++id) register_.insert(id);
+  for (StateId id = kInitial + 1; id < nodes_.size(); ++id) Register(id);
 }
 
 // The stored form: that of an FSTFlat, under this kind, with the states numbered without gaps.

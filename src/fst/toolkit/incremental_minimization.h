@@ -15,6 +15,9 @@
 //
 // Removing works the same way. As soon as a state on the path stays the state that it was, those
 // before it need no look.
+//
+// All memory is taken before the first change, so that a change which fails leaves everything as it
+// was.
 #pragma once
 
 #include <boost/unordered/unordered_flat_set.hpp>
@@ -52,7 +55,8 @@ class FSTIncrementalMinimization final : public FST {
     std::vector<Label> labels;
   };
   // Removes every sequence that has one of the alternatives at each position: those of position p
-  // end before alternatives[ends[p]], where those of the next begin.
+  // end before alternatives[ends[p]], where those of the next begin. When memory runs out, some of
+  // them may be gone.
   Removed RemoveSequences(std::span<const FSTLabels> alternatives,
                           std::span<const std::uint32_t> ends, Match match = Match::Whole);
 
@@ -98,14 +102,16 @@ class FSTIncrementalMinimization final : public FST {
 
   bool Has(StateId id) const noexcept { return id < nodes_.size() && nodes_[id].isInUse; }
   StateId NewNode(ArcList arcs, bool isFinal);
+  ArcList TakeNewArcs() noexcept;
   StateId Copy(StateId id);
   void Free(StateId id);
+  StateId Register(StateId id) noexcept;
   StateId Settle(StateId id);
   void AddArc(StateId id, const FSTLabels& labels, StateId target);
   void Redirect(const Step& step, StateId target);
 
   std::size_t Follow(std::span<const FSTLabels> sequence);
-  void PreparePath();
+  void PreparePath(std::size_t nbrNewLabels);
   template <class Change>
   void ChangePath(const Change& change);
   StateId AddRest(std::span<const FSTLabels> rest);
@@ -123,6 +129,8 @@ class FSTIncrementalMinimization final : public FST {
   // on. Those from nbrOwnSteps_ on are also reached in other ways.
   std::vector<Step> path_;
   std::size_t nbrOwnSteps_ = 0;
+  // For the states that the change makes, the first one last.
+  std::vector<ArcList> newArcs_;
 };
 
 }  // namespace tessal::fst

@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <new>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
 #include "testing/random_fst.h"
@@ -87,6 +90,43 @@ TEST(FSTIncrementalMinimizationTest, AgreesWithASet) {
       }
     }
   }
+}
+
+TEST(FSTIncrementalMinimizationTest, StaysAsItWasWhenMemoryRunsOut) {
+  TestRandom random(1);
+  auto fst = MakeFST<FSTIncrementalMinimization>();
+  std::set<std::string> texts;
+  std::uint32_t nbrFailures = 0;
+  for (int step = 0; step < 3000; ++step) {
+    const std::string text = RandomText(random, 7, 5);
+    const std::vector<FSTLabels> labels = Spell(text);
+    std::vector<std::uint32_t> ends;
+    for (std::uint32_t i = 0; i < text.size(); ++i) ends.push_back(i + 1);
+    // Its arcs must be copied before they are changed.
+    const FSTState held = fst->FetchState(random() % 30, kQueryAny);
+    const std::uint32_t kind = random() % 8;
+    testing::FailGlobalAfter(random() % 16);
+    bool isDone = true;
+    try {
+      if (kind == 0) fst->GarbageCollection();
+      if (kind > 3) fst->AddSequence(labels);
+      if (kind > 0 && kind <= 3) fst->RemoveSequences(labels, ends);
+    } catch (const std::bad_alloc&) {
+      isDone = false;
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    if (!isDone) ++nbrFailures;
+    if (isDone && kind > 3) texts.insert(text);
+    if (isDone && kind > 0 && kind <= 3) texts.erase(text);
+    if (step % 10 == 0) {
+      ASSERT_EQ(Texts(*fst), texts) << step;
+    }
+  }
+  fst->GarbageCollection();
+  EXPECT_EQ(fst->GetMaxStateId() + 1, CountDistinctStates(*fst));
+#ifndef __SANITIZE_ADDRESS__
+  EXPECT_GT(nbrFailures, 100u);
+#endif
 }
 
 TEST(FSTIncrementalMinimizationTest, LeavesFetchedStatesAlone) {
