@@ -33,6 +33,7 @@ bool FSTPartial::CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared,
 }
 
 void FSTPartial::AddInitialStates(std::span<const StateId> states) {
+  initialStates_.Reserve(initialStates_.size() + static_cast<std::uint32_t>(states.size()));
   for (const StateId state : states) initialStates_.FindOrAdd(state);
   virtualStart_ = kNoState;
 }

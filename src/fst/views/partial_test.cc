@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdint>
 #include <map>
+#include <new>
+#include <numeric>
+#include <vector>
 
 #include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
@@ -99,6 +103,26 @@ TEST(FSTPartialTest, IsTheChangedGraph) {
     partial.ClearInitialStates();
     partial.ClearModifiedStates();
     ASSERT_EQ(DifferenceOf(*source, partial), "") << seed;
+  }
+}
+
+TEST(FSTPartialTest, AddsAllInitialStatesOrNone) {
+  const Ref<FSTFlat> source = MakeRandomFST(1, LargeFST());
+  FSTPartial partial(source);
+  std::vector<StateId> states(1000);
+  std::iota(states.begin(), states.end(), 0);
+  bool isDone = false;
+  for (std::size_t count = 0; !isDone; ++count) {
+    testing::FailGlobalAfter(count);
+    try {
+      partial.AddInitialStates(states);
+      isDone = true;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    if (!isDone) {
+      ASSERT_EQ(partial.GetInitialStateId(), source->GetInitialStateId()) << count;
+    }
   }
 }
 
