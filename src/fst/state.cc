@@ -58,7 +58,7 @@ std::uint64_t FSTStatePool::IdleBytes() const noexcept {
   return bytes;
 }
 
-FSTStateDraft::FSTStateDraft(FSTState state, std::size_t moreArcs)
+FSTStateDraft::FSTStateDraft(FSTState&& state, std::size_t moreArcs)
     : block_(nullptr),
       nbrArcs_(state.head_.nbrArcs),
       id_(state.id_),
@@ -72,6 +72,7 @@ FSTStateDraft::FSTStateDraft(FSTState state, std::size_t moreArcs)
   }
   block_ = block->pool->Take(room);
   std::copy_n(state.arcs_, nbrArcs_, block_->Arcs());
+  state = FSTState();
 }
 
 void FSTStateDraft::Grow(std::size_t arcs) {

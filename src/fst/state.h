@@ -188,9 +188,10 @@ class FSTStateDraft {
   FSTStateDraft(FSTStatePool& pool, StateId id, std::size_t arcs = 0)
       : block_(pool.Take(arcs)), id_(id) {}
 
-  // Starts from `state`, with room for `moreArcs` arcs on top of its own.
+  // Starts from `state`, with room for `moreArcs` arcs on top of its own. The state is used up,
+  // unless there is no memory.
   // REQUIRES: there is a state.
-  explicit FSTStateDraft(FSTState state, std::size_t moreArcs = 0);
+  explicit FSTStateDraft(FSTState&& state, std::size_t moreArcs = 0);
 
   FSTStateDraft(FSTStateDraft&& other) noexcept
       : block_(std::exchange(other.block_, nullptr)),

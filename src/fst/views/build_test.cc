@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <new>
 
 #include "fst/stored_reader.h"
 #include "fst/views/compact2.h"
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
 #include "testing/random_fst.h"
 
@@ -42,7 +45,14 @@ TEST(FSTBuildTest, CanBeReadWhileItGrows) {
         const FSTArc arc{random() % 12, random.Percent(20) ? FST_LABEL_EPSILON : random() % 9, 1,
                          static_cast<Weight>(step)};
         builder.AddArc(id, arc);
-        build.AddArc(id, arc);
+        testing::FailGlobalAfter(random() % 2);
+        try {
+          build.AddArc(id, arc);
+          testing::FailGlobalAfter(SIZE_MAX);
+        } catch (const std::bad_alloc&) {
+          testing::FailGlobalAfter(SIZE_MAX);
+          build.AddArc(id, arc);
+        }
       }
     }
     const Ref<FSTFlat> expected = builder.Finish();

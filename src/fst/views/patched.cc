@@ -26,7 +26,7 @@ bool FSTPatched::HasDeltaArcs(const FSTState& state) noexcept {
 }
 
 FSTState FSTPatched::MergeStates(const FSTState& state, const FSTState& delta) {
-  FSTStateDraft draft(state, delta.Arcs().size());
+  FSTStateDraft draft(FSTState(state), delta.Arcs().size());
   for (const FSTArc& arc : delta.Arcs()) {
     if (arc != kDeltaArc) draft.AddArc(arc);
   }
