@@ -37,6 +37,9 @@ class TranscriptionExpansion {
   // what the model throws when it can't convert texts at all.
   TranscriptionExpansion(std::span<const PronunciationRecord> records, const AcMod& model,
                          MemoryResource* resource);
+  // Items point at phones in here.
+  TranscriptionExpansion(const TranscriptionExpansion&) = delete;
+  TranscriptionExpansion& operator=(const TranscriptionExpansion&) = delete;
 
   const TranscriptionStatus& status() const noexcept { return status_; }
 

@@ -1,18 +1,18 @@
 #include "context/grammarinfo/ext_info.h"
 
+#include <algorithm>
+#include <tuple>
+
 namespace tessal {
 
 void ExtInfo::AddName(fst::Label label, std::string_view name) {
   const auto group = newestByText_.try_emplace(std::string(name), kNone).first;
   std::uint32_t index = group->second;
-  const auto isSame = [&](const NameRecord& record) {
-    return record.label == label || label == kAnyLabel || record.label == kAnyLabel;
-  };
-  while (index != kNone && !isSame(names_[index])) index = names_[index].older;
-  if (index == kNone) {
-    index = static_cast<std::uint32_t>(names_.size());
-    names_.push_back({label, &group->first, group->second});
-    group->second = index;
+  // Any label is the same as the newest one, and where it came first it stays the only one.
+  if (index == kNone || (label != kAnyLabel && names_[index].label != kAnyLabel)) {
+    bool isNew = false;
+    std::tie(index, isNew) = names_.FindOrAdd(NameRecord{label, &group->first});
+    if (isNew) group->second = index;
   }
   nameByLabel_.try_emplace(label, index);
   maxId_ = std::max(maxId_, label);

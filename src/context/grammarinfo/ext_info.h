@@ -108,13 +108,20 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
   struct NameRecord {
     fst::Label label;
     const std::string* text;
-    std::uint32_t older;  // the record before it with the same text, or kNone
+
+    friend bool operator==(const NameRecord&, const NameRecord&) = default;
+  };
+  struct HashName {
+    std::uint32_t operator()(const NameRecord& name) const noexcept {
+      return fst::HashWords(name.label, std::hash<const std::string*>()(name.text));
+    }
   };
 
   std::optional<fst::Label> FindLabel(std::string_view name) const;
   void AddRuleTo(RuleTable& table, fst::Label label, Name name, fst::StateId state);
 
-  std::vector<NameRecord> names_;
+  // Many labels may share a name: a record is found by both.
+  fst::IndexedSet<NameRecord, HashName> names_;
   std::unordered_map<std::string, std::uint32_t, HashText, std::equal_to<>> newestByText_;
   std::unordered_map<fst::Label, std::uint32_t> nameByLabel_;
   fst::Label maxId_ = 0;

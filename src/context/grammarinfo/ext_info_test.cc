@@ -49,6 +49,17 @@ TEST(ExtInfoTest, NamesBelongToLabels) {
   EXPECT_EQ(info.FindTagByName("same")->label, 7u);
 }
 
+// This takes minutes if labels with the same name are searched one by one.
+TEST(ExtInfoTest, ManyLabelsMayShareAName) {
+  constexpr fst::Label kLabels = 300000;
+  ExtInfo info;
+  for (fst::Label label = 0; label < kLabels; ++label) info.AddName(label, "");
+  for (fst::Label label = 0; label < kLabels; ++label) info.AddName(label, "");
+  info.AddRule(kLabels - 1, std::nullopt, 5);
+  EXPECT_EQ(info.FindRuleByName("")->state, 5u);
+  EXPECT_THAT(info.FetchNames(kRuleNames), ElementsAre(""));
+}
+
 TEST(ExtInfoTest, FirstStateAndUserIdStay) {
   ExtInfo info;
   info.AddRule(1, "rule", 10);
