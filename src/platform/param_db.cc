@@ -8,6 +8,9 @@ namespace tessal {
 namespace {
 
 constexpr const char* kDamaged = "Invalid parameter buffer";
+// Parameters are looked up one by one. That is quick for the few hundred that the engine knows, but
+// a damaged file could announce so many that loading them takes hours.
+constexpr std::uint32_t kMaxStoredParams = 4096;
 
 struct StoredParam {
   ParamId id;
@@ -20,6 +23,7 @@ std::pmr::vector<StoredParam> ReadStoredParams(std::span<const std::byte> buffer
                                                MemoryResource* resource) {
   ByteReader in(buffer, kDamaged);
   const std::uint32_t count = in.U32();
+  in.Check(count <= kMaxStoredParams);
   in.Require(count, 16);
   std::pmr::vector<StoredParam> params(count, resource);
   for (StoredParam& param : params) {

@@ -85,6 +85,10 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   strict.AddPublicParam(1, 3, AtMostTen);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(stored.WriteBinaryBuffer().bytes()), DataError);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(buffer.bytes().first(20)), DataError);
+  ParamDB endless(std::pmr::new_delete_resource());
+  for (ParamId id = 2; id < 5000; id++) endless.AddPrivateParam(id, 0, ParameterCheck_NoCheck);
+  EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(endless.WriteBinaryBuffer().bytes()),
+               DataError);
   EXPECT_EQ(strict.GetParam(1), 3u);
   EXPECT_FALSE(strict.HasParam(2));
 }
