@@ -182,6 +182,8 @@ void FSTContextExpand::AddArc(StateId target, Label input, const FSTArc& arc) {
 void FSTContextExpand::ExpandArc(const Origin& from, FSTArc arc) {
   if (from.context) {
     if ((from.context->flags & CTXUNIT_NULLTOEPSILON) != 0 && IsSilentNullArc(arc)) {
+      // As an epsilon arc, the mark of the word boundary would lead in a circle.
+      if (arc.target == from.source.id()) return;
       arc.input = FST_LABEL_EPSILON;
       if (arc.output == 0) arc.output = FST_LABEL_EPSILON;
     }

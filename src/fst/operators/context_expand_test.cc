@@ -186,6 +186,25 @@ void FetchAll(FST& fst, std::uint32_t seed) {
   }
 }
 
+// Whether a search can come back to a state over epsilon arcs alone.
+bool HasEpsilonCircle(FST& fst) {
+  const Ref<FST> states = FSTFlat::FromFST(fst);
+  for (StateId id = 0; id <= states->GetMaxStateId(); ++id) {
+    std::vector<StateId> open{id};
+    std::set<StateId> behind;
+    while (!open.empty()) {
+      const FSTState state = states->FetchState(open.back(), kQueryAny);
+      open.pop_back();
+      if (!state) continue;
+      for (const FSTArc& arc : state.EpsilonArcs()) {
+        if (behind.insert(arc.target).second) open.push_back(arc.target);
+      }
+    }
+    if (behind.contains(id)) return true;
+  }
+  return false;
+}
+
 // Silence before the first word and behind the last one stays a loop, and isn't looked at here.
 // With `joinSilence`, null arcs in a row count as one.
 std::set<FSTPath> PathsBetweenSilence(FST& fst, std::size_t maxLength, bool joinSilence) {
@@ -279,6 +298,7 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
           FetchAll(expanded, order);
           const auto paths = PathsBetweenSilence(expanded, kMaxLength, shape.noWord == 0);
           ASSERT_EQ(Difference(expected.paths(), paths), "") << "order " << order;
+          ASSERT_FALSE(HasEpsilonCircle(expanded)) << "order " << order;
         }
       }
     }

@@ -33,7 +33,7 @@ inline constexpr std::uint32_t CTXEXPAND_MODE_NULLARCS = 2;
 // The context state has, instead of its source state's arcs, one null arc to its twin without this
 // flag.
 inline constexpr std::uint16_t CTXUNIT_PASSTHROUGH = 0x0001;
-// Its null arcs become epsilon arcs.
+// Its null arcs become epsilon arcs; those back to itself vanish.
 inline constexpr std::uint16_t CTXUNIT_NULLTOEPSILON = 0x0002;
 // It is a word boundary.
 inline constexpr std::uint16_t CTXUNIT_TAGSTATE = 0x0004;
