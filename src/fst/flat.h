@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "fst/arc_set.h"
 #include "fst/fst.h"
 #include "fst/indexed_set.h"
 #include "fst/stored_reader.h"
@@ -77,15 +78,11 @@ class FSTFlat final : public FST {
   // Makes sure that nobody else sees the arcs change.
   void MakePrivate();
 
-  struct IdHash {
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
-  };
-
   // Indexed by state id; by the position of the id in sparseIds_ when the ids are so far apart that
   // most records would be empty.
   std::vector<Record> records_;
   StateId nbrDenseIds_ = 0;  // records_.size(), or 0 when sparseIds_ is in use
-  IndexedSet<StateId, IdHash> sparseIds_;
+  StateIdSet sparseIds_;
   ArcBlock* arcs_;
   std::uint64_t nbrArcs_ = 0;
   std::uint32_t nbrStates_ = 0;

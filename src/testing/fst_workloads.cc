@@ -4,6 +4,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "fst/arc_set.h"
 #include "fst/indexed_set.h"
 #include "testing/random_fst.h"
 
@@ -122,7 +123,7 @@ std::vector<StateId> RecordFrontier(FST& fst, std::size_t nbrFetches, std::size_
     }
     next.resize(std::min(beam, next.size()));
     active.clear();
-    IndexedSet<StateId, decltype([](StateId id) { return HashWords(id); })> seen;
+    StateIdSet seen;
     for (const StateId id : next) {
       if (seen.FindOrAdd(id).second) active.push_back(id);
     }

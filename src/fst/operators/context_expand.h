@@ -30,7 +30,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "fst/operators/arc_set.h"
+#include "fst/arc_set.h"
 #include "fst/operators/right_contexts.h"
 #include "fst/unary_operator.h"
 

@@ -1,6 +1,6 @@
 #include "fst/operators/right_contexts.h"
 
-#include "fst/operators/arc_set.h"
+#include "fst/arc_set.h"
 #include "fst/operators/label_unit.h"
 
 namespace tessal::fst {

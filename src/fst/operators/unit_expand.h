@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "distance/context_units.h"
-#include "fst/operators/arc_set.h"
+#include "fst/arc_set.h"
 #include "fst/unary_operator.h"
 
 namespace tessal::fst {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "fst/indexed_set.h"
+#include "fst/arc_set.h"
 #include "fst/unary_operator.h"
 
 namespace tessal::fst {
@@ -24,9 +24,6 @@ class FSTAddFinalStates final : public FSTUnaryOperator {
   FSTMemoryInfo GetMemoryInfo() override;
 
  private:
-  struct IdHash {
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
-  };
   bool HasExtraArcs(StateId id) const noexcept {
     return id == epsilonState_ && !extraArcs_.empty();
   }
@@ -34,7 +31,7 @@ class FSTAddFinalStates final : public FSTUnaryOperator {
     return id != epsilonState_ && finalStates_.Find(id) != finalStates_.kNone;
   }
 
-  IndexedSet<StateId, IdHash> finalStates_;
+  StateIdSet finalStates_;
   StateId epsilonState_;
   std::vector<FSTArc> extraArcs_;
 };

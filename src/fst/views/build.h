@@ -5,8 +5,8 @@
 #include <variant>
 #include <vector>
 
+#include "fst/arc_set.h"
 #include "fst/flat.h"
-#include "fst/indexed_set.h"
 
 namespace tessal::fst {
 
@@ -40,15 +40,12 @@ class FSTBuild final : public FST {
  private:
   // A draft while arcs are added, a state as soon as somebody has read it.
   using Node = std::variant<FSTState, FSTStateDraft>;
-  struct IdHash {
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
-  };
 
   Node& FindOrAdd(StateId id);
   static FSTStateDraft& Open(Node& node);
   static FSTState& Close(Node& node);
 
-  IndexedSet<StateId, IdHash> ids_;
+  StateIdSet ids_;
   std::vector<Node> nodes_;  // in the order of ids_
   StateId initial_ = kNoState;
   StateId maxStateId_ = kNoState;

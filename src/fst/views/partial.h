@@ -3,6 +3,7 @@
 
 #include <span>
 
+#include "fst/arc_set.h"
 #include "fst/indexed_set.h"
 #include "fst/unary_operator.h"
 
@@ -65,7 +66,6 @@ class FSTPartial final : public FSTUnaryOperator {
   };
   struct SameState {
     bool operator()(const Record& record, StateId id) const noexcept { return record.state == id; }
-    bool operator()(StateId a, StateId b) const noexcept { return a == b; }
   };
 
   const Record* FindRecord(StateId id) const noexcept;
@@ -76,7 +76,7 @@ class FSTPartial final : public FSTUnaryOperator {
   StateId VirtualStart();
 
   IndexedSet<Record, Hash, SameState> records_;
-  IndexedSet<StateId, Hash, SameState> initialStates_;
+  StateIdSet initialStates_;
   bool keepsInitialState_ = false;
   StateId virtualStart_ = kNoState;  // until somebody needs it
 };

@@ -1,4 +1,4 @@
-// Sets of arcs and states, for operators that make many arcs from one.
+// Sets of arcs and of state ids, which number what is in them.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,6 @@ struct ArcHash {
     return HashWords(arc.target, arc.input, arc.output, arc.weight);
   }
 };
-// In the order in which they were added, no two of them equal.
 using ArcSet = IndexedSet<FSTArc, ArcHash>;
 
 struct StateIdHash {
