@@ -13,8 +13,8 @@
 #include <string>
 #include <vector>
 
-#include "distance/dist_calc_factory.h"
-#include "distance/dist_calc_nn.h"
+#include "distance/scoring/dist_calc_factory.h"
+#include "distance/scoring/dist_calc_nn.h"
 #include "float_mixtures.h"
 #include "testing/model_builder.h"
 

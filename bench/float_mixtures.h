@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/ac_mod_header.h"
+#include "distance/model/ac_mod_header.h"
 
 namespace tessal::bench {
 

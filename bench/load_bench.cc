@@ -9,7 +9,7 @@
 #include <numeric>
 #include <stdexcept>
 
-#include "distance/ac_mod.h"
+#include "distance/model/ac_mod.h"
 #include "testing/model_builder.h"
 
 namespace tessal {

@@ -6,9 +6,9 @@
 #include <numeric>
 #include <random>
 
-#include "distance/ac_mod.h"
-#include "distance/ac_mod_sections.h"
-#include "distance/variance_codes.h"
+#include "distance/model/ac_mod.h"
+#include "distance/model/ac_mod_sections.h"
+#include "distance/model/variance_codes.h"
 #include "platform/bytes.h"
 
 namespace tessal::testing {

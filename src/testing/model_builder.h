@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
-#include "distance/ac_mod.h"
-#include "distance/phonetic_tree.h"
+#include "distance/model/ac_mod.h"
+#include "distance/phones/phonetic_tree.h"
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
 

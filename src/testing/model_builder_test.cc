@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "distance/variance_codes.h"
+#include "distance/model/variance_codes.h"
 
 namespace tessal::testing {
 namespace {

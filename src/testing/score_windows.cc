@@ -3,7 +3,7 @@
 #include <random>
 #include <vector>
 
-#include "distance/dist_calc_proxy.h"
+#include "distance/scoring/dist_calc_proxy.h"
 
 namespace tessal::testing {
 namespace {

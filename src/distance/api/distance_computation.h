@@ -8,11 +8,11 @@
 #include <array>
 #include <cstdint>
 
-#include "distance/ac_mod.h"
 #include "distance/api/handle_heap.h"
 #include "distance/api/host_memory.h"
-#include "distance/dist_calc_proxy.h"
-#include "distance/frame_array.h"
+#include "distance/model/ac_mod.h"
+#include "distance/scoring/dist_calc_proxy.h"
+#include "distance/utterance/frame_array.h"
 #include "platform/error.h"
 #include "tessal/tessal.h"
 

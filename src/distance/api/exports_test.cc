@@ -15,10 +15,10 @@
 #include <thread>
 #include <vector>
 
-#include "distance/ac_mod.h"
 #include "distance/api/distance_computation.h"
 #include "distance/api/share_record.h"
-#include "distance/dist_calc_proxy.h"
+#include "distance/model/ac_mod.h"
+#include "distance/scoring/dist_calc_proxy.h"
 #include "tessal/tessal.h"
 #include "testing/allocation_counter.h"
 #include "testing/model_builder.h"

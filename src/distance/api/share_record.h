@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "distance/ac_mod.h"
+#include "distance/model/ac_mod.h"
 
 namespace tessal {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "distance/context_units.h"
+#include "distance/phones/context_units.h"
 #include "fst/arc.h"
 
 namespace tessal::fst {

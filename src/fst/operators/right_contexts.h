@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "distance/context_units.h"
+#include "distance/phones/context_units.h"
 #include "fst/fst.h"
 #include "fst/indexed_set.h"
 

@@ -16,7 +16,7 @@
 #include <span>
 #include <vector>
 
-#include "distance/context_units.h"
+#include "distance/phones/context_units.h"
 #include "fst/arc_set.h"
 #include "fst/unary_operator.h"
 

@@ -1,0 +1,341 @@
+#include "distance/model/ac_mod.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "distance/frontend/fxnn_sections.h"
+#include "distance/model/ac_mod_loader.h"
+#include "distance/model/ac_mod_sections.h"
+#include "distance/model/ac_mod_stream_info.h"
+#include "distance/model/speaker_profile.h"
+#include "distance/phones/transcription_converter.h"
+#include "platform/bytes.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kModelVersion = 0x10600;
+constexpr const char* kInvalid = "Invalid language file";
+
+// Adaptation data: depends on the model; one section with the adaptation vector and, when the front
+// end has stored something, one with that, whose version is the front end's.
+constexpr StreamType kAdaptationStream = 0x16ad4c8e;
+constexpr StreamVersion kAdaptationVersion = 0x10001;
+constexpr SectionId kVectorSection = 0x16ad4cd0;
+constexpr StreamVersion kVectorVersion = 0x10000;
+constexpr SectionId kFrontEndSection = 0x46a92bd0;
+constexpr StreamVersion kFrontEndVersion = 0x40200;
+
+constexpr std::uint16_t kTypeFlagBit = 0x8000;
+
+AcModLanguageInfo LoadLanguageInfo(const BlockStreamReader& stream, MemoryResource* resource) {
+  AcModLanguageInfo info = ReadLanguageInfo(stream, resource);
+  info.versionText = "3.0.0";
+  return info;
+}
+
+}  // namespace
+
+// The converter's parameters, under which the model's own are kept. Keeps the type flag up to date,
+// so that reading the header writes nothing.
+class AcMod::ModelConfig final : public IConfig {
+ public:
+  ModelConfig(TranscriptionConverter& converter, std::uint16_t& typeWord)
+      : converter_(converter), typeWord_(typeWord) {
+    UpdateTypeFlag();
+  }
+
+  ParamValue GetParam(ParamId id) const override { return converter_.GetParam(id); }
+  ParamValue GetFactorySetting(ParamId id) const override {
+    return converter_.GetFactorySetting(id);
+  }
+  bool HasParam(ParamId id) const override { return converter_.HasParam(id); }
+  bool IsParamValueValid(ParamId id, ParamValue value) const override {
+    return converter_.IsParamValueValid(id, value);
+  }
+  bool IsComputedParam(ParamId id) const override { return converter_.IsComputedParam(id); }
+  void SetParam(ParamId id, ParamValue value) override {
+    converter_.SetParam(id, value);
+    UpdateTypeFlag();
+  }
+  void ResetParamToFactorySetting(ParamId id) override {
+    converter_.ResetParamToFactorySetting(id);
+    UpdateTypeFlag();
+  }
+  void ResetAllParamsToFactorySetting() override {
+    converter_.ResetAllParamsToFactorySetting();
+    UpdateTypeFlag();
+  }
+  void UpdateComputedParam(ParamId id) override { converter_.UpdateComputedParam(id); }
+  void UpdateAllComputedParams() override { converter_.UpdateAllComputedParams(); }
+  std::pmr::vector<ParamId> ListSupportedParams() const override {
+    return converter_.ListSupportedParams();
+  }
+  std::pmr::vector<ParamId> ListComputableParams() const override {
+    return converter_.ListComputableParams();
+  }
+  std::pmr::vector<ParamId> ListAllParams() const override { return converter_.ListAllParams(); }
+
+ private:
+  void UpdateTypeFlag() {
+    const bool set = (converter_.GetParam(ACMOD_PRIVPARAM_TYPEFLAG) & 0xF) != 0;
+    const std::uint16_t word = (typeWord_ & ~kTypeFlagBit) | (set ? kTypeFlagBit : 0);
+    // Others may be reading it; a parameter that changes nothing must not disturb them.
+    if (word != typeWord_) typeWord_ = word;
+  }
+
+  TranscriptionConverter& converter_;
+  std::uint16_t& typeWord_;
+};
+
+Ref<AcMod> AcMod::FromStream(const StreamCallbacks& callbacks, void* user,
+                             MemoryResource* resource) {
+  return FromReader(OpenCallbackReader(callbacks, user, resource), resource);
+}
+
+Ref<AcMod> AcMod::FromReader(Ref<RandomReader> stream, MemoryResource* resource) {
+  return MakeRef<AcMod>(resource, std::move(stream), resource);
+}
+
+AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
+    : resource_(resource),
+      tables_(resource),
+      languageInfo_{std::pmr::string(resource), std::pmr::string(resource),
+                    std::pmr::string(resource), std::pmr::string(resource)} {
+  const BlockStreamReader stream(std::move(source), resource);
+  stream.CheckType(BINBLOCKACMOD_STREAMTYPE, kModelVersion, "Wrong Buffer Type");
+  languageInfo_ = LoadLanguageInfo(stream, resource);
+  fxnnSections_ = FxNNSections::FromStream(stream, resource);
+  featureInfo_ = {languageInfo_.infoStrings, fxnnSections_->GetSamplingFrequency(),
+                  fxnnSections_->GetFrameShiftMs()};
+  tables_ = LoadAcModTables(stream, resource);
+  converter_ = MakeOwned<TranscriptionConverter>(resource, tables_.phonemeSet, resource);
+  LoadParams(stream);
+  config_ = MakeOwned<ModelConfig>(resource, *converter_, tables_.header.typeWord);
+  if (tables_.header.featureDim == 0) return;
+  CreateSpeakerProfile();
+  adaptationVector_ = Buffer(resource, tables_.header.featureDim);
+  InitAdaptationVector(adaptationVector_.as<std::uint8_t>());
+  adaptationChanged_ = true;
+}
+
+AcMod::~AcMod() = default;
+
+void AcMod::LoadParams(const BlockStreamReader& stream) {
+  ParamDB& params = converter_->Params();
+  const std::optional<Buffer> section = stream.FetchSection(ac_mod_sections::kParams, 0, 0x10000);
+  if (section) {
+    ParamDB stored(resource_);
+    stored.LoadAllParamsFromBinaryBuffer(section->bytes());
+    for (const ParamId id : stored.ListAllParams()) {
+      if (params.HasParam(id)) throw DataError(kInvalid);
+      params.AddPrivateParam(id, stored.GetFactoryParam(id), ParameterCheck_NoCheck);
+      params.SetParam(id, stored.GetParam(id));
+    }
+  }
+  if (!params.HasParam(ACMOD_PRIVPARAM_TYPEFLAG)) {
+    const bool flag = (tables_.header.typeWord & kTypeFlagBit) != 0;
+    params.AddPrivateParam(ACMOD_PRIVPARAM_TYPEFLAG, flag ? 1 : 0, ParameterCheck_NoCheck);
+  }
+  if (!section) params.AddPrivateParam(ACMOD_PRIVPARAM_58578C88, 0, ParameterCheck_NoCheck);
+}
+
+void AcMod::CreateSpeakerProfile() {
+  SpeakerProfileModel model;
+  model.header = &tables_.header;
+  model.spaClasses = &tables_.spaClasses;
+  model.dependency = GetDependencyInfo();
+  model.hasExtraOutput = fxnnSections_->BorrowDescriptor().extraOutput == 1;
+  model.distance = [this](std::span<const std::uint8_t> features, std::uint32_t stateId,
+                          std::span<std::uint8_t> nearest) {
+    return ComputeProfileStatistic(features, stateId, nearest);
+  };
+  speakerProfile_ = MakeOwned<SpeakerProfile>(resource_, std::move(model), resource_);
+}
+
+// The features of silence, or whatever else the filler group begins with, are a better start than
+// none. The means may end early: the state may have no components.
+void AcMod::InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept {
+  std::ranges::fill(vector, std::uint8_t{0});
+  const AcModHeader& header = tables_.header;
+  if (header.means.empty() || header.groupTable.empty() || header.stateMeanOffsets.empty()) return;
+  const std::uint16_t group = header.GroupsOf(header.fillerGroupState)[0];
+  const std::uint32_t state = header.GroupMembers(group)[0] - header.nbrGroupStates;
+  const std::size_t begin =
+      std::size_t{header.stateMeanOffsets[state]} + (header.modeWord > 0xFF ? 1 : 0);
+  if (begin >= header.means.size()) return;
+  const auto means = header.means.subspan(begin);
+  std::copy_n(means.begin(), std::min(means.size(), vector.size()), vector.begin());
+}
+
+Ref<FxNNSections> AcMod::CreateFxNNSectionsCopy() const {
+  return FxNNSections::Copy(*fxnnSections_, resource_);
+}
+
+std::uint32_t AcMod::GetState() const noexcept {
+  if (userCount_ != 0) return ACMOD_STATE_INUSE;
+  return GetRefCount() < 2 ? ACMOD_STATE_IDLE : ACMOD_STATE_SHARED;
+}
+
+void AcMod::Refuse(std::uint32_t state) const {
+  if (GetState() == state) throw StateError(state);
+}
+
+bool AcMod::AddUser() {
+  Refuse(ACMOD_STATE_IDLE);
+  userCount_++;
+  return adaptationChanged_.exchange(false);
+}
+
+void AcMod::RemoveUser() {
+  std::uint32_t count = userCount_;
+  do {
+    if (count == 0) throw StateError(GetState());
+  } while (!userCount_.compare_exchange_weak(count, count - 1));
+}
+
+TranscriptionUnits AcMod::FetchTranscriptionUnits(std::string_view text) const {
+  return converter_->FetchUnits(text);
+}
+
+void AcMod::CopyAdaptationVector(std::span<std::uint8_t> to) const {
+  const std::lock_guard lock(adaptationMutex_);
+  std::ranges::copy(BorrowAdaptationVector(), to.begin());
+}
+
+void AcMod::SetAdaptationVector(std::span<const std::uint8_t> vector) {
+  const std::uint32_t state = GetState();
+  if (state != ACMOD_STATE_INUSE) throw StateError(state);
+  const std::lock_guard lock(adaptationMutex_);
+  if (adaptationChanged_) throw InternalError(0x7de65040);
+  std::ranges::copy(vector.first(adaptationVector_.size()),
+                    adaptationVector_.as<std::uint8_t>().begin());
+  adaptationChanged_ = true;
+}
+
+void AcMod::ArchiveAdaptation(OutputStream& out) {
+  Refuse(ACMOD_STATE_INUSE);
+  BlockStreamWriter writer(out, resource_, kAdaptationStream, kAdaptationVersion);
+  const Dependency model = GetDependencyInfo();
+  writer.WriteDependencies({&model, 1});
+  writer.WriteSection(kVectorSection, kVectorVersion, adaptationVector_.bytes());
+  if (!frontEndState_.empty()) {
+    writer.WriteSection(kFrontEndSection, frontEndVersion_, frontEndState_.bytes());
+  }
+  writer.Close();
+  adaptationChanged_ = true;
+  frontEndFetched_ = false;
+}
+
+void AcMod::LoadAdaptation(Ref<RandomReader> source) {
+  const std::uint32_t featureDim = tables_.header.featureDim;
+  if (featureDim == 0) return;
+  Refuse(ACMOD_STATE_INUSE);
+  Buffer vector(resource_, featureDim);
+  Buffer frontEndState;
+  StreamVersion frontEndVersion = 0;
+  if (source == nullptr) {
+    InitAdaptationVector(vector.as<std::uint8_t>());
+  } else {
+    const BlockStreamReader stream(std::move(source), resource_);
+    stream.CheckType(kAdaptationStream, kAdaptationVersion,
+                     "Expected acmod environment adaptation data!");
+    stream.CheckDependency(BINBLOCKACMOD_STREAMTYPE, languageInfo_.identity);
+    std::optional<Buffer> stored = stream.FetchSection(kVectorSection, 0, kVectorVersion);
+    if (!stored || stored->size() != featureDim) throw InternalError(0x7de6503f);
+    vector = std::move(*stored);
+    if (const auto version = stream.GetSectionVersion(kFrontEndSection, 0)) {
+      frontEndState = *stream.FetchSection(kFrontEndSection, 0, kFrontEndVersion);
+      frontEndVersion = *version;
+    }
+  }
+  adaptationVector_ = std::move(vector);
+  frontEndState_ = std::move(frontEndState);
+  frontEndVersion_ = frontEndVersion;
+  adaptationChanged_ = true;
+}
+
+AcMod::FrontEndState AcMod::FetchFrontEndState() {
+  return {frontEndState_.bytes(), frontEndVersion_, !std::exchange(frontEndFetched_, true)};
+}
+
+void AcMod::StoreFrontEndState(std::span<const std::byte> data, std::uint32_t version) {
+  frontEndState_ = Buffer::CopyOf(resource_, data);
+  frontEndVersion_ = version;
+  frontEndFetched_ = false;
+}
+
+std::uint32_t AcMod::GetSpeakerProfileDataSize() const noexcept {
+  return speakerProfile_ ? speakerProfile_->GetSize() * featureInfo_.frameShiftMs : 0;
+}
+
+void AcMod::ArchiveSpeakerProfile(OutputStream& out) const {
+  Refuse(ACMOD_STATE_INUSE);
+  if (!speakerProfile_) throw NotSupportedError("The model has no speaker profile");
+  speakerProfile_->Archive(out);
+}
+
+void AcMod::LoadSpeakerProfile(Ref<RandomReader> stream) {
+  Refuse(ACMOD_STATE_INUSE);
+  if (!speakerProfile_) throw NotSupportedError("The model has no speaker profile");
+  if (stream == nullptr) {
+    speakerProfile_->Reset();
+  } else {
+    speakerProfile_->Load(std::move(stream));
+  }
+}
+
+std::uint32_t AcMod::ComputeProfileStatistic(std::span<const std::uint8_t> features,
+                                             std::uint32_t stateId,
+                                             std::span<std::uint8_t> nearest) const noexcept {
+  constexpr std::uint32_t kWeightFactor = 80;
+  constexpr std::uint32_t kNoComponents = 1000000;
+  const AcModHeader& header = tables_.header;
+  const std::uint32_t state = stateId - header.nbrGroupStates;
+  const auto meanAt = [&](std::size_t index) {
+    return header.means.empty() ? static_cast<std::uint8_t>(-header.packedMeans[index])
+                                : header.means[index];
+  };
+
+  std::uint32_t total = 0;
+  std::size_t mean = header.stateMeanOffsets.empty() ? 0 : header.stateMeanOffsets[state];
+  std::size_t component =
+      header.stateComponentOffsets.empty() ? 0 : header.stateComponentOffsets[state];
+  for (std::uint32_t set = 0; set < header.nbrParamSets; set++) {
+    const std::uint32_t begin = header.SetBegin(set);
+    const std::uint32_t size = header.SetSize(set);
+    const std::uint32_t count =
+        header.stateComponentCounts.empty() ? 0 : header.ComponentCount(state, set);
+    if (count == 0) {
+      total += kNoComponents;
+      continue;
+    }
+    // The weight decides which component is nearest, but isn't part of the distance.
+    std::uint64_t best = std::numeric_limits<std::uint64_t>::max();
+    std::uint32_t bestDistance = 0;
+    std::size_t bestMean = mean;
+    for (std::uint32_t i = 0; i < count; i++, component++, mean += size) {
+      std::uint32_t distance = 0;
+      for (std::uint32_t d = 0; d < size; d++) {
+        const std::int32_t difference = features[begin + d] - meanAt(mean + d);
+        distance += static_cast<std::uint32_t>(difference * difference);
+      }
+      const std::uint32_t weight =
+          header.componentWeights.empty() ? 0 : header.componentWeights[component];
+      const std::uint64_t weighted = std::uint64_t{distance} + kWeightFactor * weight;
+      if (weighted >= best) continue;
+      best = weighted;
+      bestDistance = distance;
+      bestMean = mean;
+    }
+    total += bestDistance;
+    for (std::uint32_t d = 0; !nearest.empty() && d < size; d++) {
+      nearest[begin + d] = meanAt(bestMean + d);
+    }
+  }
+  return total;
+}
+
+}  // namespace tessal

@@ -1,0 +1,186 @@
+// The acoustic model: one object for each loaded model stream.
+//
+// Calculators, decoders, grammars and recognisers hold it with a Ref and read its tables; whoever
+// scores with it also registers as a user for that time. Several threads may share one model: its
+// counts are atomic and its tables never change. What changes it (loading a speaker profile or
+// adaptation data, setting parameters, converting transcriptions) is for one thread at a time, and
+// is refused while the model is in use where it would disturb a user.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory_resource>
+#include <mutex>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "distance/model/ac_mod_tables.h"
+#include "distance/phones/transcription.h"
+#include "platform/block_stream.h"
+#include "platform/config.h"
+#include "platform/ref.h"
+
+namespace tessal {
+
+class FxNNSections;            // fxnn_sections.h
+class SpeakerProfile;          // speaker_profile.h
+class TranscriptionConverter;  // transcription_converter.h
+
+inline constexpr StreamType BINBLOCKACMOD_STREAMTYPE = 0x10180010;
+
+// The state of a model follows from its counts; nothing stores it.
+inline constexpr std::uint32_t ACMOD_STATE_INUSE = 0x33948dc4;   // somebody is registered as a user
+inline constexpr std::uint32_t ACMOD_STATE_SHARED = 0x33948d05;  // no user, two references or more
+inline constexpr std::uint32_t ACMOD_STATE_IDLE = 0x33948ced;    // no user, one reference
+
+inline constexpr ParamId ACMOD_PRIVPARAM_TYPEFLAG = 0x6c55b6c4;
+inline constexpr ParamId ACMOD_PRIVPARAM_58578C88 = 0x58578c88;
+
+// For what features a model was trained, and its texts.
+struct AcModFeatureInfo {
+  std::string_view infoStrings;
+  std::uint32_t samplingFrequency = 0;
+  std::uint32_t frameShiftMs = 0;
+};
+
+// Texts that describe a model; also read from a stream that isn't loaded (ac_mod_stream_info.h).
+struct AcModLanguageInfo {
+  std::pmr::string infoStrings;  // joined with "|"
+  std::pmr::string identity;     // tells models apart: dependencies on a model name it
+  std::pmr::string versionText;
+  std::pmr::string phonemeVersionText;
+};
+
+class AcMod final : public SharedRefCounted {
+ public:
+  // Loads a whole model. The file is closed when this returns or throws, exactly once.
+  static Ref<AcMod> FromStream(const StreamCallbacks& callbacks, void* user,
+                               MemoryResource* resource);
+  // The same from memory or another source; `stream` may go afterwards.
+  static Ref<AcMod> FromReader(Ref<RandomReader> stream, MemoryResource* resource);
+
+  // Called through the two above.
+  AcMod(Ref<RandomReader> stream, MemoryResource* resource);
+  ~AcMod() override;
+
+  MemoryResource* resource() const noexcept { return resource_; }
+
+  // --- tables: views that are good as long as the model ---
+  const AcModHeader& GetHeader() const noexcept { return tables_.header; }
+  const AcModSpaClasses& BorrowSpaClasses() const noexcept { return tables_.spaClasses; }
+  std::span<const std::uint16_t> BorrowUnitTable600() const noexcept {
+    return tables_.unitTable600;
+  }
+  std::span<const std::uint16_t> BorrowUnitTable3e07() const noexcept {
+    return tables_.unitTable3e07;
+  }
+  const PhoneticTree& BorrowPhoneticTree() const noexcept { return tables_.tree; }
+  const AcModPhonemeSet& BorrowPhonemeSet() const noexcept { return tables_.phonemeSet; }
+  const AcModSection0a00Record& BorrowSection0a00() const noexcept { return tables_.section0a00; }
+  std::span<const std::byte> BorrowSection541180c8() const noexcept {
+    return tables_.section541180c8;
+  }
+  FxNNSections& BorrowFxNNSections() const noexcept { return *fxnnSections_; }
+  Ref<FxNNSections> CreateFxNNSectionsCopy() const;
+
+  // --- texts ---
+  const AcModLanguageInfo& BorrowLanguageInfo() const noexcept { return languageInfo_; }
+  AcModFeatureInfo BorrowFeatureInfo() const noexcept { return featureInfo_; }
+  std::string_view BorrowInfoStrings() const noexcept { return languageInfo_.infoStrings; }
+  std::string_view GetPhoneClassName() const noexcept { return "Broad"; }
+  std::string_view GetVersionString() const noexcept { return "3.0.0"; }
+  // With this pair streams record, and readers check, that they were made for this model.
+  Dependency GetDependencyInfo() const noexcept {
+    return {BINBLOCKACMOD_STREAMTYPE, languageInfo_.identity};
+  }
+
+  // --- state and users ---
+  std::uint32_t GetState() const noexcept;
+  bool IsClosable() const noexcept { return GetState() == ACMOD_STATE_IDLE; }
+  // Registers a user. True when the adaptation vector is new to users: the caller takes it over.
+  // Refused with a StateError in ACMOD_STATE_IDLE: a user holds a reference of its own.
+  [[nodiscard]] bool AddUser();
+  // Refused with a StateError outside ACMOD_STATE_INUSE.
+  void RemoveUser();
+
+  // --- parameters: those of the transcription converter, with the model's own ---
+  // ACMOD_PRIVPARAM_TYPEFLAG also sets bit 15 of the header's typeWord: whether one of its low four
+  // bits is set.
+  IConfig& Config() const noexcept { return *config_; }
+
+  // --- transcriptions ---
+  // The phone lists of a text transcription; none when the text can't be converted.
+  TranscriptionUnits FetchTranscriptionUnits(std::string_view text) const;
+
+  // --- adaptation ---
+  // featureDim values; empty when featureDim is 0. While others use the model too, one of them may
+  // be handing a new vector back: copy it then.
+  std::span<const std::uint8_t> BorrowAdaptationVector() const noexcept {
+    return adaptationVector_.as<std::uint8_t>();
+  }
+  // REQUIRES: room for featureDim values.
+  void CopyAdaptationVector(std::span<std::uint8_t> to) const;
+  // Hands back what a user adapted. REQUIRES: featureDim values. StateError outside
+  // ACMOD_STATE_INUSE; InternalError 0x7de65040 when nobody has taken over the last one.
+  void SetAdaptationVector(std::span<const std::uint8_t> vector);
+
+  // Writes the adaptation vector and the front-end state; refused in use.
+  void ArchiveAdaptation(OutputStream& out);
+  // Reads them back, or, without a stream, starts afresh; refused in use. A stream that can't be
+  // read changes nothing, and neither does anything in a model whose featureDim is 0.
+  void LoadAdaptation(Ref<RandomReader> stream);
+
+  // A blob that the front end keeps in the model.
+  struct FrontEndState {
+    std::span<const std::byte> data;
+    std::uint32_t version = 0;
+    bool first = false;  // the first fetch since it was stored
+  };
+  FrontEndState FetchFrontEndState();
+  void StoreFrontEndState(std::span<const std::byte> data, std::uint32_t version);
+
+  // --- speaker profile ---
+  // Null when featureDim is 0.
+  SpeakerProfile* BorrowSpeakerProfile() const noexcept { return speakerProfile_.get(); }
+  // Milliseconds of speech from which the profile has learnt.
+  std::uint32_t GetSpeakerProfileDataSize() const noexcept;
+  // Both refused in use, and by a model without a profile. A stream that can't be read leaves the
+  // current profile; no stream empties it.
+  void ArchiveSpeakerProfile(OutputStream& out) const;
+  void LoadSpeakerProfile(Ref<RandomReader> stream);
+
+  // How far `features` (featureDim values) lie from a direct state's nearest components, one for
+  // each parameter set; `nearest`, if not empty, receives their means. `stateId` is a state id.
+  std::uint32_t ComputeProfileStatistic(std::span<const std::uint8_t> features,
+                                        std::uint32_t stateId,
+                                        std::span<std::uint8_t> nearest) const noexcept;
+
+ private:
+  class ModelConfig;
+
+  void Refuse(std::uint32_t state) const;
+  void LoadParams(const BlockStreamReader& stream);
+  void CreateSpeakerProfile();
+  void InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept;
+
+  MemoryResource* resource_;
+  AcModTables tables_;
+  AcModLanguageInfo languageInfo_;
+  AcModFeatureInfo featureInfo_;
+  Ref<FxNNSections> fxnnSections_;
+  Owned<TranscriptionConverter> converter_;
+  Owned<IConfig> config_;
+  Owned<SpeakerProfile> speakerProfile_;
+
+  std::atomic<std::uint32_t> userCount_ = 0;
+  std::atomic<bool> adaptationChanged_ = false;  // nobody has taken over the vector yet
+  mutable std::mutex adaptationMutex_;           // for the vector's content
+  Buffer adaptationVector_;
+
+  Buffer frontEndState_;
+  std::uint32_t frontEndVersion_ = 0;
+  bool frontEndFetched_ = false;
+};
+
+}  // namespace tessal

@@ -1,0 +1,93 @@
+#include "distance/model/ctx_stream_info.h"
+
+namespace tessal {
+
+void CtxStreamInfo::AddParams(ParamDB& params) const {
+  for (const auto& [id, value] : kCommonCtxParams) params.AddPublicReadOnlyParam(id, value);
+  LoadStoredParams(params);
+}
+
+void CtxStreamInfo::LoadStoredParams(ParamDB& params) const {
+  LoadParams(stream(), BINBLOCKCTX_SECTIONID_PARAMS, params);
+}
+
+StreamInfo::VersionInfo FstCtxStreamInfo::GetVersion() const {
+  switch (GetType()) {
+    case kListCtxStream:
+      return VersionFor(0x10100);
+    case kLayeredFstCtxStream:
+    case kSmallLayeredFstCtxStream:
+    case kCbMatcherCtxStream:
+    case BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE:
+      return VersionFor(0x20100);
+  }
+  throw InternalError(0x7d120001, "Not an FST context");
+}
+
+std::uint32_t FstCtxStreamInfo::GetNbrSections() const {
+  switch (GetType()) {
+    case kListCtxStream:
+      return 10;
+    case kLayeredFstCtxStream:
+    case kCbMatcherCtxStream:
+    case BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE:
+      return 9;
+    case kSmallLayeredFstCtxStream:
+      return CtxStreamInfo::GetNbrSections();
+  }
+  throw InternalError(0x7d120002, "Not an FST context");
+}
+
+void FstCtxStreamInfo::AddParams(ParamDB& params) const {
+  params.AddPublicParam(kFstCacheSize, 2000, ParameterCheck_NonNegative);
+  params.AddPublicParam(kReadFstOnDemand, 0, ParameterCheck_Boolean);
+  params.AddPublicParam(kReadIdStringsOnDemand, 0, ParameterCheck_Boolean);
+  CtxStreamInfo::AddParams(params);
+}
+
+// Contexts can't change these two while they are loaded, so the stored setting is the one that
+// counts.
+void FstCtxStreamInfo::OnParamSet(ParamDB& params, ParamId id) const {
+  if (id == kReadFstOnDemand || id == kReadIdStringsOnDemand) {
+    params.SetFactoryParam(id, params.GetParam(id));
+  }
+}
+
+std::optional<StreamInfo::ChangedSection> FstCtxStreamInfo::FetchChangedSection() {
+  if (!HasParams()) return std::nullopt;  // nobody has looked at them
+  return ChangedSection{BINBLOCKCTX_SECTIONID_PARAMS, 0x10000,
+                        Params().params().WriteBinaryBuffer()};
+}
+
+StreamInfo::VersionInfo LexTreeCtxStreamInfo::GetVersion() const {
+  if (GetType() != kLexTreeCtxStream && GetType() != kWrappedLexTreeCtxStream) {
+    throw InternalError(0x7de650d9, "Not a lexical tree");
+  }
+  return VersionFor(0x20000);
+}
+
+std::uint32_t LexTreeCtxStreamInfo::GetNbrSections() const {
+  switch (GetType()) {
+    case kLexTreeCtxStream:
+      return 12;
+    case kWrappedLexTreeCtxStream:
+      return 2;
+  }
+  throw InternalError(0x7df1e2c2, "Not a lexical tree");
+}
+
+void LexTreeCtxStreamInfo::LoadStoredParams(ParamDB& params) const {
+  if (stream().HasSection(BINBLOCKCTX_SECTIONID_PARAMS)) {
+    LoadParams(stream(), BINBLOCKCTX_SECTIONID_PARAMS, params);
+  } else if (const auto wrapped = stream().OpenSubStream(kLexTreeCtxStream, 0)) {
+    LoadParams(*wrapped, BINBLOCKCTX_SECTIONID_PARAMS, params);
+  }
+  // The tree was built with this penalty: it can't be changed any more.
+  if (params.HasParam(kCtxWordPenalty)) {
+    const ParamValue value = params.GetParam(kCtxWordPenalty);
+    params.RemoveParam(kCtxWordPenalty);
+    params.AddPublicReadOnlyParam(kCtxWordPenalty, value);
+  }
+}
+
+}  // namespace tessal

@@ -1,0 +1,425 @@
+#include "distance/model/speaker_profile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "distance/model/ac_mod.h"
+#include "distance/scoring/dist_calc_factory.h"
+#include "platform/error.h"
+#include "testing/allocation_counter.h"
+#include "testing/model_builder.h"
+
+namespace tessal {
+namespace {
+
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
+constexpr std::uint32_t kDim = 24;
+constexpr std::uint32_t kStates = 6;  // direct states; 0 is silence, the others lie in two sets
+
+// A model whose states have one component each, with means far apart.
+struct Model {
+  explicit Model(std::uint32_t seed = 1, const std::string& identity = "model",
+                 MemoryResource* resource = kMemory) {
+    std::mt19937 random(seed);
+    means.resize(kStates * kDim);
+    for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
+    std::fill_n(means.begin(), kDim, std::uint8_t{255});
+    testing::ModelSpec spec;
+    spec.identity = identity;
+    spec.featureDim = kDim;
+    spec.scoreShift = 2;
+    spec.nbrDirectStates = kStates;
+    spec.componentCounts = counts;
+    spec.weights = weights;
+    spec.means = means;
+    spec.nbrTransformSets = 2;
+    spec.transformSetOfState = {0, 0, 0, 0, 1, 1};
+    spec.adaptedStates = {0, kStates};
+    acMod = testing::LoadModel(spec, resource);
+  }
+
+  // What a profile gets to know; tests may change it.
+  SpeakerProfileModel ProfileModel() const {
+    SpeakerProfileModel model;
+    model.header = &acMod->GetHeader();
+    model.spaClasses = &acMod->BorrowSpaClasses();
+    model.dependency = acMod->GetDependencyInfo();
+    model.distance = [this](auto features, std::uint32_t state, auto nearest) {
+      return acMod->ComputeProfileStatistic(features, state, nearest);
+    };
+    return model;
+  }
+  SpeakerProfile NewProfile() const { return SpeakerProfile(ProfileModel(), kMemory); }
+
+  std::uint8_t Mean(std::uint32_t state, std::uint32_t d) const { return means[state * kDim + d]; }
+
+  std::vector<std::uint8_t> counts = std::vector<std::uint8_t>(kStates, 1);
+  std::vector<std::uint8_t> weights = std::vector<std::uint8_t>(kStates, 0);
+  std::vector<std::uint8_t> means;
+  Ref<AcMod> acMod;
+};
+
+// An utterance in which every word has two states.
+class Speech final : public ITagResult {
+ public:
+  // A word's frames beat the reference by `gain` each: 300 gives a confidence above 9900, 0 one of
+  // 4998.
+  explicit Speech(const Model& model, std::uint32_t itemSize = kDim + 1)
+      : model_(model), frames(itemSize, kMemory) {}
+
+  void AddWord(std::uint32_t firstState, std::uint32_t secondState, std::uint32_t framesPerState,
+               double factor, std::int32_t gain = 300) {
+    for (const std::uint32_t state : {firstState, secondState}) {
+      for (std::uint32_t i = 0; i < framesPerState; i++) {
+        std::byte* const item = frames.Append();
+        std::fill_n(item, frames.itemSize(), std::byte{0xEE});
+        for (std::uint32_t d = 0; d < kDim; d++) {
+          item[d] = static_cast<std::byte>(std::lround(model_.Mean(state, d) * factor));
+        }
+        totals_.push_back(totals_.back() + 1000);
+      }
+      records_.push_back({TagType::State, frames.size() - 1, 0, 1 + state});  // one group state
+    }
+    const std::uint32_t lastFrame = frames.size() - 1;
+    score_ += (lastFrame - lastWordEnd_) * static_cast<std::uint32_t>(1000 - gain);
+    records_.push_back({TagType::Word, lastFrame, score_, 7});
+    lastWordEnd_ = lastFrame;
+  }
+
+  std::size_t GetNbrHypotheses() const override { return 1; }
+  std::span<const TagRecord> BorrowHypothesis(std::size_t) const override { return records_; }
+  std::span<const std::uint32_t> BorrowScoreTotals() const override { return totals_; }
+
+ private:
+  const Model& model_;
+  std::vector<TagRecord> records_ = {{}};
+  std::vector<std::uint32_t> totals_ = {0};
+  std::uint32_t score_ = 0;
+  std::uint32_t lastWordEnd_ = 0;
+
+ public:
+  FrameArray frames;
+};
+
+std::vector<std::uint32_t> Transform(const SpeakerProfile& profile) {
+  return {profile.FetchTransform().begin(), profile.FetchTransform().end()};
+}
+
+TEST(SpeakerProfile, LearnsASpeakersFactors) {
+  const Model model;
+  SpeakerProfile profile = model.NewProfile();
+  EXPECT_EQ(profile.GetSize(), 0u);
+  EXPECT_EQ(Transform(profile), std::vector<std::uint32_t>(3 * kDim, 16384));
+
+  Speech first(model);
+  first.AddWord(1, 2, 75, 0.8);
+  profile.Update(&first, first.frames, true);
+  EXPECT_EQ(profile.GetSize(), 150u);
+  EXPECT_EQ(profile.FetchTransform()[0], 16384u);  // one frame more is needed
+
+  Speech second(model);
+  second.AddWord(4, 3, 4, 0.8);  // too little of the second set: it gets what all sets tell
+  profile.Update(&second, second.frames, true);
+  EXPECT_EQ(profile.GetSize(), 158u);
+  for (std::uint32_t d = 0; d < 2 * kDim; d++) {
+    EXPECT_NEAR(profile.FetchTransform()[d], 18022, 60)
+        << d;  // 1.1: two fifths of the way to 1 / 0.8
+  }
+  EXPECT_EQ(profile.FetchTransform()[2 * kDim], 16384u);
+}
+
+TEST(SpeakerProfile, ASpeakersScoresImprove) {
+  const Model model;
+  const Owned<DistCalc> calculator =
+      DistCalcFactory_Create(model.acMod, kTypeOfHeader, nullptr, kMemory);
+  Speech speech(model);
+  for (std::uint32_t state = 1; state < kStates; state++) speech.AddWord(state, state, 20, 0.8);
+
+  // The scores of the states that were spoken.
+  const auto scores = [&] {
+    std::vector<std::uint32_t> result;
+    calculator->BeginUse();
+    for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
+      const auto* const vector = reinterpret_cast<const std::uint8_t*>(speech.frames.ItemN(f));
+      calculator->SetFrameFeatures({.vectors = {&vector, 1}, .frameIndex = f});
+      result.push_back(calculator->GetStateScore(f, 1 + 1 + f / 40));
+    }
+    calculator->EndUse();
+    return result;
+  };
+  const std::vector<std::uint32_t> before = scores();
+  model.acMod->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
+  EXPECT_GT(model.acMod->BorrowSpeakerProfile()->FetchTransform()[0], 16384u);
+  const std::vector<std::uint32_t> after = scores();
+  for (std::uint32_t f = 0; f < before.size(); f++) {
+    EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
+  }
+  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 10 * speech.frames.size());
+  model.acMod->LoadSpeakerProfile(nullptr);
+  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 0u);
+}
+
+// The factors against floating-point sums over everything that was learnt.
+TEST(SpeakerProfile, FactorsFollowTheLeastSquares) {
+  std::mt19937 random(5);
+  const auto below = [&random](std::uint32_t limit) {
+    return static_cast<std::uint32_t>(random() % limit);
+  };
+  const Model model(2);
+  SpeakerProfile profile = model.NewProfile();
+  double meanSquares[2][kDim] = {};
+  double featureMean[2][kDim] = {};
+  for (int utterance = 0; utterance < 120; utterance++) {
+    Speech speech(model, kDim + 7);
+    for (int word = 0; word < 4; word++) {
+      const std::uint32_t set = below(2);
+      const std::uint32_t state = set == 0 ? 1 + below(3) : 4 + below(2);
+      const double factor = (set == 0 ? 0.85 : 1.15) + 0.01 * below(8);
+      const std::uint32_t length = 100 + below(400);
+      speech.AddWord(state, state, length, factor);
+      for (std::uint32_t d = 0; d < kDim; d++) {
+        const double mean = model.Mean(state, d);
+        meanSquares[set][d] += 2 * length * mean * mean;
+        featureMean[set][d] += 2 * length * mean * std::lround(mean * factor);
+      }
+    }
+    profile.Update(&speech, speech.frames, false);
+  }
+  // In the end the sums have passed 2^31 and were halved.
+  EXPECT_GT(meanSquares[0][0], 2147483648.0);
+  for (std::uint32_t set = 0; set < 2; set++) {
+    for (std::uint32_t d = 0; d < kDim; d++) {
+      const double quotient = meanSquares[set][d] / featureMean[set][d];
+      EXPECT_NEAR(profile.FetchTransform()[set * kDim + d], 16384 * (2 * quotient + 3) / 5, 80)
+          << set << ", " << d;
+    }
+  }
+}
+
+TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
+  const Model model;
+  const struct {
+    const char* what;
+    std::uint32_t state;
+    std::int32_t gain;
+    std::uint32_t learnt;
+  } cases[] = {
+      {"sure", 1, 300, 40},         {"just sure enough", 1, 1, 40},  // confidence 5306
+      {"not sure enough", 1, 0, 0},                                  // 4998
+      {"unsure", 1, -300, 0},       {"direct state 0 is in no set", 0, 300, 0},
+  };
+  for (const auto& c : cases) {
+    SpeakerProfile profile = model.NewProfile();
+    Speech speech(model);
+    speech.AddWord(c.state, c.state, 20, 1, c.gain);
+    profile.Update(&speech, speech.frames, true);
+    EXPECT_EQ(profile.GetSize(), c.learnt) << c.what;
+  }
+
+  SpeakerProfile profile = model.NewProfile();
+  profile.Update(nullptr, FrameArray(kDim, kMemory), true);
+  // The hypothesis breaks off before its last word ends, and claims more frames than there are.
+  class Broken final : public ITagResult {
+   public:
+    std::size_t GetNbrHypotheses() const override { return 1; }
+    std::span<const TagRecord> BorrowHypothesis(std::size_t) const override { return records; }
+    std::span<const std::uint32_t> BorrowScoreTotals() const override { return totals; }
+    std::vector<TagRecord> records = {{},
+                                      {TagType::State, 50, 0, 2},
+                                      {TagType::Word, 50, 0, 1},
+                                      {TagType::State, 90, 0, 2},
+                                      {TagType::State, 95, 0, 1ull << 40}};
+    std::vector<std::uint32_t> totals = std::vector<std::uint32_t>(60, 0);
+  } broken;
+  for (std::uint32_t i = 0; i < broken.totals.size(); i++) broken.totals[i] = 1000 * i;
+  Speech speech(model);
+  speech.AddWord(1, 1, 10, 1);
+  profile.Update(&broken, speech.frames, true);
+  EXPECT_EQ(profile.GetSize(), 20u);
+}
+
+// Frames count when they fit their state clearly better than direct state 0.
+TEST(SpeakerProfile, LearnsOnlyFromClearFrames) {
+  const Model model;
+  std::uint32_t reference = 0;  // the distance to direct state 0
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.distance = [&reference](auto, std::uint32_t state, auto nearest) {
+    if (state == 1) return reference;
+    return nearest.empty() ? 1000u : 50u;  // with the profile's factors it is much worse
+  };
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  speech.AddWord(1, 1, 30, 1);
+  const struct {
+    std::uint32_t reference;
+    std::uint32_t size;
+  } steps[] = {{70, 0}, {71, 60}, {80, 120}, {81, 0}};  // from 7 / 5 on, and from 8 / 5 on
+  for (const auto& step : steps) {
+    reference = step.reference;
+    profile.Update(&speech, speech.frames, true);
+    EXPECT_EQ(profile.GetSize(), step.size) << step.reference;
+  }
+}
+
+TEST(SpeakerProfile, LearnsOnlyFromAdaptedStates) {
+  const Model model;
+  AcModSpaClasses spa = model.acMod->BorrowSpaClasses();
+  spa.firstAdapted = 2;
+  spa.endAdapted = 4;
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.spaClasses = &spa;
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  for (std::uint32_t state = 1; state < kStates; state++) speech.AddWord(state, state, 5, 1);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_EQ(profile.GetSize(), 20u);
+}
+
+TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
+  const Model model;
+  constexpr std::uint8_t kStarts[] = {0, 12}, kLearnt[] = {1, 0};
+  AcModHeader header = model.acMod->GetHeader();
+  header.nbrParamSets = 2;
+  header.hasParamSetData = true;
+  header.paramSetDimStart = kStarts;
+  header.paramSetArray4 = kLearnt;
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.header = &header;
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  speech.AddWord(1, 2, 100, 0.8);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_GT(profile.FetchTransform()[11], 17900u);
+  EXPECT_EQ(profile.FetchTransform()[12], 16384u);
+}
+
+TEST(SpeakerProfile, TheFrontEndMayKeepTheFirstTwoDimensionsOut) {
+  const Model model;
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.hasExtraOutput = true;
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  speech.AddWord(1, 2, 100, 0.8);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_EQ(profile.FetchTransform()[1], 16384u);
+  EXPECT_GT(profile.FetchTransform()[2], 17900u);
+}
+
+TEST(SpeakerProfile, ForgetsFactorsThatMakeItWorse) {
+  const Model model;
+  SpeakerProfile profile = model.NewProfile();
+  Speech quiet(model);
+  quiet.AddWord(1, 2, 100, 0.8);
+  profile.Update(&quiet, quiet.frames, true);
+
+  // The same speaker again: the factors help, and are kept.
+  profile.Update(&quiet, quiet.frames, true);
+  EXPECT_EQ(profile.GetSize(), 400u);
+
+  // Another one, for whom they are wrong. Without `adapt` nobody has tried them.
+  Speech loud(model);
+  loud.AddWord(1, 2, 100, 1.2);
+  profile.Update(&loud, loud.frames, false);
+  EXPECT_EQ(profile.GetSize(), 600u);
+  profile.Update(&loud, loud.frames, true);
+  EXPECT_EQ(profile.GetSize(), 0u);
+  EXPECT_EQ(Transform(profile), std::vector<std::uint32_t>(3 * kDim, 16384));
+
+  // It now learns like a new one.
+  SpeakerProfile fresh = model.NewProfile();
+  for (SpeakerProfile* p : {&profile, &fresh}) p->Update(&loud, loud.frames, true);
+  EXPECT_EQ(Transform(profile), Transform(fresh));
+}
+
+TEST(SpeakerProfile, IsTheSameAfterArchivingAndLoading) {
+  const Model model;
+  SpeakerProfile profile = model.NewProfile();
+  Speech speech(model);
+  speech.AddWord(1, 4, 100, 0.8);
+  profile.Update(&speech, speech.frames, false);
+  MemoryOutputStream out(kMemory);
+  profile.Archive(out);
+
+  SpeakerProfile loaded = model.NewProfile();
+  const std::span<const std::uint32_t> view = loaded.FetchTransform();
+  const Ref<RandomReader> stream = OpenMemoryReader(out.bytes(), kMemory);
+  loaded.Load(stream);
+  EXPECT_EQ(loaded.GetSize(), 200u);
+  EXPECT_TRUE(std::ranges::equal(view, profile.FetchTransform()));
+  // The sums are there too: both go on in the same way.
+  Speech more(model);
+  more.AddWord(2, 5, 100, 1.1);
+  for (SpeakerProfile* p : {&profile, &loaded}) p->Update(&more, more.frames, false);
+  EXPECT_EQ(Transform(loaded), Transform(profile));
+
+  loaded.Load(nullptr);
+  EXPECT_EQ(loaded.GetSize(), 0u);
+}
+
+TEST(SpeakerProfile, TakesItsMemoryFromTheResource) {
+  testing::CountingResource memory;
+  const Model model(1, "model", &memory);
+  Speech speech(model);
+  speech.AddWord(1, 4, 100, 0.8);
+  MemoryOutputStream out(&memory);
+  const std::size_t globalAllocations = testing::GlobalAllocations();
+  SpeakerProfile& profile = *model.acMod->BorrowSpeakerProfile();
+  const std::size_t allocations = memory.allocations();
+  profile.Update(&speech, speech.frames, true);
+  EXPECT_EQ(memory.allocations(), allocations);  // learning needs no memory at all
+  profile.Archive(out);
+  profile.Load(OpenMemoryReader(out.bytes(), &memory));
+  EXPECT_EQ(testing::GlobalAllocations(), globalAllocations);
+}
+
+TEST(SpeakerProfile, ABadStreamLeavesTheProfile) {
+  const Model model;
+  SpeakerProfile profile = model.NewProfile();
+  Speech speech(model);
+  speech.AddWord(1, 4, 100, 0.8);
+  profile.Update(&speech, speech.frames, false);
+  const std::vector<std::uint32_t> transform = Transform(profile);
+  MemoryOutputStream good(kMemory);
+  profile.Archive(good);
+
+  const auto load = [&profile](std::span<const std::byte> bytes) {
+    profile.Load(OpenMemoryReader(bytes, kMemory));
+  };
+  const auto stream = [&model](StreamType type, StreamVersion sectionVersion, std::size_t size) {
+    MemoryOutputStream out(kMemory);
+    BlockStreamWriter writer(out, kMemory, type, 0x10000);
+    const Dependency dependency = model.acMod->GetDependencyInfo();
+    writer.WriteDependencies({&dependency, 1});
+    const std::vector<std::byte> values(size);
+    for (const SectionId id : {0x17ac73c0u, 0x17ee695bu, 0x17ac7a74u, 0x17ac7ad5u}) {
+      writer.WriteSection(id, sectionVersion, values);
+    }
+    writer.Close();
+    return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+  };
+  EXPECT_THROW(load(stream(0x17ac3471, 0x10000, 8)), DataError);
+  EXPECT_THROW(load(stream(0x17ac3470, 0x10001, 8)), VersionError);
+  EXPECT_THROW(load(stream(0x17ac3470, 0x10000, 16)), DataError);  // three counts have 12 bytes
+  const Model other(1, "other model");
+  MemoryOutputStream foreign(kMemory);
+  other.NewProfile().Archive(foreign);
+  EXPECT_THROW(load(foreign.bytes()), InconsistentError);
+  for (std::size_t size = 0; size < good.bytes().size(); size += 13) {
+    EXPECT_THROW(load(good.bytes().first(size)), Error) << size;
+  }
+  EXPECT_EQ(Transform(profile), transform);
+  EXPECT_EQ(profile.GetSize(), 200u);
+
+  load(stream(0x17ac3470, 0x10000, 8));  // short sections leave the rest as in an empty profile
+  EXPECT_EQ(profile.FetchTransform()[1], 0u);
+  EXPECT_EQ(profile.FetchTransform()[2], 16384u);
+  EXPECT_EQ(profile.GetSize(), 0u);
+}
+
+}  // namespace
+}  // namespace tessal

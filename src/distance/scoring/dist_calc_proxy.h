@@ -1,0 +1,80 @@
+// Stands between a user of acoustic scores and the calculator that fits his model.
+//
+// It keeps the settings that a user may give before the model is known, makes the calculator when a
+// model is attached, and passes calls on to it. Users then score through the ScoreSource.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "distance/model/ac_mod.h"
+#include "distance/scoring/dist_calc.h"
+#include "distance/scoring/dist_calc_factory.h"
+#include "distance/utterance/frame_array.h"
+#include "platform/memory.h"
+#include "platform/param_db.h"
+
+namespace tessal {
+
+// Parameters that are stored and can be set at any time.
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_23 = 23;  // 0 to 100; 50 minus it: unit offset A
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_25 = 25;  // 0 to 15000: the detector's limit
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_28 = 28;  // frames in a window; 0: as fits
+// Parameters that go to the attached calculator, if any, and are not stored.
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_FRAMESTEP = 29;
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_REPEATFACTOR = 30;
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_NETWORKBATCHING = 31;
+// Parameters that can be read from the attached calculator.
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_22 = 22;  // what 23 set
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_24 = 24;  // the limit in effect
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_27 = 27;  // switch 8a
+
+constexpr bool ParameterCheck_AtMost100(ParamValue value) { return value <= 100; }
+constexpr bool ParameterCheck_AtMost15000(ParamValue value) { return value <= 15000; }
+
+// The state in which a proxy without a model refuses what needs one (StateError).
+inline constexpr std::uint32_t DISTCALCPROXY_STATE_DETACHED = 0;
+
+class DistCalcProxy {
+ public:
+  // `forceLimit` asks for the detector's other limit, which that of parameter 25 replaces at once.
+  // `frames`, if not null, holds the input frames of network models and must outlive the proxy.
+  DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryResource* resource);
+
+  // Makes the calculator for a model. When it fails, the proxy stays as it was; a model that was
+  // attached before is replaced.
+  void AttachAcMod(Ref<AcMod> model, std::uint32_t type = kTypeOfHeader);
+  void DetachAcMod() noexcept { calculator_ = nullptr; }
+
+  // A refused value changes neither the proxy nor the calculator.
+  void SetParam(std::uint8_t id, ParamValue value);
+  ParamValue GetParam(std::uint8_t id) const;
+
+  // --- all below: a StateError without a model ---
+
+  // Good until the model is detached or another one attached.
+  ScoreSource& GetScoreCallbacks() const { return Calculator(); }
+
+  void BeginUse() { Calculator().BeginUse(); }
+  void EndUse() { Calculator().EndUse(); }
+
+  void SetSwitch88(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_88, value); }
+  void SetSwitch89(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_89, value); }
+  void SetSwitch8a(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_8A, value); }
+
+  // The calculator's state as bytes that the user keeps.
+  std::size_t GetStateSize() const { return Calculator().GetStateSize(); }
+  void SaveState(std::span<std::byte> state) const { Calculator().SaveState(state); }
+  void RestoreState(std::span<const std::byte> state) { Calculator().RestoreState(state); }
+
+ private:
+  DistCalc& Calculator() const;
+
+  MemoryResource* resource_;
+  bool forceLimit_;
+  const FrameArray* frames_;
+  ParamDB params_;
+  Owned<DistCalc> calculator_;
+};
+
+}  // namespace tessal

@@ -1,0 +1,99 @@
+// Distances of feature vectors to mixtures with a precision for each dimension (models of type 1).
+//
+// The components of a state in one parameter set are a mixture. The distance of a component is
+//
+//     constant + ((the sum over its dimensions of precision * (x - mean)^2) >> 12)
+//
+// and that of the mixture is the soft minimum over its components, in their order. The distance of
+// a state is that of its mixture. Where the model stores parameter sets, it is the sum over their
+// mixtures, each times the weight of its set, in tenths.
+//
+// ComputeDistance() is this definition as plain code. NNMixtures computes the same numbers with
+// vector instructions, from tables that it lays out anew (nn_block.h).
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "distance/model/ac_mod_header.h"
+#include "distance/scoring/nn_block.h"
+#include "platform/memory.h"
+#include "platform/system.h"
+
+namespace tessal {
+
+// The definition. `features` are those of the mixture's dimensions.
+std::int32_t ComputeDistance(const NNMixture& mixture, const std::uint8_t* features) noexcept;
+
+// The mixtures of a model, for one calculator.
+//
+// With vector instructions it holds a copy of the model's means and precisions: 3 bytes for each
+// pair of them, as in the model, with the components of a mixture filled up to a multiple of 16.
+// Without vector instructions it holds nothing.
+class NNMixtures {
+ public:
+  static constexpr std::uint32_t kMaxRows = 24;
+  using Distances = std::array<std::int32_t, kMaxRows + 16>;
+
+  // The tables behind `header` must outlive this object. `simd` says which vector instructions may
+  // be used; the distances are the same with all.
+  NNMixtures(const AcModHeader& header, MemoryResource* resource,
+             std::uint32_t simd = SimdSupport());
+
+  // Sets distances[k] to the distance of direct state `j` from row k of `features`, and may write
+  // behind it. Rows begin `stride` bytes apart; 16 bytes can be read from everywhere inside them.
+  // REQUIRES: n <= kMaxRows. ForgetFeatures() was called if the rows hold other features than at
+  // the last call with the same pointer.
+  void ComputeDistances(std::uint32_t j, const std::uint8_t* features, std::size_t stride,
+                        std::uint32_t n, Distances& distances) noexcept;
+
+  void ForgetFeatures() noexcept { expandedFrom_ = nullptr; }
+
+  // Whether vector instructions are used for a state: where they are there, for all but those whose
+  // distances could exceed 32 bits on the way, and those with very few components.
+  bool IsVectorised(std::uint32_t j) const noexcept {
+    return blocks_ != nullptr && firstBlocks_[j] != kPlain;
+  }
+
+ private:
+  struct Set {
+    std::uint32_t begin = 0;  // its first dimension
+    std::uint32_t dims = 0;
+    std::int32_t weight = 1;
+    std::size_t blockSize = 0;
+    std::size_t row = 0;    // where its features begin in an expanded row
+    std::size_t range = 0;  // and in lowest_ and highest_
+  };
+  static constexpr std::uint32_t kPlain = 0xFFFFFFFF;
+
+  template <class Visitor>
+  void VisitMixtures(std::uint32_t j, Visitor visit) const;
+  void LayOut(MemoryResource* resource);
+  void FindNearFeatures(const Set& set, const NNMixture& mixture) noexcept;
+  void ExpandFeatures(const std::uint8_t* features, std::size_t stride, std::uint32_t n) noexcept;
+  void ComputeRows(std::uint32_t j, std::uint32_t first, std::uint32_t rows,
+                   std::int32_t* distances) const noexcept;
+  void ComputePlain(std::uint32_t j, const std::uint8_t* features, std::size_t stride,
+                    std::uint32_t n, Distances& distances) const noexcept;
+
+  const AcModHeader& header_;
+  std::pmr::vector<Set> sets_;
+
+  const NNBlockKernels* kernels_;                // null: no vector instructions
+  std::pmr::vector<std::uint32_t> firstBlocks_;  // of each state, in units of kNNBlockAlignment
+  Buffer storage_;
+  std::byte* blocks_ = nullptr;  // in storage_
+
+  // For each dimension the features that are near all means, whatever the state is.
+  std::pmr::vector<std::uint8_t> lowest_;
+  std::pmr::vector<std::uint8_t> highest_;
+
+  // The features as the kernels take them, and the rows from which they were made.
+  std::pmr::vector<std::uint16_t> expanded_;
+  std::size_t expandedStride_ = 0;
+  const std::uint8_t* expandedFrom_ = nullptr;
+  std::uint32_t expandedRows_ = 0;
+};
+
+}  // namespace tessal
