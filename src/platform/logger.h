@@ -1,15 +1,44 @@
-// Where an object writes its log lines, when a host gave it such a place.
+// Where objects write what happens, when a host gave them such a place.
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <span>
 #include <string_view>
 
 namespace tessal {
 
+class ProcessingNode;  // processing_node.h
+
+using EventId = std::uint32_t;
+
+// To whom an object's logger belongs: objects borrow it, and it must outlive them. A logger that
+// throws makes the operation fail that wrote to it.
 class EventLogger {
  public:
   virtual ~EventLogger() = default;
-  // Takes one line, without a line end.
+
+  // Takes one line, without a line end. The id tells what kind of line it is; 0: of no kind.
   virtual void Log(std::string_view line) = 0;
+  virtual void LogText(EventId, std::string_view line) { Log(line); }
+
+  // Takes an event: its id, and values whose meaning the id tells. `publisher` names the kind of
+  // object that sends it.
+  virtual void LogEvent(std::string_view /*publisher*/, EventId, std::span<const std::uint64_t>) {}
+  // Whether anybody wants the event, or events of the channel, with this id. Ask before doing work
+  // that only the event needs.
+  virtual bool IsEnabled(EventId) const { return false; }
+
+  // The head of a chain begins an utterance: all that is timed in it hangs on this node. The head
+  // says so at each utterance, and once before the node goes that it leaves.
+  virtual void StartHead(EventId, ProcessingNode&) {}
+  virtual void RemoveHead(ProcessingNode&) noexcept {}
+
+  // The current time in milliseconds, if this logger has a clock.
+  virtual std::optional<std::uint32_t> GetTimeMs() const { return std::nullopt; }
 };
+
+// The channel of all events that tell where time goes.
+inline constexpr EventId kTimingChannel = 0x3e30bf92;
 
 }  // namespace tessal

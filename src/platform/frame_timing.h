@@ -1,0 +1,40 @@
+// Frames, samples and milliseconds of a stream, and how they convert into each other.
+//
+// All conversions round to the nearest, with MulDivRound: whoever compares times must use the same
+// arithmetic.
+#pragma once
+
+#include <cstdint>
+
+namespace tessal {
+
+// a * b / c, rounded to the nearest; 0 when one of them is 0. Keeps to 32 bits on the way, so for
+// large products it may differ by 1 from the exact quotient.
+std::uint32_t MulDivRound(std::uint32_t a, std::uint32_t b, std::uint32_t c) noexcept;
+
+struct FrameTiming {
+  std::uint32_t samplingFrequency = 0;  // Hz
+  std::uint32_t frameShift = 0;         // samples from one frame to the next
+
+  std::uint32_t FramesToMs(std::uint32_t frames) const noexcept {
+    return MulDivRound(frames, frameShift * 1000, samplingFrequency);
+  }
+  std::uint32_t MsToFrames(std::uint32_t ms) const noexcept {
+    return MulDivRound(ms, samplingFrequency, frameShift * 1000);
+  }
+  std::uint32_t SamplesToMs(std::uint32_t samples) const noexcept {
+    return MulDivRound(samples, 1000, samplingFrequency);
+  }
+  std::uint32_t MsToSamples(std::uint32_t ms) const noexcept {
+    return MulDivRound(ms, samplingFrequency, 1000);
+  }
+  std::uint32_t FramesToSamples(std::uint32_t frames) const noexcept { return frames * frameShift; }
+  // Whole frames only; 0 without a frame shift.
+  std::uint32_t SamplesToFrames(std::uint32_t samples) const noexcept {
+    return frameShift == 0 ? 0 : samples / frameShift;
+  }
+
+  friend bool operator==(const FrameTiming&, const FrameTiming&) = default;
+};
+
+}  // namespace tessal
