@@ -5,17 +5,37 @@
 
 namespace tessal {
 
-void ExtInfo::AddName(fst::Label label, std::string_view name) {
+ExtInfo::ExtInfo(const ExtInfo& other)
+    : IExtInfo(other),
+      IExtInfoLookup(other),
+      nameByLabel_(other.nameByLabel_),
+      maxId_(other.maxId_),
+      userIds_(other.userIds_),
+      slots_(other.slots_),
+      activatables_(other.activatables_),
+      rules_(other.rules_),
+      rules2_(other.rules2_),
+      tags_(other.tags_) {
+  for (const NameRecord& name : other.names_) {
+    const auto group = newestByText_.try_emplace(*name.text, kNone).first;
+    group->second = names_.FindOrAdd(NameRecord{name.label, &group->first}).first;
+  }
+}
+
+void ExtInfo::AddName(fst::Label label, std::string_view name) { InsertName(label, name); }
+
+bool ExtInfo::InsertName(fst::Label label, std::string_view name) {
   const auto group = newestByText_.try_emplace(std::string(name), kNone).first;
   std::uint32_t index = group->second;
+  bool isNew = false;
   // Any label is the same as the newest one, and where it came first it stays the only one.
   if (index == kNone || (label != kAnyLabel && names_[index].label != kAnyLabel)) {
-    bool isNew = false;
     std::tie(index, isNew) = names_.FindOrAdd(NameRecord{label, &group->first});
     if (isNew) group->second = index;
   }
   nameByLabel_.try_emplace(label, index);
   maxId_ = std::max(maxId_, label);
+  return isNew;
 }
 
 void ExtInfo::AddRuleTo(RuleTable& table, fst::Label label, Name name, fst::StateId state) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -13,8 +14,13 @@
 #include "context/grammarinfo/ext_info_interfaces.h"
 #include "context/grammarinfo/state_id_map.h"
 #include "fst/indexed_set.h"
+#include "platform/block_stream.h"
+#include "platform/bytes.h"
 
 namespace tessal {
+
+// The type of the stored form, and the section under which its owner keeps it.
+inline constexpr StreamType BINBLOCKEXTINFO_TYPE = 0x357969fe;
 
 // Everything goes by its label. A builder fills the tables; afterwards they are only read, and
 // their states renumbered. Nothing is ever removed, so indexes never change.
@@ -28,8 +34,15 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
   using Name = std::optional<std::string_view>;
 
   ExtInfo() = default;
-  ExtInfo(const ExtInfo&) = delete;
+  // With all indexes as they are.
+  ExtInfo(const ExtInfo& other);
   ExtInfo& operator=(const ExtInfo&) = delete;
+
+  // Reads what `owner` holds in its section BINBLOCKEXTINFO_TYPE; null when it has none. DataError
+  // when it is damaged, VersionError when it is too new.
+  static std::unique_ptr<ExtInfo> CreateFromStream(const BlockStreamReader& owner);
+  // Writes that section.
+  void Archive(BlockStreamWriter& owner) const;
 
   void AddName(fst::Label label, std::string_view name);
   void AddRule(fst::Label label, Name name, fst::StateId state);
@@ -117,10 +130,17 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
     }
   };
 
+  // Whether there is a new record.
+  bool InsertName(fst::Label label, std::string_view name);
   std::optional<fst::Label> FindLabel(std::string_view name) const;
   void AddRuleTo(RuleTable& table, fst::Label label, Name name, fst::StateId state);
 
+  void Load(const BlockStreamReader& stream);
+  void ReadNames(std::span<const std::byte> bytes);
+  void WriteNames(ByteWriter& out) const;
+
   // Many labels may share a name: a record is found by both.
+  // Names refer to the texts of their own object.
   fst::IndexedSet<NameRecord, HashName> names_;
   std::unordered_map<std::string, std::uint32_t, HashText, std::equal_to<>> newestByText_;
   std::unordered_map<fst::Label, std::uint32_t> nameByLabel_;
