@@ -56,7 +56,7 @@ class FstTranscriptionTable final : public fst::Transcriptions {
     std::vector<fst::Transcription> transcriptions;
   };
   struct HashWord {
-    std::uint32_t operator()(std::uint32_t word) const noexcept { return fst::HashWords(word); }
+    std::uint64_t operator()(std::uint32_t word) const noexcept { return fst::HashWords(word); }
   };
   struct IsOfWord {
     bool operator()(const Entry& entry, std::uint32_t word) const noexcept {

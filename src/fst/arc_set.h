@@ -9,14 +9,14 @@
 namespace tessal::fst {
 
 struct ArcHash {
-  std::uint32_t operator()(const FSTArc& arc) const noexcept {
+  std::uint64_t operator()(const FSTArc& arc) const noexcept {
     return HashWords(arc.target, arc.input, arc.output, arc.weight);
   }
 };
 using ArcSet = IndexedSet<FSTArc, ArcHash>;
 
 struct StateIdHash {
-  std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+  std::uint64_t operator()(StateId id) const noexcept { return HashWords(id); }
 };
 using StateIdSet = IndexedSet<StateId, StateIdHash>;
 

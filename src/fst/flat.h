@@ -121,8 +121,8 @@ class FSTFlatBuilder {
     explicit State(StateId state) noexcept : id(state) {}
   };
   struct StateHash {
-    std::uint32_t operator()(const State& state) const noexcept { return HashWords(state.id); }
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+    std::uint64_t operator()(const State& state) const noexcept { return HashWords(state.id); }
+    std::uint64_t operator()(StateId id) const noexcept { return HashWords(id); }
   };
   struct SameId {
     bool operator()(const State& a, StateId b) const noexcept { return a.id == b; }

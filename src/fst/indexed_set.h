@@ -1,6 +1,7 @@
 // A hash set that numbers its entries.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -11,21 +12,30 @@
 
 namespace tessal::fst {
 
-// Mixes 32-bit words into one hash whose every bit depends on all of them, in order.
+// Mixes 32-bit words into a hash whose every bit depends on all words so far, in order.
 template <class... Words>
-constexpr std::uint32_t HashWords(Words... words) noexcept {
-  std::uint64_t hash = 0x9E3779B97F4A7C15;
+constexpr std::uint64_t MixWords(std::uint64_t hash, Words... words) noexcept {
   ((hash = (hash ^ static_cast<std::uint32_t>(words)) * 0xD6E8FEB86659FD93, hash ^= hash >> 32),
    ...);
-  return static_cast<std::uint32_t>(hash ^ (hash >> 29));
+  return hash;
 }
+template <class... Words>
+constexpr std::uint64_t HashWords(Words... words) noexcept {
+  return MixWords(0x9E3779B97F4A7C15, words...);
+}
+
+// A number that nobody outside can foresee, another one for each table.
+std::uint64_t MakeTableSeed(const void* table) noexcept;
 
 // The n-th distinct entry has index n, for good: entries are never removed but all at once.
 //
-// Entries are found by anything that `Hash` and `Equal` understand: `hash(key)` gives 32 well mixed
+// Entries are found by anything that `Hash` and `Equal` understand: `hash(key)` gives 64 well mixed
 // bits (see HashWords), equal for entries and keys that belong together, and `equal(entry, key)`
 // compares. Both may hold state and may throw, which leaves the set as it was. Each entry is hashed
-// once: its hash is kept, and most comparisons of unequal entries end there.
+// once: half of its hash is kept, and most comparisons of unequal entries end there.
+//
+// Each set spreads hashes in a way of its own, so that stored data can't be made whose entries all
+// meet in one place.
 template <class Entry, class Hash, class Equal = std::equal_to<>>
 class IndexedSet {
  public:
@@ -50,7 +60,7 @@ class IndexedSet {
   template <class Key>
   std::uint32_t Find(const Key& key) const {
     if (entries_.empty()) return kNone;
-    return slots_[FindSlot(hash_(key), key)].index;
+    return slots_[FindSlot(HashOf(key), key)].index;
   }
 
   // The index of the entry that equals `key`, which is made from `key` when there is none yet; and
@@ -59,7 +69,7 @@ class IndexedSet {
   std::pair<std::uint32_t, bool> FindOrAdd(Key&& key) {
     // At most two thirds of the slots are ever in use.
     if (entries_.size() >= slots_.size() / 3 * 2) Rehash(slots_.empty() ? 16 : 2 * slots_.size());
-    const std::uint32_t hash = hash_(std::as_const(key));
+    const std::uint32_t hash = HashOf(std::as_const(key));
     Slot& slot = slots_[FindSlot(hash, std::as_const(key))];
     if (slot.index != kNone) return {slot.index, false};
     if (entries_.size() >= kNone) throw std::length_error("IndexedSet");
@@ -72,19 +82,20 @@ class IndexedSet {
   // Always inlined, since g++ takes a function that only prefetches for one that does nothing.
   template <class Key>
   [[gnu::always_inline]] void Prefetch(const Key& key) const {
-    if (!slots_.empty()) __builtin_prefetch(&slots_[hash_(key) & (slots_.size() - 1)]);
+    if (!slots_.empty()) __builtin_prefetch(&slots_[HashOf(key) & (slots_.size() - 1)]);
   }
 
   void Reserve(std::uint32_t count) {
     entries_.reserve(count);
-    const std::size_t needed = std::bit_ceil(std::size_t{count} / 2 * 3 + 16);
-    if (needed > slots_.size()) Rehash(needed);
+    if (SlotsFor(count) > slots_.size()) Rehash(SlotsFor(count));
   }
 
-  // Keeps the memory.
+  // Keeps the memory, but costs no more than the entries that are there: a set that was large once
+  // is soon as quick again as a small one.
   void Clear() noexcept {
+    slots_.resize(std::min(slots_.size(), SlotsFor(entries_.size())));
+    std::ranges::fill(slots_, Slot{});
     entries_.clear();
-    slots_.assign(slots_.size(), Slot{});
   }
 
   std::size_t MemoryInUse() const noexcept {
@@ -96,6 +107,17 @@ class IndexedSet {
     std::uint32_t hash = 0;
     std::uint32_t index = kNone;
   };
+
+  static constexpr std::size_t SlotsFor(std::size_t count) noexcept {
+    return std::bit_ceil(count / 2 * 3 + 16);
+  }
+
+  template <class Key>
+  std::uint32_t HashOf(const Key& key) const {
+    std::uint64_t hash = (hash_(key) ^ seed_) * 0x9FB21C651E98DF25;
+    hash = (hash ^ (hash >> 32)) * 0xD6E8FEB86659FD93;
+    return static_cast<std::uint32_t>(hash >> 32);
+  }
 
   // The slot of the entry, or the free one where it belongs.
   template <class Key>
@@ -123,6 +145,7 @@ class IndexedSet {
 
   std::vector<Entry> entries_;
   std::vector<Slot> slots_;  // a power of two
+  std::uint64_t seed_ = MakeTableSeed(this);
   [[no_unique_address]] Hash hash_;
   [[no_unique_address]] Equal equal_;
 };

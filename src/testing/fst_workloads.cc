@@ -47,9 +47,9 @@ class LexiconBuilder {
     friend bool operator==(const Node&, const Node&) = default;
   };
   struct NodeHash {
-    std::uint32_t operator()(const Node& node) const {
-      std::uint32_t hash = node.isFinal;
-      for (const FSTArc& arc : node.arcs) hash = HashWords(hash, arc.input, arc.target);
+    std::uint64_t operator()(const Node& node) const {
+      std::uint64_t hash = node.isFinal;
+      for (const FSTArc& arc : node.arcs) hash = MixWords(hash, arc.input, arc.target);
       return hash;
     }
   };

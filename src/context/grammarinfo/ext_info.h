@@ -91,7 +91,7 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
 
  private:
   struct HashLabel {
-    std::uint32_t operator()(fst::Label label) const noexcept { return fst::HashWords(label); }
+    std::uint64_t operator()(fst::Label label) const noexcept { return fst::HashWords(label); }
   };
   struct HasLabel {
     template <class Record>
@@ -125,7 +125,7 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
     friend bool operator==(const NameRecord&, const NameRecord&) = default;
   };
   struct HashName {
-    std::uint32_t operator()(const NameRecord& name) const noexcept {
+    std::uint64_t operator()(const NameRecord& name) const noexcept {
       return fst::HashWords(name.label, std::hash<const std::string*>()(name.text));
     }
   };

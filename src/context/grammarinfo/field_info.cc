@@ -264,7 +264,7 @@ void FieldInfo::ForEachState(Fields& fields, const Visit& visit) {
 
 std::vector<fst::StateId> FieldInfo::FetchStateIds() const {
   struct Hash {
-    std::uint32_t operator()(fst::StateId state) const noexcept { return fst::HashWords(state); }
+    std::uint64_t operator()(fst::StateId state) const noexcept { return fst::HashWords(state); }
   };
   fst::IndexedSet<fst::StateId, Hash> states;
   ForEachState(fields_, [&](fst::StateId state) { states.FindOrAdd(state); });

@@ -31,20 +31,27 @@ FSTHeader ReadSizesHeader(std::span<const std::byte> stored) {
 
 }  // namespace
 
-std::uint32_t FSTCompiler::Hash::operator()(const CompiledState& state) const noexcept {
-  const auto kind = static_cast<std::uint32_t>(state.kind);
-  if (state.kind != Kind::Tail) {
-    return HashWords(kind, state.grammarState, state.node.begin, state.node.end, state.node.level);
-  }
-  std::uint32_t hash = HashWords(kind, state.grammarState);
-  for (const std::uint16_t symbol : state.rest) hash = hash * 2309 + symbol;
-  return HashWords(hash);
+std::uint64_t FSTCompiler::Hash::operator()(const TreeKey& key) const noexcept {
+  return HashWords(key.grammarState, key.node.begin, key.node.end, key.node.level);
 }
 
-bool FSTCompiler::Equal::operator()(const CompiledState& a, const CompiledState& b) const noexcept {
-  return a.kind == b.kind && a.grammarState == b.grammarState && a.node.begin == b.node.begin &&
-         a.node.end == b.node.end && a.node.level == b.node.level &&
-         std::ranges::equal(a.rest, b.rest);
+std::uint64_t FSTCompiler::Hash::operator()(const TailKey& key) const noexcept {
+  std::uint64_t hash = HashWords(key.grammarState);
+  for (const std::uint16_t symbol : key.rest) hash = MixWords(hash, symbol);
+  return hash;
+}
+
+bool FSTCompiler::Equal::operator()(const CompiledState& state, const TreeKey& key) const noexcept {
+  const TreeState* const other = std::get_if<TreeState>(&state.is);
+  return other != nullptr && other->grammarState == key.grammarState &&
+         other->node.begin == key.node.begin && other->node.end == key.node.end &&
+         other->node.level == key.node.level;
+}
+
+bool FSTCompiler::Equal::operator()(const CompiledState& state, const TailKey& key) const noexcept {
+  const TailState* const other = std::get_if<TailState>(&state.is);
+  return other != nullptr && other->grammarState == key.grammarState &&
+         std::ranges::equal(other->rest, key.rest);
 }
 
 FSTCompiler::FSTCompiler(Ref<FST> grammar, Ref<const Transcriptions> transcriptions,
@@ -56,16 +63,23 @@ FSTCompiler::FSTCompiler(Ref<FST> grammar, Ref<const Transcriptions> transcripti
   InheritProperties(0, kPropertyStored, kForgotten, kInherited);
 }
 
+template <class Key>
+StateId FSTCompiler::IdOf(const Key& key) {
+  const StateId id = states_.FindOrAdd(key).first;
+  if (id > maxStateId_) throw DataError("FSTCompiler: more states than announced");
+  return id;
+}
+
 StateId FSTCompiler::AddEntryState(StateId grammarState) {
   const auto id = static_cast<StateId>(entryStates_.size());
-  const StateId known = GetMappedStateId(grammarState);
+  const StateId known = states_.Find(TreeKey{grammarState});
   if (known < id) return known;
   entryStates_.push_back(grammarState);
   ForgetSizes();
   if (states_.size() > id) {
     RestartStates();
   } else {
-    IdOfGrammarState(grammarState);
+    IdOf(TreeKey{grammarState});
   }
   return id;
 }
@@ -73,8 +87,30 @@ StateId FSTCompiler::AddEntryState(StateId grammarState) {
 // Entry states come first, so that each is found under the id that its owner knows.
 void FSTCompiler::RestartStates() {
   states_.Clear();
-  fetched_.clear();
-  for (const StateId state : entryStates_) IdOfGrammarState(state);
+  for (const StateId state : entryStates_) IdOf(TreeKey{state});
+}
+
+// The initial state stands behind the entry states. It is entered only when somebody looks at a
+// state: owners ask for its id while they still register entry states.
+FSTCompiler::CompiledState* FSTCompiler::Find(StateId id) {
+  if (states_.size() == entryStates_.size()) {
+    const StateId initial = source().GetInitialStateId();
+    if (initial != kNoState) IdOf(TreeKey{initial});
+  }
+  return id < states_.size() ? &states_[id] : nullptr;
+}
+
+StateId FSTCompiler::GetInitialStateId() {
+  const StateId initial = source().GetInitialStateId();
+  if (initial == kNoState) return kNoState;
+  const StateId known = states_.Find(TreeKey{initial});
+  if (known != kNoState) return known;
+  return states_.size() == entryStates_.size() ? states_.size() : IdOf(TreeKey{initial});
+}
+
+StateId FSTCompiler::GetMappedStateId(StateId grammarState) {
+  Find(0);
+  return states_.Find(TreeKey{grammarState});
 }
 
 void FSTCompiler::SetTranscriptions(Ref<const Transcriptions> transcriptions) {
@@ -92,27 +128,25 @@ void FSTCompiler::SetCacheSize(std::uint32_t records) {
 
 void FSTCompiler::Reset() {
   FSTUnaryOperator::Reset();
+  records_.Clear();
+  if (!areSizesLoaded_) ForgetSizes();
   RestartStates();
-  GetInitialStateId();
 }
 
-StateId FSTCompiler::GetInitialStateId() {
-  const StateId initial = source().GetInitialStateId();
-  return initial == kNoState ? kNoState : IdOfGrammarState(initial);
+const FSTCompiler::TreeKey* FSTCompiler::FindGrammarState(StateId id) {
+  CompiledState* const state = Find(id);
+  const TreeState* const tree = state != nullptr ? std::get_if<TreeState>(&state->is) : nullptr;
+  return tree != nullptr && tree->IsRoot() ? tree : nullptr;
 }
 
-std::optional<StateId> FSTCompiler::GrammarStateOf(StateId id) const noexcept {
-  if (id >= states_.size() || states_[id].kind != Kind::Grammar) return std::nullopt;
-  return states_[id].grammarState;
-}
-
-StateId FSTCompiler::GetMappedStateId(StateId grammarState) {
-  return states_.Find(CompiledState{Kind::Grammar, grammarState, {}, {}, kNoState});
+std::optional<StateId> FSTCompiler::GrammarStateOf(StateId id) {
+  const TreeKey* const state = FindGrammarState(id);
+  return state != nullptr ? std::optional(state->grammarState) : std::nullopt;
 }
 
 std::uint32_t FSTCompiler::GetStateFlags(StateId id) {
-  const std::optional<StateId> state = GrammarStateOf(id);
-  return state ? FST::GetStateFlags(id) : 0;
+  const TreeKey* const state = FindGrammarState(id);
+  return state != nullptr ? source().GetStateFlags(state->grammarState) : 0;
 }
 
 Weight FSTCompiler::GetFinalStateWeight(StateId id) {
@@ -123,19 +157,16 @@ Weight FSTCompiler::GetFinalStateWeight(StateId id) {
 }
 
 FSTState FSTCompiler::FetchState(StateId id, FSTQuery query) {
-  if (id >= states_.size()) return {};
-  const CompiledState state = states_[id];  // a copy: fetching adds states
-  if (state.kind == Kind::Tail) return FetchTail(id, query);
-  if (state.next != kNoState) {
-    const FSTState& known = fetched_[state.next];
-    return CheckQuery(known.flags(), query) ? known : FSTState();
+  CompiledState* const state = Find(id);
+  if (state == nullptr) return {};
+  if (TailState* const tail = std::get_if<TailState>(&state->is)) {
+    return FetchTail(*tail, id, query);
   }
-  const FSTState made = state.kind == Kind::Grammar ? MakeGrammarState(state, id, query)
-                                                    : MakePrefix(state, id, query);
-  if (made) {
-    fetched_.push_back(made);
-    states_[id].next = static_cast<std::uint32_t>(fetched_.size() - 1);
-  }
+  const TreeState& tree = std::get<TreeState>(state->is);
+  if (tree.fetched) return CheckQuery(tree.fetched.flags(), query) ? tree.fetched : FSTState();
+  const TreeKey key = tree;  // a copy: making arcs adds states
+  FSTState made = MakeTreeState(key, id, query);
+  if (made) std::get<TreeState>(states_[id].is).fetched = made;
   return made;
 }
 
@@ -145,12 +176,11 @@ class FSTCompiler::ArcMaker {
       : compiler_(compiler), grammarState_(grammarState), level_(level), draft_(draft) {}
 
   void OnEpsilon(const PronunciationEntry& entry, Weight weight) {
-    draft_.AddArc(
-        {compiler_.IdOfGrammarState(entry.target), FST_LABEL_EPSILON, entry.output, weight});
+    draft_.AddArc({compiler_.IdOf(TreeKey{entry.target}), FST_LABEL_EPSILON, entry.output, weight});
   }
   void OnEnd(const PronunciationEntry& entry, std::uint16_t symbol, Weight weight) {
     draft_.AddArc(
-        {compiler_.IdOfGrammarState(entry.target), SymbolLabel(symbol), entry.output, weight});
+        {compiler_.IdOf(TreeKey{entry.target}), SymbolLabel(symbol), entry.output, weight});
   }
   void OnTail(const PronunciationEntry& entry, std::uint16_t symbol, Weight weight) {
     const Transcription rest(entry.symbols + level_ + 1, entry.symbols + entry.nbrSymbols);
@@ -158,7 +188,7 @@ class FSTCompiler::ArcMaker {
         {compiler_.IdOfTail(rest, entry.target), SymbolLabel(symbol), entry.output, weight});
   }
   void OnNode(const PronunciationNode& node, std::uint16_t symbol, Weight weight) {
-    const StateId target = compiler_.IdOf({Kind::Prefix, grammarState_, node, {}, kNoState});
+    const StateId target = compiler_.IdOf(TreeKey{grammarState_, node});
     draft_.AddArc({target, SymbolLabel(symbol), FST_LABEL_EPSILON, weight});
   }
 
@@ -169,47 +199,40 @@ class FSTCompiler::ArcMaker {
   FSTStateDraft& draft_;
 };
 
-void FSTCompiler::AddTreeArcs(const GrammarRecord& record, StateId grammarState,
-                              const PronunciationNode& node, FSTStateDraft& draft) {
-  VisitPronunciationArcs(record, node, ArcMaker(*this, grammarState, node.level, draft));
-}
-
-FSTState FSTCompiler::MakeGrammarState(const CompiledState& state, StateId id, FSTQuery query) {
-  const FSTState grammarState = source().FetchState(state.grammarState, kQueryAny);
-  if (!grammarState) return {};
-  const Ref<GrammarRecord> record = records_.Fetch(grammar_, state.grammarState);
-  const FSTStateHead head =
-      FSTStateHead::Make(0, record->HasEpsilonArcs(), grammarState.flags(), 0);
-  if (!CheckQuery(head.flags(), query)) return {};
+FSTState FSTCompiler::MakeTreeState(const TreeKey& key, StateId id, FSTQuery query) {
+  PronunciationNode node = key.node;
+  std::uint32_t flags = 0;
+  Weight finalWeight = kWeightBlocked;
+  if (key.IsRoot()) {
+    const FSTState grammarState = source().FetchState(key.grammarState, kQueryAny);
+    if (!grammarState) return {};
+    flags = grammarState.flags();
+    if (grammarState.IsFinal()) finalWeight = grammarState.finalWeight();
+  }
+  const Ref<GrammarRecord> record = records_.Fetch(grammar_, key.grammarState);
+  if (key.IsRoot()) node.end = static_cast<std::uint32_t>(record->entries.size());
+  const bool hasEpsilonArcs = key.IsRoot() && record->HasEpsilonArcs();
+  if (!CheckQuery(FSTStateHead::Make(0, hasEpsilonArcs, flags, 0).flags(), query)) return {};
 
   FSTStateDraft draft(*statePool(), id);
-  draft.SetFlags(grammarState.flags());
-  draft.SetFinalWeight(grammarState.IsFinal() ? grammarState.finalWeight() : kWeightBlocked);
-  const auto nbrEntries = static_cast<std::uint32_t>(record->entries.size());
-  AddTreeArcs(*record, state.grammarState, {0, nbrEntries, 0, 0}, draft);
-  if (tagArcs_ && grammarState.IsTagged()) draft.AddArc({id, 0, 0, 0});
+  draft.SetFlags(flags);
+  draft.SetFinalWeight(finalWeight);
+  VisitPronunciationArcs(*record, node, ArcMaker(*this, key.grammarState, node.level, draft));
+  if (tagArcs_ && (flags & FSTFlagStateIsTagged) != 0) draft.AddArc({id, 0, 0, 0});
   return std::move(draft).Finish();
 }
 
-FSTState FSTCompiler::MakePrefix(const CompiledState& state, StateId id, FSTQuery query) {
+FSTState FSTCompiler::FetchTail(TailState& tail, StateId id, FSTQuery query) {
   if (!CheckQuery(0, query)) return {};
-  const Ref<GrammarRecord> record = records_.Fetch(grammar_, state.grammarState);
-  FSTStateDraft draft(*statePool(), id);
-  draft.SetFinalWeight(kWeightBlocked);
-  AddTreeArcs(*record, state.grammarState, state.node, draft);
-  return std::move(draft).Finish();
-}
-
-FSTState FSTCompiler::FetchTail(StateId id, FSTQuery query) {
-  if (!CheckQuery(0, query)) return {};
-  const Transcription rest = states_[id].rest;
-  if (states_[id].next == kNoState) {
-    const StateId next = IdOfTail(rest.subspan(1), states_[id].grammarState);
-    states_[id].next = next;
+  const Transcription rest = tail.rest;
+  StateId next = tail.next;
+  if (next == kNoState) {
+    next = IdOfTail(rest.subspan(1), tail.grammarState);  // may move `tail`
+    std::get<TailState>(states_[id].is).next = next;
   }
   FSTStateDraft draft(*statePool(), id, 1);
   draft.SetFinalWeight(kWeightBlocked);
-  draft.AddArc({states_[id].next, SymbolLabel(rest[0]), FST_LABEL_EPSILON, 0});
+  draft.AddArc({next, SymbolLabel(rest[0]), FST_LABEL_EPSILON, 0});
   return std::move(draft).Finish();
 }
 
@@ -245,15 +268,18 @@ void FSTCompiler::LoadSizes(std::span<const std::byte> stored) {
   SetKindVersion(header.kindVersion);
   properties() = header.properties;
   const auto sizes = stored.subspan(kFSTHeaderSize);
+  areSizesLoaded_ = true;
   if (sizes.size() >= 4) maxStateId_ = LoadLe<std::uint32_t>(sizes.data());
   if (sizes.size() >= 8) maxBranchFactor_ = LoadLe<std::uint32_t>(sizes.data() + 4);
 }
 
 FSTMemoryInfo FSTCompiler::GetMemoryInfo() {
   std::uint64_t own = sizeof *this + records_.GetMemoryInUse() + states_.MemoryInUse() +
-                      entryStates_.capacity() * sizeof(StateId) +
-                      fetched_.capacity() * sizeof(FSTState);
-  for (const FSTState& state : fetched_) own += state.Arcs().size() * sizeof(FSTArc);
+                      entryStates_.capacity() * sizeof(StateId);
+  for (const CompiledState& state : states_) {
+    const TreeState* const tree = std::get_if<TreeState>(&state.is);
+    if (tree != nullptr && tree->fetched) own += tree->fetched.Arcs().size_bytes();
+  }
   const FSTMemoryInfo below = source().GetMemoryInfo();
   return {own, below.own + below.shared + grammar_.transcriptions->GetMemoryInUse()};
 }

@@ -22,6 +22,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <variant>
 #include <vector>
 
 #include "fst/compiler/grammar_record.h"
@@ -33,16 +34,18 @@ namespace tessal::fst {
 
 class FSTCompiler final : public FSTUnaryOperator {
  public:
-  // Records of grammar states that are kept for reuse, unless the owner sets another number.
+  // Grammar states whose sorted pronunciations are kept for reuse within an utterance, unless the
+  // owner sets another number.
   static constexpr std::uint32_t kDefaultCacheSize = 50;
 
   FSTCompiler(Ref<FST> grammar, Ref<const Transcriptions> transcriptions, Weight wordPenalty);
 
   // Registers a state of the grammar at which a search may enter, and returns its id. A new one
-  // numbers all others anew. Costs a table look-up when no state was fetched in between.
+  // numbers all others anew. Costs a table look-up when no state was looked at in between.
   StateId AddEntryState(StateId grammarState);
 
-  // After the transcriptions were edited, or to use others. Drops all compiled states.
+  // After the transcriptions were edited, or to use others. Drops all compiled states, which costs
+  // as much as they are many.
   void SetTranscriptions(Ref<const Transcriptions> transcriptions);
 
   // 0: no limit. Drops all compiled states.
@@ -54,7 +57,8 @@ class FSTCompiler final : public FSTUnaryOperator {
 
   // The bounds that GetMaxStateId and GetMaxBranchFactor announce, so that they need not be
   // computed again for the same grammar. Loading throws a DataError for what ArchiveSizes didn't
-  // write; a record that ends early sets only what it has.
+  // write; a record that ends early sets only what it has. Views that number further states above
+  // the largest id rely on it: once a state would get a larger one, fetching throws a DataError.
   std::vector<std::byte> ArchiveSizes() const;
   void LoadSizes(std::span<const std::byte> stored);
 
@@ -67,44 +71,67 @@ class FSTCompiler final : public FSTUnaryOperator {
   std::uint32_t GetMaxBranchFactor() override;
   // The id of a grammar state, if it has come into being.
   StateId GetMappedStateId(StateId grammarState) override;
-  // Keeps the records of the grammar, the registered states and the computed sizes.
+  // Keeps the registered states and loaded sizes, but nothing that was read from the grammar: its
+  // views may show other states, arcs and weights now.
   void Reset() override;
   FSTMemoryInfo GetMemoryInfo() override;
 
   // The state of the grammar for which a state of the network stands.
-  std::optional<StateId> GrammarStateOf(StateId id) const noexcept;
+  std::optional<StateId> GrammarStateOf(StateId id);
 
  private:
-  enum class Kind : std::uint8_t { Grammar, Prefix, Tail };
+  // A node of the tree of pronunciations that leave a grammar state; the root, at level 0, is the
+  // grammar state itself.
+  struct TreeKey {
+    explicit TreeKey(StateId state, const PronunciationNode& at = PronunciationNode()) noexcept
+        : grammarState(state), node(at) {}
+    StateId grammarState;
+    PronunciationNode node;
+    bool IsRoot() const noexcept { return node.level == 0; }
+  };
+  // The rest of a word, never empty, and the grammar state to which it leads.
+  struct TailKey {
+    StateId grammarState;
+    Transcription rest;
+  };
+  struct TreeState : TreeKey {
+    explicit TreeState(const TreeKey& key) noexcept : TreeKey(key) {}
+    FSTState fetched;  // a search fetches the same states frame after frame
+  };
+  struct TailState : TailKey {
+    explicit TailState(const TailKey& key) noexcept : TailKey(key) {}
+    StateId next = kNoState;  // once it has come into being
+  };
   struct CompiledState {
-    Kind kind = Kind::Grammar;
-    StateId grammarState = kNoState;  // of a tail: where it leads to
-    PronunciationNode node;           // of a prefix
-    Transcription rest;               // of a tail; never empty
-    // Of a tail: where its arc leads, once that has come into being. Of the others: where they are
-    // in fetched_, once they were fetched.
-    std::uint32_t next = kNoState;
+    explicit CompiledState(const TreeKey& key) noexcept : is(TreeState(key)) {}
+    explicit CompiledState(const TailKey& key) noexcept : is(TailState(key)) {}
+    std::variant<TreeState, TailState> is;
   };
   struct Hash {
-    std::uint32_t operator()(const CompiledState& state) const noexcept;
+    std::uint64_t operator()(const TreeKey& key) const noexcept;
+    std::uint64_t operator()(const TailKey& key) const noexcept;
   };
   struct Equal {
-    bool operator()(const CompiledState& a, const CompiledState& b) const noexcept;
+    bool operator()(const CompiledState& state, const TreeKey& key) const noexcept;
+    bool operator()(const CompiledState& state, const TailKey& key) const noexcept;
   };
   class ArcMaker;
 
-  StateId IdOf(const CompiledState& state) { return states_.FindOrAdd(state).first; }
-  StateId IdOfGrammarState(StateId state) { return IdOf({Kind::Grammar, state, {}, {}, kNoState}); }
+  template <class Key>
+  StateId IdOf(const Key& key);
   StateId IdOfTail(Transcription rest, StateId target) {
-    return rest.empty() ? IdOfGrammarState(target) : IdOf({Kind::Tail, target, {}, rest, kNoState});
+    return rest.empty() ? IdOf(TreeKey{target}) : IdOf(TailKey{target, rest});
   }
-  FSTState MakeGrammarState(const CompiledState& state, StateId id, FSTQuery query);
-  FSTState MakePrefix(const CompiledState& state, StateId id, FSTQuery query);
-  FSTState FetchTail(StateId id, FSTQuery query);
-  void AddTreeArcs(const GrammarRecord& record, StateId grammarState, const PronunciationNode& node,
-                   FSTStateDraft& draft);
+  // Null when there is none. Good until a state is added.
+  CompiledState* Find(StateId id);
+  const TreeKey* FindGrammarState(StateId id);
+  FSTState MakeTreeState(const TreeKey& key, StateId id, FSTQuery query);
+  FSTState FetchTail(TailState& tail, StateId id, FSTQuery query);
   void RestartStates();
-  void ForgetSizes() noexcept { maxStateId_ = maxBranchFactor_ = kNotComputed; }
+  void ForgetSizes() noexcept {
+    maxStateId_ = maxBranchFactor_ = kNotComputed;
+    areSizesLoaded_ = false;
+  }
   void ComputeSizes();
 
   static constexpr std::uint32_t kNotComputed = 0xFFFFFFFF;
@@ -112,12 +139,10 @@ class FSTCompiler final : public FSTUnaryOperator {
   GrammarSource grammar_;
   GrammarRecordCache records_;
   IndexedSet<CompiledState, Hash, Equal> states_;
-  // A search fetches the same states frame after frame. Their arcs take less memory than the states
-  // that they lead to.
-  std::vector<FSTState> fetched_;
   std::vector<StateId> entryStates_;
   std::uint32_t maxStateId_ = kNotComputed;
   std::uint32_t maxBranchFactor_ = kNotComputed;
+  bool areSizesLoaded_ = false;
   bool tagArcs_ = true;
 };
 

@@ -3,12 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <map>
 #include <set>
 
 #include "fst/compiler/compact_rnd.h"
 #include "fst/depth_first.h"
+#include "fst/views/inject.h"
+#include "fst/views/partial.h"
+#include "fst/views/scale_weights.h"
+#include "platform/bytes.h"
 #include "platform/error.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
@@ -343,7 +348,7 @@ TEST(FSTCompilerTest, NoIdIsAboveTheBound) {
   }
 }
 
-TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimitAndOverReset) {
+TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimit) {
   const Ref<CountingFST> grammar =
       MakeFST<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {1, {2, 1, 1, 0}}, {2, {3, 1, 1, 0}}}, 3));
   const GrammarSource source{grammar, Spell({{1, {{5}}}}), 0};
@@ -377,11 +382,47 @@ TEST(FSTCompilerTest, FetchedStatesAreKeptUntilWhatTheyComeFromChanges) {
     if (step == 1) compiler->SetCacheSize(1);
     if (step == 2) compiler->SetTranscriptions(Spell({{1, {{6}}}}));
     EXPECT_EQ(compiler->GetMappedStateId(1), 0u);
-    EXPECT_EQ(compiler->GetMappedStateId(0), kNoState);
+    EXPECT_EQ(compiler->GetMappedStateId(0), 1u);  // the initial state follows
     EXPECT_EQ(ListPaths(*compiler, 5),
               step < 2 ? paths : (std::vector<FSTPath>{{{}, {9}, 0}, {{6}, {1}, 0}}));
   }
   EXPECT_EQ(compiler->GetMaxBranchFactor(), 2u);
+}
+
+// What changes beneath the compiler shows after the next reset, whatever the operator.
+TEST(FSTCompilerTest, ResetForgetsWhatTheGrammarWas) {
+  const Ref<FST> words = Grammar({{0, {1, 1, 1, 100}}, {1, {2, 2, 2, 50}}, {0, {2, 3, 3, 7}}}, 2);
+  const Ref<FST> guest = Grammar({{0, {1, 4, 4, 9}}, {1, {2, 1, 1, 3}}}, 2);
+  const auto scaled = MakeFST<FSTScaleWeights>(words);
+  const auto partial = MakeFST<FSTPartial>(words);
+  partial->ModifyState(1, 0, 0, true);
+  const auto injected = MakeFST<FSTInject>(words, 1, 0);
+  injected->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
+  injected->InitializeGroupInstance(0, 0, 0, 2, 5);
+
+  const Ref<Spellings> spellings =
+      Spell({{1, {{5, 7}}}, {2, {{5, 8, 9}}}, {3, {{6}}}, {4, {{5, 7}, {7, 7, 7}}}});
+  const struct {
+    const char* name;
+    Ref<FST> grammar;
+    std::function<void()> change;
+  } kCases[] = {
+      {"score factor", scaled, [&] { scaled->factor = 300; }},
+      {"closed state opens", partial, [&] { partial->ModifyState(1, 0, 0, false); }},
+      {"guest comes in", injected, [&] { injected->SetGroupFst(0, guest, kNoState, {}); }},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const auto compiler = MakeFST<FSTCompiler>(c.grammar, spellings, 10);
+    const auto before = ListPaths(*compiler, 12);
+    compiler->GetMaxStateId();
+    c.change();
+    compiler->Reset();
+    const auto after = ListPaths(*compiler, 12);
+    EXPECT_NE(after, before);
+    EXPECT_EQ(after, ListPaths(*MakeFST<FSTCompiler>(c.grammar, spellings, 10), 12));
+    EXPECT_LE(FSTCount(*compiler).maxStateId, compiler->GetMaxStateId());
+  }
 }
 
 TEST(FSTCompilerTest, SizesAreArchivedAndLoaded) {
@@ -404,6 +445,13 @@ TEST(FSTCompilerTest, SizesAreArchivedAndLoaded) {
   partly->LoadSizes(stored);
   EXPECT_EQ(partly->GetMaxBranchFactor(), 2u);  // computed
   EXPECT_GT(counted->fetches, 0u);
+
+  // A damaged record, which says too little, isn't believed: views that number further states
+  // behind the largest would give one id to two of them.
+  std::vector<std::byte> damaged = compiler->ArchiveSizes();
+  StoreLe<std::uint32_t>(&damaged[damaged.size() - 8], 1);
+  partly->LoadSizes(damaged);
+  EXPECT_THROW(FSTCount(*partly), DataError);
 
   EXPECT_THROW(partly->LoadSizes(std::span(stored).first(10)), DataError);
   EXPECT_THROW(partly->LoadSizes(grammar->FillBuffer()), DataError);

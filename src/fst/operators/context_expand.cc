@@ -14,12 +14,9 @@ namespace {
 // would have the arcs that suit whoever came first.
 constexpr std::uint16_t kIdentityFlags = 0x00FF | CTXUNIT_VIAEPSILON;
 
-// Emptying a set costs as much as it ever held.
-constexpr std::uint32_t kMaxReusedArcs = 256;
-
 }  // namespace
 
-std::uint32_t FSTContextExpand::TupleHash::operator()(const FSTContextTuple& tuple) const noexcept {
+std::uint64_t FSTContextExpand::TupleHash::operator()(const FSTContextTuple& tuple) const noexcept {
   return HashWords(tuple.sourceState,
                    static_cast<std::uint32_t>(tuple.expectedUnit) << 16 | tuple.leftUnit,
                    tuple.flags & kIdentityFlags);
@@ -51,7 +48,6 @@ FSTState FSTContextExpand::FetchState(StateId id, FSTQuery query) {
   const FSTState state = source().FetchState(context ? context->sourceState : id, kQueryAny);
   if (!state) return {};
 
-  if (arcs_.size() > kMaxReusedArcs) arcs_ = ArcSet();
   arcs_.Clear();
   std::uint32_t flags = state.flags();
   if (context && (context->flags & CTXUNIT_PASSTHROUGH) != 0) {

@@ -60,7 +60,7 @@ class FSTContextExpand final : public FSTUnaryOperator {
     std::uint16_t flags;  // CTXUNIT_...
   };
   struct TupleHash {
-    std::uint32_t operator()(const FSTContextTuple& tuple) const noexcept;
+    std::uint64_t operator()(const FSTContextTuple& tuple) const noexcept;
   };
   struct SameTuple {
     bool operator()(const FSTContextTuple& a, const FSTContextTuple& b) const noexcept;

@@ -95,7 +95,7 @@ class RightContexts {
   bool allNeutral_ = true;
   // Thousands of words that begin with the same unit are one entry.
   struct EntryHash {
-    std::uint32_t operator()(std::uint32_t entry) const noexcept { return HashWords(entry); }
+    std::uint64_t operator()(std::uint32_t entry) const noexcept { return HashWords(entry); }
   };
   IndexedSet<std::uint32_t, EntryHash> known_;
   // All answers, one behind the other, and where each begins and ends.

@@ -67,7 +67,7 @@ class FSTSearchToSyntax3 final : public FSTUnaryOperator {
     friend bool operator==(const MarkedState&, const MarkedState&) = default;
   };
   struct MarkedStateHash {
-    std::uint32_t operator()(const MarkedState& mark) const noexcept {
+    std::uint64_t operator()(const MarkedState& mark) const noexcept {
       return HashWords(mark.label, mark.state);
     }
   };

@@ -50,7 +50,7 @@ class FSTUnitExpand final : public FSTUnaryOperator {
  private:
   using Unit = std::uint16_t;
   struct UnitHash {
-    std::uint32_t operator()(Unit unit) const noexcept { return HashWords(unit); }
+    std::uint64_t operator()(Unit unit) const noexcept { return HashWords(unit); }
   };
   using UnitSet = IndexedSet<Unit, UnitHash>;
   struct FSTUnitRecord {

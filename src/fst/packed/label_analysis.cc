@@ -191,10 +191,10 @@ class RunCounter {
   using Place = std::pair<std::uint32_t, std::uint32_t>;
   struct Hash {
     const std::vector<LabelCounter::Arc>& arcs;
-    std::uint32_t operator()(const Place& run) const noexcept {
-      std::uint32_t hash = 0;
+    std::uint64_t operator()(const Place& run) const noexcept {
+      std::uint64_t hash = 0;
       for (std::uint32_t i = 0; i < run.second; ++i) {
-        hash = HashWords(hash, arcs[run.first + i].entry);
+        hash = MixWords(hash, arcs[run.first + i].entry);
       }
       return hash;
     }

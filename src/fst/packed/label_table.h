@@ -27,7 +27,7 @@ struct FSTPackedTuple {
   friend bool operator==(const FSTPackedTuple&, const FSTPackedTuple&) = default;
 };
 struct FSTPackedTupleHash {
-  std::uint32_t operator()(const FSTPackedTuple& tuple) const noexcept {
+  std::uint64_t operator()(const FSTPackedTuple& tuple) const noexcept {
     return HashWords(tuple.input, tuple.output, tuple.weight);
   }
 };

@@ -1,4 +1,4 @@
-// The form in which every stored format takes an FST.
+// The form in which stored formats take an FST.
 #pragma once
 
 #include "fst/flat.h"
@@ -15,6 +15,9 @@ namespace tessal::fst {
 //
 // No arc enters a path before the initial state. When that one is final and has a weight, it gets
 // an epsilon arc with the weight to a new final state instead.
+//
+// Weights may be negative afterwards, as that of b would be with 3 instead of 7. Formats that can't
+// store those say what they make of them.
 //
 // All other weights stay where they are. Moving them too, towards the initial state, would help a
 // search to prune, but falsify the paths that come into being later, when something is injected

@@ -13,7 +13,7 @@ namespace {
 // Arcs are the same when target and labels are: the weight of the first one counts. The ways that
 // are still to be followed are kept in the same form.
 struct LabelHash {
-  std::uint32_t operator()(const FSTArc& arc) const noexcept {
+  std::uint64_t operator()(const FSTArc& arc) const noexcept {
     return HashWords(arc.target, arc.input, arc.output);
   }
 };

@@ -49,8 +49,8 @@ class FSTCache final : public FSTUnaryOperator {
     FSTState state;  // none in the old generation when it has moved to the young one
   };
   struct Hash {
-    std::uint32_t operator()(const Entry& entry) const noexcept { return HashWords(entry.id); }
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+    std::uint64_t operator()(const Entry& entry) const noexcept { return HashWords(entry.id); }
+    std::uint64_t operator()(StateId id) const noexcept { return HashWords(id); }
   };
   struct SameId {
     bool operator()(const Entry& entry, StateId id) const noexcept { return entry.id == id; }

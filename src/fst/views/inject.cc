@@ -37,12 +37,25 @@ void FSTInject::ForgetEntry(std::uint32_t instance, Entries::const_iterator exce
 void FSTInject::InitializeGroup(std::uint32_t group, Label input, Label output,
                                 std::uint32_t nbrInstances) {
   Group& changed = GetGroup(group);
-  std::vector<std::uint32_t> instances(nbrInstances);
-  const auto first = static_cast<std::uint32_t>(instances_.size());
-  for (std::uint32_t i = 0; i < nbrInstances; ++i) instances[i] = first + i;
-  instances_.resize(instances_.size() + nbrInstances, Instance{group});
+  std::vector<std::uint32_t> instances = changed.instances;
+  instances.reserve(nbrInstances);
+  freeInstances_.reserve(freeInstances_.size() + instances.size());
+  instances_.reserve(instances_.size() + nbrInstances);
 
-  for (const std::uint32_t dropped : changed.instances) ForgetEntry(dropped, entries_.end());
+  for (const std::uint32_t dropped : instances) ForgetEntry(dropped, entries_.end());
+  while (instances.size() > nbrInstances) {
+    freeInstances_.push_back(instances.back());
+    instances.pop_back();
+  }
+  while (instances.size() < nbrInstances) {
+    if (freeInstances_.empty()) {
+      freeInstances_.push_back(static_cast<std::uint32_t>(instances_.size()));
+      instances_.emplace_back();
+    }
+    instances.push_back(freeInstances_.back());
+    freeInstances_.pop_back();
+  }
+  for (const std::uint32_t instance : instances) instances_[instance] = Instance{group};
   changed.instances = std::move(instances);
   changed.input = input;
   changed.output = output;

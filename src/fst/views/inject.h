@@ -64,7 +64,7 @@ class FSTInject final : public FSTUnaryOperator {
     LabelMap labels;
   };
   struct Instance {
-    std::uint32_t group;
+    std::uint32_t group = 0;
     StateId entry = kNoState;
     StateId exit = kNoState;
     Weight weight = 0;
@@ -83,6 +83,7 @@ class FSTInject final : public FSTUnaryOperator {
   std::uint16_t pauseUnit_;
   std::vector<Group> groups_;
   std::vector<Instance> instances_;
+  std::vector<std::uint32_t> freeInstances_;
   Entries entries_;
   MemberStates guestStates_;  // the member is the instance
 };

@@ -64,7 +64,7 @@ class MemberStates {
 
  private:
   struct Hash {
-    std::uint32_t operator()(const State& state) const noexcept {
+    std::uint64_t operator()(const State& state) const noexcept {
       return HashWords(state.member, state.id);
     }
   };

@@ -59,10 +59,10 @@ class FSTPartial final : public FSTUnaryOperator {
     std::uint32_t Apply(std::uint32_t flags) const noexcept { return (flags & ~cleared) | set; }
   };
   struct Hash {
-    std::uint32_t operator()(const Record& record) const noexcept {
+    std::uint64_t operator()(const Record& record) const noexcept {
       return HashWords(record.state);
     }
-    std::uint32_t operator()(StateId id) const noexcept { return HashWords(id); }
+    std::uint64_t operator()(StateId id) const noexcept { return HashWords(id); }
   };
   struct SameState {
     bool operator()(const Record& record, StateId id) const noexcept { return record.state == id; }

@@ -8,7 +8,7 @@
 
 namespace tessal::fst {
 
-FSTScaleWeights::FSTScaleWeights(Ref<FST> source, std::uint32_t scale)
+FSTScaleWeights::FSTScaleWeights(Ref<FST> source, std::int32_t scale)
     : FSTRewriteOperator(FSTKIND_SCALEWEIGHTS, std::move(source)), factor(scale) {}
 
 Weight FSTScaleWeights::Scale(Weight weight) const noexcept {

@@ -8,15 +8,16 @@ namespace tessal::fst {
 class FSTScaleWeights final : public FSTRewriteOperator {
  public:
   // This factor leaves all weights as they are, half of it halves them.
-  static constexpr std::uint32_t kOne = 128;
+  static constexpr std::int32_t kOne = 128;
 
-  explicit FSTScaleWeights(Ref<FST> source, std::uint32_t factor = kOne);
+  explicit FSTScaleWeights(Ref<FST> source, std::int32_t factor = kOne);
 
   Weight GetFinalStateWeight(StateId id) override;
   FSTMemoryInfo GetMemoryInfo() override;
 
-  // May be changed at any time; counts for the states that are fetched afterwards.
-  std::uint32_t factor;
+  // Negative ones turn costs into gains. May be changed at any time; counts for the states that are
+  // fetched afterwards.
+  std::int32_t factor;
 
  private:
   // Rounds down. What is blocked stays blocked, and nothing else becomes so.

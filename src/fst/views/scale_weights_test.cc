@@ -15,7 +15,7 @@ constexpr Weight kMin = std::numeric_limits<Weight>::min();
 
 TEST(FSTScaleWeightsTest, RoundsDownAndClamps) {
   const struct {
-    std::uint32_t factor;
+    std::int32_t factor;
     Weight weight;
     Weight scaled;
   } kCases[] = {
@@ -27,7 +27,9 @@ TEST(FSTScaleWeightsTest, RoundsDownAndClamps) {
       {0, 77, 0},
       {256, 0x60000000, kWeightBlocked - 1},
       {256, -0x60000000, kMin},
-      {0xFFFFFFFF, kMin, kMin},
+      {-1, kMin, 1 << 24},
+      {-128, 100, -100},
+      {-256, kMin, kWeightBlocked - 1},
       {0, kWeightBlocked, kWeightBlocked},
       {256, kWeightBlocked, kWeightBlocked},
   };
@@ -49,7 +51,7 @@ TEST(FSTScaleWeightsTest, RoundsDownAndClamps) {
 
 TEST(FSTScaleWeightsTest, LeavesTheSourceAloneAndCanBeStored) {
   const Ref<FSTFlat> source = MakeRandomFST(3, CyclicFST());
-  const auto scaled = MakeFST<FSTScaleWeights>(source, 300u);
+  const auto scaled = MakeFST<FSTScaleWeights>(source, 300);
   const Ref<FST> read = FSTCreateFromBuffer(scaled->FillBuffer(), nullptr);
   EXPECT_EQ(read->kindId(), FSTKIND_SCALEWEIGHTS);
   EXPECT_EQ(DifferenceOf(*scaled, *read), "");
