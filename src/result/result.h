@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
+#include <vector>
 
 #include "context/ctx.h"
 #include "platform/logger.h"
@@ -41,18 +43,25 @@ class IResult : public RefCounted {
   // 1 for what a recogniser made; what was read from a text has what its reader was given.
   virtual std::uint32_t GetFlag() const { return 1; }
 
-  // What this result offers besides: INBestResult, ITagResult, ILatticeResult, IJSONResult ...
-  // Null when it doesn't.
+  // What this result is besides, or has beside it: NBestResult, ITagResult, ILatticeResult,
+  // IJSONResult ... Null when it offers no such thing. Good as long as this result.
   template <class T>
   T* As() noexcept {
-    return dynamic_cast<T*>(this);
+    if (T* const self = dynamic_cast<T*>(this)) return self;
+    for (const Ref<IResult>& other : companions_) {
+      if (T* const found = other->template As<T>()) return found;
+    }
+    return nullptr;
   }
+  // Some searches produce several results at once: the main one then carries the others.
+  void AddCompanion(Ref<IResult> other) { companions_.push_back(std::move(other)); }
 
   void SetLogger(EventLogger* logger) noexcept { logger_ = logger; }
   EventLogger* GetLogger() const noexcept { return logger_; }
 
  private:
   EventLogger* logger_ = nullptr;
+  std::vector<Ref<IResult>> companions_;
 };
 
 // Takes the results of an utterance from a producer, one after the other.

@@ -1,0 +1,214 @@
+#include "result/n_best_result.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "distance/model/ctx_stream_info.h"
+#include "platform/error.h"
+#include "result/time_mapper.h"
+
+namespace tessal {
+namespace {
+
+bool HasText(const NBestItem& item) noexcept {
+  return item.kind == ItemKind::Word && item.text && !item.text->empty();
+}
+
+bool IsSet(CtxUserId id) noexcept { return id != CtxUserId(); }
+
+NBestResult::Tag TagOf(const NBestItem& item) noexcept {
+  return {item.text ? std::optional<std::string_view>(*item.text) : std::nullopt, item.userId};
+}
+
+// What stands between the first marker of the tag and the next, as `collect` says it of each item.
+template <class Value, class Collect>
+std::vector<Value> BetweenMarkers(const NBestHypothesis& hypothesis, const NBestResult::Tag& tag,
+                                  const Collect& collect) {
+  std::vector<Value> values;
+  bool isInside = false;
+  for (const NBestItem& item : hypothesis.items) {
+    if (item.kind == ItemKind::Tag && TagOf(item) == tag) {
+      if (isInside) break;
+      isInside = true;
+    } else if (isInside) {
+      collect(item, values);
+    }
+  }
+  return values;
+}
+
+}  // namespace
+
+NBestResult::NBestResult(std::size_t maxHypotheses, Ref<ICtx> context)
+    : maxHypotheses_(maxHypotheses), context_(std::move(context)) {}
+
+bool NBestResult::AddHypothesis(NBestHypothesis hypothesis) {
+  if (hypotheses_.size() >= maxHypotheses_) return false;
+  hypotheses_.push_back(std::move(hypothesis));
+  return true;
+}
+
+void NBestResult::AddFrameScores(std::uint32_t listId, std::uint32_t startFrame,
+                                 std::span<const std::uint32_t> scores) {
+  if (FindFrameScores(listId) != nullptr) throw InternalError(listId, "Frame scores added twice");
+  frameScores_.push_back({listId, startFrame, {scores.begin(), scores.end()}});
+}
+
+const NBestResult::FrameScores* NBestResult::FindFrameScores(std::uint32_t listId) const noexcept {
+  const auto found = std::ranges::find(frameScores_, listId, &FrameScores::listId);
+  return found != frameScores_.end() ? &*found : nullptr;
+}
+
+void NBestResult::TransformHypotheses(IHypothesisTransform& transform) {
+  for (NBestHypothesis& hypothesis : hypotheses_) transform.Transform(hypothesis);
+}
+
+void NBestResult::MapFrames(const IFrameMapper& mapper) {
+  fxEOSTimeMs_ = kNoFrame;
+  if (fxFrames_.endOfSpeech != kNoFrame) {
+    fxEOSTimeMs_ = mapper.FrameToMs(fxFrames_.endOfSpeech);
+    fxFrames_.endOfSpeech = mapper.MapFrame(fxFrames_.endOfSpeech);
+  }
+  if (fxFrames_.beginOfSpeech != kNoFrame) {
+    fxFrames_.beginOfSpeech = mapper.MapFrame(fxFrames_.beginOfSpeech);
+  }
+  for (NBestHypothesis& hypothesis : hypotheses_) SetTimesFromFrames(hypothesis, mapper);
+}
+
+void NBestResult::UpdateIsSpeech(std::uint32_t threshold) noexcept {
+  if (hypotheses_.empty()) return;
+  isNotSpeech_ = threshold < hypotheses_[0].score;
+  if (isNotSpeech_) {
+    status_ = Status::NotSpeech;
+  } else if (status_ != Status::Stopped) {
+    status_ = Status::Normal;
+  }
+}
+
+void NBestResult::SetTimeoutState(std::uint32_t state) noexcept {
+  timeoutState_ = state;
+  if (state == 3) status_ = Status::Stopped;
+}
+
+void NBestResult::ComputeLatencyMs(std::uint32_t startTimeMs) noexcept {
+  latencyMs_ = 0;
+  if (startTimeMs == kNoFrame || fxEOSTimeMs_ == kNoFrame || GetLogger() == nullptr) return;
+  const std::optional<std::uint32_t> now = GetLogger()->GetTimeMs();
+  if (!now || *now < startTimeMs || *now - startTimeMs < fxEOSTimeMs_) return;
+  latencyMs_ = *now - startTimeMs - fxEOSTimeMs_;
+}
+
+const NBestHypothesis& NBestResult::BorrowHypothesis(std::size_t n) const {
+  if (n >= hypotheses_.size()) throw ArgError("n");
+  return hypotheses_[n];
+}
+
+NBestResult::IsSpeech NBestResult::GetIsSpeech() const noexcept {
+  if (timeoutState_ == 1) return IsSpeech::Timeout;
+  return isNotSpeech_ ? IsSpeech::No : IsSpeech::Yes;
+}
+
+NBestResult::IsInGrammar NBestResult::GetIsInGrammar() const {
+  if (timeoutState_ != 0) return IsInGrammar::Timeout;
+  if (hypotheses_.empty()) return IsInGrammar::No;
+  std::uint32_t accept = 5000;
+  std::uint32_t reject = 5000;
+  if (context_) {
+    accept = context_->Config().GetParam(ZR_CTX_PARAM_INGRAMMAR_THRESHOLD);
+    reject = context_->Config().GetParam(ZR_CTX_PARAM_LOWCONF_THRESHOLD);
+  }
+  const std::uint32_t conf = hypotheses_[0].conf;
+  if (conf >= accept) return IsInGrammar::Yes;
+  return conf > reject ? IsInGrammar::LowConfidence : IsInGrammar::No;
+}
+
+std::optional<std::string> NBestResult::FetchHypothesisText(std::size_t n) const {
+  const std::size_t nbrItems = BorrowHypothesis(n).items.size();
+  if (nbrItems == 0) return std::nullopt;
+  return FetchHypothesisSubText(n, 0, nbrItems - 1);
+}
+
+std::optional<std::string> NBestResult::FetchHypothesisSubText(std::size_t n, std::size_t first,
+                                                               std::size_t last) const {
+  const std::vector<NBestItem>& items = BorrowHypothesis(n).items;
+  std::optional<std::string> text;
+  for (std::size_t i = first; i <= last && i < items.size(); ++i) {
+    if (!HasText(items[i])) continue;
+    text = text ? *text + ' ' + *items[i].text : *items[i].text;
+  }
+  return text;
+}
+
+std::size_t NBestResult::GetNbrWords(std::size_t n) const {
+  return static_cast<std::size_t>(
+      std::ranges::count(BorrowHypothesis(n).items, ItemKind::Word, &NBestItem::kind));
+}
+
+std::vector<std::string_view> NBestResult::GetWords(std::size_t n) const {
+  std::vector<std::string_view> words;
+  for (const NBestItem& item : BorrowHypothesis(n).items) {
+    if (HasText(item)) words.push_back(*item.text);
+  }
+  return words;
+}
+
+std::vector<CtxUserId> NBestResult::GetWordUserIds(std::size_t n) const {
+  std::vector<CtxUserId> ids;
+  for (const NBestItem& item : BorrowHypothesis(n).items) {
+    if (item.kind == ItemKind::Word && IsSet(item.userId)) ids.push_back(item.userId);
+  }
+  return ids;
+}
+
+std::vector<NBestResult::Tag> NBestResult::GetTags(std::size_t n) const {
+  std::vector<Tag> tags;
+  std::vector<Tag> open;
+  for (const NBestItem& item : BorrowHypothesis(n).items) {
+    if (item.kind != ItemKind::Tag) continue;
+    if (!open.empty() && open.back() == TagOf(item)) {
+      open.pop_back();
+    } else {
+      open.push_back(TagOf(item));
+      tags.push_back(TagOf(item));
+    }
+  }
+  return tags;
+}
+
+std::vector<std::string_view> NBestResult::FindTagWords(std::size_t n, const Tag& tag) const {
+  return BetweenMarkers<std::string_view>(
+      BorrowHypothesis(n), tag, [](const NBestItem& item, std::vector<std::string_view>& words) {
+        if (HasText(item)) words.push_back(*item.text);
+      });
+}
+
+std::vector<CtxUserId> NBestResult::FindTagUserIds(std::size_t n, const Tag& tag) const {
+  return BetweenMarkers<CtxUserId>(BorrowHypothesis(n), tag,
+                                   [](const NBestItem& item, std::vector<CtxUserId>& ids) {
+                                     if (item.kind == ItemKind::Word && IsSet(item.userId))
+                                       ids.push_back(item.userId);
+                                   });
+}
+
+std::vector<std::string_view> NBestResult::FetchTagText(std::size_t n, const Tag& tag) const {
+  std::vector<std::string_view> words;
+  bool isInside = false;
+  for (const NBestItem& item : BorrowHypothesis(n).items) {
+    if (item.kind == ItemKind::Tag && TagOf(item) == tag) isInside = !isInside;
+    if (isInside && HasText(item)) words.push_back(*item.text);
+  }
+  return words;
+}
+
+IResult::Times NBestResult::GetTimesMs() const {
+  if (hypotheses_.empty()) return {};
+  const NBestHypothesis& best = hypotheses_[0];
+  if (best.items.empty()) return {best.beginTimeMs, best.endTimeMs};
+  const auto first = std::ranges::find(best.items, ItemKind::Word, &NBestItem::kind);
+  if (first == best.items.end()) return {};
+  const auto last = std::find_if(best.items.rbegin(), best.items.rend(),
+                                 [](const NBestItem& item) { return item.kind == ItemKind::Word; });
+  return {first->beginTimeMs, last->endTimeMs};
+}
+
+}  // namespace tessal
