@@ -1,0 +1,162 @@
+// The chain between the data of a grammar and those who search it.
+//
+// A context doesn't show its network, its words and its grammar information as they were loaded. It
+// shows them through layers, each of which changes one thing. The innermost link is the context's
+// own data, the outermost is what everybody sees:
+//
+//   data - scale weights - compile - patch - fill slots - choose fields - switch rules - merge
+//   guests
+//
+// What a link shows is one value, CtxView, made from that of the link below. When something
+// changes, the change travels outward: each layer makes its view anew as far as the change concerns
+// it, and the context hears of it last.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "context/ctx.h"
+#include "context/grammarinfo/ext_info.h"
+#include "context/grammarinfo/field_info.h"
+#include "distance/lexicon/hmm_dict.h"
+#include "fst/compiler/compiler.h"
+#include "fst/fst.h"
+#include "fst/grammar_services.h"
+#include "platform/logger.h"
+
+namespace tessal {
+
+// What changed in a link. Layers make anew what they derived from it.
+using CtxChanges = std::uint32_t;
+inline constexpr CtxChanges kFstChanged = 0x01;  // its states may have other ids
+inline constexpr CtxChanges kExtInfoChanged = 0x02;
+inline constexpr CtxChanges kLookupChanged = 0x04;
+inline constexpr CtxChanges kFieldInfoChanged = 0x08;
+inline constexpr CtxChanges kKindChanged = 0x10;
+inline constexpr CtxChanges kHmmDictChanged = 0x20;  // also: there are more words, or fewer
+inline constexpr CtxChanges kScoreFactorChanged = 0x40;
+inline constexpr CtxChanges kStateChanged = 0x80;  // only which parts of the network are in use
+inline constexpr CtxChanges kAllChanged = 0xFF;
+
+// What a link shows of the grammar. All of it is shared: it stays good when the link changes.
+struct CtxView {
+  Ref<fst::FST> fst;                              // null: there is no grammar
+  Ref<const fst::Transcriptions> transcriptions;  // of the words of `fst`; null: it has units
+  std::shared_ptr<HMMDict> hmmDict;               // what stands behind the units
+  std::shared_ptr<const ExtInfo> extInfo;
+  std::shared_ptr<const IExtInfoLookup> lookup;  // what results ask about labels
+  std::shared_ptr<const FieldInfo> fieldInfo;
+  std::uint32_t kind = CTXKIND_FST;
+  std::uint32_t ruleIdLimit = 1;  // no label of a rule, a slot or a tag is larger
+  std::uint32_t nbrIds = 0;
+  std::uint32_t nbrStrings = 0;
+};
+
+// For what somebody holds on to a grammar. Uses are brackets, may be nested, and reach everything
+// that takes part in the grammar.
+enum class CtxUse : std::uint8_t {
+  Update,      // it is being changed
+  Recognizer,  // it is loaded on a recogniser
+  Search,      // it is being searched: its states keep their ids
+  Guest,       // it stands in another grammar: an update in which it can't grow
+};
+inline constexpr std::size_t kNbrCtxUses = 4;
+
+class CtxLink {
+ public:
+  virtual ~CtxLink() = default;
+  CtxLink(const CtxLink&) = delete;
+  CtxLink& operator=(const CtxLink&) = delete;
+
+  const CtxView& view() const noexcept { return view_; }
+
+  virtual std::optional<std::string> FetchString(std::uint32_t word) = 0;
+  virtual CtxUserId GetUserId(std::uint32_t word) = 0;
+
+  // A link that can't begin a use undoes what it did for it.
+  virtual void BeginUse(CtxUse use) = 0;
+  virtual void EndUse(CtxUse use) noexcept = 0;
+  // Whether `ctx` stands in this grammar, at any depth.
+  virtual bool Contains(const ICtx& ctx) const = 0;
+
+  virtual void SetParam(ParamId id, ParamValue value) = 0;
+  virtual std::uint32_t GetSearchCacheSize() = 0;
+  // As ICtx::QueryInterface.
+  virtual void* QueryInterface(InterfaceId id) = 0;
+
+  // The link below has changed.
+  virtual void NotifyChange(CtxChanges changes) = 0;
+
+  // The next outer link hears of changes from now on.
+  void SetOuter(CtxLink* outer) noexcept { outer_ = outer; }
+
+ protected:
+  CtxLink() = default;
+  void TellOuter(CtxChanges changes) {
+    if (outer_ != nullptr) outer_->NotifyChange(changes);
+  }
+
+  CtxView view_;
+
+ private:
+  CtxLink* outer_ = nullptr;
+};
+
+// The base of all layers: leaves everything to the link below.
+//
+// After its construction a layer gets a first NotifyChange(kAllChanged), by which it builds itself.
+class CtxLayer : public CtxLink {
+ public:
+  // REQUIRES: the link lives longer than this layer.
+  explicit CtxLayer(CtxLink& inner) : inner_(inner) { inner.SetOuter(this); }
+
+  std::optional<std::string> FetchString(std::uint32_t word) override {
+    return inner_.FetchString(word);
+  }
+  CtxUserId GetUserId(std::uint32_t word) override { return inner_.GetUserId(word); }
+  void BeginUse(CtxUse use) override { inner_.BeginUse(use); }
+  void EndUse(CtxUse use) noexcept override { inner_.EndUse(use); }
+  bool Contains(const ICtx& ctx) const override { return inner_.Contains(ctx); }
+  void SetParam(ParamId id, ParamValue value) override { inner_.SetParam(id, value); }
+  std::uint32_t GetSearchCacheSize() override { return inner_.GetSearchCacheSize(); }
+  void* QueryInterface(InterfaceId id) override { return inner_.QueryInterface(id); }
+
+  // A layer whose rebuilding fails goes on showing what it showed, and tells nobody.
+  void NotifyChange(CtxChanges changes) final {
+    CtxView view = inner_.view();
+    changes = Rebuild(changes, view);
+    view_ = std::move(view);
+    TellOuter(changes);
+  }
+
+ protected:
+  // `view` is what the link below shows: puts this layer's own things in. Those that `changes`
+  // concern are made anew; all that can fail comes before the first change of the layer. Returns
+  // what has changed for the links outside.
+  virtual CtxChanges Rebuild(CtxChanges changes, CtxView& view) = 0;
+
+  CtxLink& inner() const noexcept { return inner_; }
+
+ private:
+  CtxLink& inner_;
+};
+
+// What layers ask of the context that owns them.
+class ICtxLayerHost {
+ public:
+  virtual ~ICtxLayerHost() = default;
+  virtual ICtx& AsCtx() = 0;
+  // By how much the weights of the grammar count; 128: as they are.
+  virtual std::int32_t ComputeScoreFactor() = 0;
+  virtual Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
+                                                 Ref<const fst::Transcriptions> transcriptions) = 0;
+  // Throws a StateError while the context is searched, or stands in another one.
+  virtual void CheckCanChangeGrammar() const = 0;
+  // Null: nobody listens.
+  virtual EventLogger* logger() const = 0;
+};
+
+}  // namespace tessal

@@ -1,0 +1,237 @@
+#include "context/layers/guest.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "context/fst_ctx_params.h"
+#include "context/grammarinfo/ext_info_lookup_chain.h"
+
+namespace tessal {
+namespace {
+
+// Words must not reach the labels of tags, and these must not leave their own range.
+constexpr std::uint32_t kMaxRange = fst::kLabelTagBit;
+
+std::uint32_t NbrWords(const CtxView& view) noexcept {
+  return std::max(view.nbrStrings, view.nbrIds);
+}
+std::uint32_t NbrLabels(const CtxView& view) noexcept {
+  return (view.ruleIdLimit & ~fst::kLabelTagBit) + 1;
+}
+
+}  // namespace
+
+GuestStay::GuestStay(Ref<ICtx> ctx)
+    : ctx_(std::move(ctx)), guest_(*ctx_->QueryInterface<IGuestFstCtx>()) {
+  BeginUse(CtxUse::Guest);
+  try {
+    view_ = guest_.FetchGuestView();
+  } catch (...) {
+    EndUse(CtxUse::Guest);
+    throw;
+  }
+}
+
+GuestStay::~GuestStay() {
+  // The guest may come to rest only when nobody shows its network any more.
+  view_ = {};
+  for (std::size_t use = 0; use < kNbrCtxUses; ++use) {
+    while (uses_[use] != 0) EndUse(static_cast<CtxUse>(use));
+  }
+}
+
+void GuestStay::BeginUse(CtxUse use) {
+  guest_.BeginUse(use);
+  ++uses_[static_cast<std::size_t>(use)];
+}
+
+void GuestStay::EndUse(CtxUse use) noexcept {
+  std::uint32_t& count = uses_[static_cast<std::size_t>(use)];
+  if (count == 0) return;
+  --count;
+  guest_.EndUse(use);
+}
+
+std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest) const {
+  using enum ErrorKind;
+  auto* const asGuest = guest.QueryInterface<IGuestFstCtx>();
+  if (asGuest == nullptr) {
+    return Problem{"Guest context doesn't have an iGuestFstCtx interface.", Arg,
+                   "hGuestCtx, is not an Fst GuestCtx."};
+  }
+  if (guest.QueryInterface<ICtxFst>() == nullptr) {
+    return Problem{"Guest context doesn't have an iCtxFst interface.", Arg,
+                   "hGuestCtx, is not an Fst context."};
+  }
+  ICtx& self = host_.AsCtx();
+  // One that has the host inside would have itself inside.
+  if (&guest == &self || asGuest->Contains(self)) {
+    return Problem{"Guest context is the same as host context.", Arg, options_.selfRefused};
+  }
+  if (guest.GetDecodingStrategy() != self.GetDecodingStrategy()) {
+    return Problem{"Guest context has different decoding strategy.", Data,
+                   "hGuestCtx, has different decoding strategy!"};
+  }
+  if (options_.needsSameKind && guest.GetKind() != self.GetKind()) {
+    return Problem{"Guest context has different decoder.", Data,
+                   "hGuestCtx, has different decoder!"};
+  }
+  if (guest.BorrowAcMod() != self.BorrowAcMod()) {
+    return Problem{"Wrong buffers, acmod versions do not match.", Data,
+                   "Wrong buffers, acmod versions do not match!"};
+  }
+  if ((asGuest->GetNbrWords() == 0) != (NbrWords(inner().view()) == 0)) {
+    return Problem{
+        "When using no strings and no ids, it must be for both guests and host contexts.", Data,
+        "When using no strings and no ids, it must be for both guests and host contexts!"};
+  }
+  return std::nullopt;
+}
+
+bool CtxLayerGuests::Report(const std::optional<Problem>& problem, OnProblem onProblem) const {
+  if (!problem) return true;
+  if (onProblem == OnProblem::Log) {
+    if (EventLogger* const logger = host_.logger())
+      logger->LogText(options_.event, problem->logged);
+    return false;
+  }
+  if (problem->kind == ErrorKind::Arg) throw ArgError(problem->raised);
+  throw DataError(problem->raised);
+}
+
+Guest CtxLayerGuests::Admit(Ref<ICtx> ctx, std::uint32_t group) const {
+  Guest guest;
+  guest.stay = std::make_shared<GuestStay>(std::move(ctx));
+  guest.group = group;
+  for (std::uint32_t i = 0; i < nbrLoads_; ++i) guest.stay->BeginUse(CtxUse::Recognizer);
+  return guest;
+}
+
+void CtxLayerGuests::Place(Guest& guest, const Guest* last, const CtxView& host) {
+  const CtxView& view = guest.stay->view();
+  const std::uint64_t nbrHostWords = NbrWords(host);
+  const std::uint64_t firstWord =
+      last != nullptr ? std::uint64_t{last->firstWord} + last->nbrWords : nbrHostWords;
+  const std::uint64_t firstLabel =
+      last != nullptr ? std::uint64_t{last->firstLabel} + last->nbrLabels : NbrLabels(host);
+  const std::uint32_t nbrWords = nbrHostWords != 0 ? NbrWords(view) : 0;
+  const std::uint32_t nbrLabels = NbrLabels(view);
+  if (firstWord + nbrWords > kMaxRange || firstLabel + nbrLabels > kMaxRange) {
+    throw LimitError("Too many words or labels in guest contexts");
+  }
+  guest.firstWord = static_cast<std::uint32_t>(firstWord);
+  guest.nbrWords = nbrWords;
+  guest.firstLabel = static_cast<std::uint32_t>(firstLabel);
+  guest.nbrLabels = nbrLabels;
+}
+
+std::shared_ptr<const IExtInfoLookup> CtxLayerGuests::MakeLookup(const std::vector<Guest>& guests,
+                                                                 const CtxView& host,
+                                                                 bool namesRules) {
+  std::vector<ExtInfoLookupChain::Entry> entries{{host.lookup, 0}};
+  for (const Guest& guest : guests) {
+    entries.push_back({guest.stay->view().lookup, guest.firstLabel});
+  }
+  return std::make_shared<ExtInfoLookupChain>(std::move(entries), namesRules);
+}
+
+void CtxLayerGuests::ShowGuests(const std::vector<Guest>& guests, CtxView& view) {
+  if (guests.empty()) return;
+  const Guest& last = guests.back();
+  if (NbrWords(view) != 0) view.nbrStrings = view.nbrIds = last.firstWord + last.nbrWords;
+  view.ruleIdLimit = fst::kLabelTagBit | (last.firstLabel + last.nbrLabels - 1);
+  for (const Guest& guest : guests) {
+    if (guest.stay->view().kind == CTXKIND_CBMATCHER) view.kind = CTXKIND_CBMATCHER;
+  }
+}
+
+void CtxLayerGuests::ChangeGuests(std::vector<Guest> guests, CtxChanges changes) {
+  std::swap(guests_, guests);
+  try {
+    NotifyChange(changes);
+  } catch (...) {
+    std::swap(guests_, guests);
+    NotifyChange(changes);
+    throw;
+  }
+}
+
+std::optional<std::string> CtxLayerGuests::FetchString(std::uint32_t word) {
+  for (const Guest& guest : guests_) {
+    if (guest.HasWord(word)) return guest.stay->ctx()->FetchString(word - guest.firstWord);
+  }
+  return CtxLayer::FetchString(word);
+}
+
+CtxUserId CtxLayerGuests::GetUserId(std::uint32_t word) {
+  for (const Guest& guest : guests_) {
+    if (guest.HasWord(word)) return guest.stay->ctx()->GetUserId(word - guest.firstWord);
+  }
+  return CtxLayer::GetUserId(word);
+}
+
+// Guests are in an update as long as they stand here: one of the host's adds nothing to it.
+void CtxLayerGuests::BeginUse(CtxUse use) {
+  CtxLayer::BeginUse(use);
+  if (use != CtxUse::Recognizer && use != CtxUse::Search) return;
+  std::size_t begun = 0;
+  try {
+    for (; begun < guests_.size(); ++begun) guests_[begun].stay->BeginUse(use);
+  } catch (...) {
+    while (begun != 0) guests_[--begun].stay->EndUse(use);
+    CtxLayer::EndUse(use);
+    throw;
+  }
+  if (use == CtxUse::Recognizer) ++nbrLoads_;
+}
+
+void CtxLayerGuests::EndUse(CtxUse use) noexcept {
+  if (use == CtxUse::Recognizer) --nbrLoads_;
+  if (use == CtxUse::Recognizer || use == CtxUse::Search) {
+    for (const Guest& guest : guests_) guest.stay->EndUse(use);
+  }
+  CtxLayer::EndUse(use);
+}
+
+bool CtxLayerGuests::Contains(const ICtx& ctx) const {
+  const auto isIn = [&](const Guest& guest) {
+    return guest.stay->ctx().get() == &ctx || guest.stay->guest().Contains(ctx);
+  };
+  return std::ranges::any_of(guests_, isIn) || CtxLayer::Contains(ctx);
+}
+
+void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
+  const auto followers = [](const IConfig& config) {
+    return config.HasParam(kFollowLmFactor) ? config.GetParam(kFollowLmFactor) : 0;
+  };
+  IConfig& config = host_.AsCtx().Config();
+  if ((id != kLmFactor && id != kFirstPassLmFactor) ||
+      (followers(config) & options_.followLmFactor) == 0) {
+    return CtxLayer::SetParam(id, value);
+  }
+  const ParamValue old = config.GetParam(id);
+  CtxLayer::SetParam(id, value);
+  std::vector<std::pair<IGuestFstCtx*, ParamValue>> changed;
+  try {
+    for (const Guest& guest : guests_) {
+      const IConfig& own = guest.stay->ctx()->Config();
+      if ((followers(own) & kFollowsNoHost) != 0 || !own.HasParam(id)) continue;
+      changed.emplace_back(&guest.stay->guest(), own.GetParam(id));
+      changed.back().first->SetParamByHost(id, value);
+    }
+  } catch (...) {
+    for (const auto& [guest, before] : changed) guest->SetParamByHost(id, before);
+    CtxLayer::SetParam(id, old);
+    throw;
+  }
+}
+
+std::uint32_t CtxLayerGuests::GetSearchCacheSize() {
+  std::uint32_t size = CtxLayer::GetSearchCacheSize();
+  for (const Guest& guest : guests_) {
+    size = std::max(size, guest.stay->guest().GetSearchCacheSize());
+  }
+  return size;
+}
+
+}  // namespace tessal

@@ -1,0 +1,147 @@
+// Grammars that stand in another one: in its slots, or merged into it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "context/layers/ctx_layer.h"
+#include "fst/views/member_states.h"
+#include "platform/block_stream.h"
+#include "platform/error.h"
+
+namespace tessal {
+
+// What a grammar offers to one that takes it in. It can stand in several at once.
+class IGuestFstCtx {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x80e0db44;
+  virtual ~IGuestFstCtx() = default;
+
+  // What searches see of it. Throws a StateError when there is no grammar.
+  virtual CtxView FetchGuestView() = 0;
+  // The larger of the numbers of texts and of user ids; 0: words are their own ids.
+  virtual std::uint32_t GetNbrWords() const = 0;
+  virtual std::uint32_t GetSearchCacheSize() = 0;
+
+  // Throws a StateError when it can't be used so now.
+  virtual void BeginUse(CtxUse use) = 0;
+  virtual void EndUse(CtxUse use) noexcept = 0;
+  virtual bool Contains(const ICtx& ctx) const = 0;
+
+  // Sets a parameter that a guest follows, although it can't be changed by others meanwhile.
+  virtual void SetParamByHost(ParamId id, ParamValue value) = 0;
+
+  // Writes the whole grammar as a stream, whether it is otherwise offered for archiving or not.
+  virtual void ArchiveGuest(BlockStreamWriter&) {
+    throw NotSupportedError("Slot context is not archivable");
+  }
+};
+
+// The time that a grammar stands in another one. The end undoes all that the host did with it, and
+// nothing else.
+class GuestStay {
+ public:
+  // REQUIRES: `ctx` offers IGuestFstCtx.
+  explicit GuestStay(Ref<ICtx> ctx);
+  ~GuestStay();
+  GuestStay(const GuestStay&) = delete;
+  GuestStay& operator=(const GuestStay&) = delete;
+
+  const Ref<ICtx>& ctx() const noexcept { return ctx_; }
+  IGuestFstCtx& guest() const noexcept { return guest_; }
+  const CtxView& view() const noexcept { return view_; }
+
+  void BeginUse(CtxUse use);
+  // Nothing happens when it wasn't begun here.
+  void EndUse(CtxUse use) noexcept;
+
+ private:
+  Ref<ICtx> ctx_;
+  IGuestFstCtx& guest_;
+  std::array<std::uint32_t, kNbrCtxUses> uses_{};
+  CtxView view_;
+};
+
+// A guest with the place that it has in its host: words, labels and units of each guest get ranges
+// of their own there. Copies share the stay.
+struct Guest {
+  std::shared_ptr<GuestStay> stay;
+  std::uint32_t group = 0;  // the slot, or the group with which it is taken out
+  bool isBlocked = false;   // the slot can't be filled with another one
+  std::uint32_t firstWord = 0;
+  std::uint32_t nbrWords = 0;
+  std::uint32_t firstLabel = 0;
+  std::uint32_t nbrLabels = 0;
+  std::vector<fst::Label> units;  // the host's entry for each of the guest's HMM dictionary
+
+  bool HasWord(std::uint32_t word) const noexcept {
+    return word >= firstWord && word - firstWord < nbrWords;
+  }
+  fst::LabelMap Labels() const { return {units, firstWord, firstLabel}; }
+};
+
+// What to do when a guest doesn't fit.
+enum class OnProblem : std::uint8_t { Log, Throw };
+
+// The base of the layers that take guests in.
+class CtxLayerGuests : public CtxLayer {
+ public:
+  std::optional<std::string> FetchString(std::uint32_t word) override;
+  CtxUserId GetUserId(std::uint32_t word) override;
+  void BeginUse(CtxUse use) override;
+  void EndUse(CtxUse use) noexcept override;
+  bool Contains(const ICtx& ctx) const override;
+  // Guests that follow the host's language-model factor get it too: all or none.
+  void SetParam(ParamId id, ParamValue value) override;
+  std::uint32_t GetSearchCacheSize() override;
+
+ protected:
+  struct Problem {
+    const char* logged;
+    ErrorKind kind;  // Arg or Data
+    const char* raised;
+  };
+  struct Options {
+    EventId event;              // of the lines that say why a guest doesn't fit
+    const char* selfRefused;    // what is said of the host as its own guest
+    bool needsSameKind;         // of search
+    ParamValue followLmFactor;  // the bit that makes guests follow
+  };
+
+  CtxLayerGuests(CtxLink& inner, ICtxLayerHost& host, const Options& options)
+      : CtxLayer(inner), host_(host), options_(options) {}
+
+  std::optional<Problem> FindProblem(ICtx& guest) const;
+  // Whether there is none. Otherwise says so, or throws.
+  bool Report(const std::optional<Problem>& problem, OnProblem onProblem) const;
+
+  // Takes in a guest. It shares the uses that are open here.
+  Guest Admit(Ref<ICtx> ctx, std::uint32_t group) const;
+  // Gives it the ranges behind those of `last`, or of the host if null. LimitError when they don't
+  // fit.
+  static void Place(Guest& guest, const Guest* last, const CtxView& host);
+  // Where results find what the labels of host and guests mean.
+  static std::shared_ptr<const IExtInfoLookup> MakeLookup(const std::vector<Guest>& guests,
+                                                          const CtxView& host, bool namesRules);
+  // Adds the guests' words, labels and kind to what the link below shows.
+  static void ShowGuests(const std::vector<Guest>& guests, CtxView& view);
+
+  // Puts others in the place of the guests, and tells everybody. When that fails, everything is as
+  // it was.
+  void ChangeGuests(std::vector<Guest> guests, CtxChanges changes);
+
+  ICtxLayerHost& host() const noexcept { return host_; }
+  // In the order of their ranges.
+  std::vector<Guest>& guests() noexcept { return guests_; }
+  const std::vector<Guest>& guests() const noexcept { return guests_; }
+
+ private:
+  ICtxLayerHost& host_;
+  const Options options_;
+  std::vector<Guest> guests_;
+  std::uint32_t nbrLoads_ = 0;
+};
+
+}  // namespace tessal

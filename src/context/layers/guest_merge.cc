@@ -1,0 +1,97 @@
+#include "context/layers/guest_merge.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "context/fst_ctx_params.h"
+#include "fst/views/merge.h"
+
+namespace tessal {
+namespace {
+
+constexpr EventId kGuestRefused = 0x4a2429d9;
+
+constexpr CtxChanges kEverythingShown = kFstChanged | kExtInfoChanged | kLookupChanged |
+                                        kFieldInfoChanged | kKindChanged | kHmmDictChanged;
+
+}  // namespace
+
+CtxLayerGuestMerge::CtxLayerGuestMerge(CtxLink& inner, ICtxLayerHost& host)
+    : CtxLayerGuests(
+          inner, host,
+          {kGuestRefused, "hGuestCtx, can not merge itself.", true, kMergedGuestsFollow}) {}
+
+void* CtxLayerGuestMerge::QueryInterface(InterfaceId id) {
+  if (id == ICtxGuestMerge::kInterfaceId) return static_cast<ICtxGuestMerge*>(this);
+  return CtxLayerGuests::QueryInterface(id);
+}
+
+CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
+  if (guests().empty()) {
+    merged_ = {};
+    return changes;
+  }
+  if ((changes & kEverythingShown) != 0) {
+    CtxView merged = view;
+    if (view.hmmDict) {
+      merged.hmmDict = std::make_shared<HMMDict>(
+          *view.hmmDict, view.hmmDict->GetTypeFlags() & HMMDICT_FLAG_REVERSED);
+    }
+    std::vector<Guest> placed = guests();
+    std::vector<fst::FSTMerge::Part> parts;
+    if (view.fst) parts.push_back({view.fst, {}});
+    const Guest* last = nullptr;
+    for (Guest& guest : placed) {
+      Place(guest, last, view);
+      const CtxView& shown = guest.stay->view();
+      guest.units.clear();
+      if (merged.hmmDict && shown.hmmDict) {
+        const auto units = merged.hmmDict->Merge(*shown.hmmDict);
+        guest.units.assign(units.begin(), units.end());
+      }
+      parts.push_back({shown.fst, guest.Labels()});
+      last = &guest;
+    }
+    merged.fst = fst::MakeFST<fst::FSTMerge>(std::move(parts));
+    merged.lookup = MakeLookup(placed, view, false);
+    merged.extInfo = nullptr;
+    merged.fieldInfo = nullptr;
+    ShowGuests(placed, merged);
+    merged_ = std::move(merged);
+    guests() = std::move(placed);
+    changes |= kEverythingShown;
+  }
+  view = merged_;
+  return changes;
+}
+
+void CtxLayerGuestMerge::AddGuest(Ref<ICtx> ctx, std::uint32_t group) {
+  if (group >= kNbrGroups) throw ArgError("group");
+  CheckGuest(*ctx, OnProblem::Throw);
+  host().CheckCanChangeGrammar();
+  std::vector<Guest> changed = guests();
+  changed.push_back(Admit(std::move(ctx), group));
+  ChangeGuests(std::move(changed), kEverythingShown);
+}
+
+void CtxLayerGuestMerge::RemoveGroup(std::uint32_t group) {
+  if (group >= kNbrGroups) throw ArgError("group");
+  std::vector<Guest> changed = guests();
+  if (std::erase_if(changed, [&](const Guest& guest) { return guest.group == group; }) == 0) return;
+  host().CheckCanChangeGrammar();
+  ChangeGuests(std::move(changed), kEverythingShown);
+}
+
+ICtx* CtxLayerGuestMerge::BorrowGuest(std::uint32_t index) const {
+  return index < guests().size() ? guests()[index].stay->ctx().get() : nullptr;
+}
+
+std::vector<Guest> CtxLayerGuestMerge::ListGroup(std::uint32_t group) const {
+  std::vector<Guest> found;
+  std::ranges::copy_if(guests(), std::back_inserter(found),
+                       [&](const Guest& guest) { return guest.group == group; });
+  return found;
+}
+
+}  // namespace tessal

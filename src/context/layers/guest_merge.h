@@ -1,0 +1,61 @@
+// Joins other grammars with a grammar: whatever one of them accepts is recognised.
+#pragma once
+
+#include <vector>
+
+#include "context/layers/guest.h"
+
+namespace tessal {
+
+// Guests belong to groups, which are taken out as a whole.
+//
+// Failures of all changes: what CheckGuest finds, an ArgError for a group that doesn't exist, and a
+// StateError while the host is searched or stands in another grammar itself.
+class ICtxGuestMerge {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x4a22ecb8;
+  static constexpr std::uint32_t kNbrGroups = 3;
+  // The group of those that are stored with the host.
+  static constexpr std::uint32_t kStoredGuests = 2;
+  virtual ~ICtxGuestMerge() = default;
+
+  virtual void AddGuest(Ref<ICtx> guest, std::uint32_t group) = 0;
+  virtual bool CheckGuest(ICtx& guest, OnProblem onProblem) const = 0;
+  virtual void RemoveGroup(std::uint32_t group) = 0;
+  // Null: there are not so many.
+  virtual ICtx* BorrowGuest(std::uint32_t index) const = 0;
+  virtual std::uint32_t GetNbrGuests() const = 0;
+};
+
+// While there are guests, nobody outside sees grammar or field information: their states are not
+// those of the joined network. Only results find out what labels mean.
+//
+// Words, labels and units of the guests follow those of the host, in the order in which the guests
+// were added. They are given anew at each change: keep none of them over it.
+class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
+ public:
+  CtxLayerGuestMerge(CtxLink& inner, ICtxLayerHost& host);
+
+  void* QueryInterface(InterfaceId id) override;
+
+  void AddGuest(Ref<ICtx> guest, std::uint32_t group) override;
+  bool CheckGuest(ICtx& guest, OnProblem onProblem) const override {
+    return Report(FindProblem(guest), onProblem);
+  }
+  void RemoveGroup(std::uint32_t group) override;
+  ICtx* BorrowGuest(std::uint32_t index) const override;
+  std::uint32_t GetNbrGuests() const override {
+    return static_cast<std::uint32_t>(guests().size());
+  }
+
+  // For archives.
+  std::vector<Guest> ListGroup(std::uint32_t group) const;
+
+ private:
+  CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+
+  // What is shown of host and guests together.
+  CtxView merged_;
+};
+
+}  // namespace tessal

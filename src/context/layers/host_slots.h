@@ -1,0 +1,78 @@
+// Fills the slots of a grammar with other grammars.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "context/layers/guest.h"
+#include "fst/views/inject.h"
+
+namespace tessal {
+
+// Slots go by name. A guest may stand in several slots, and in several hosts.
+//
+// Failures of all changes: ArgError for a slot that doesn't exist, what CheckGuest finds, and a
+// StateError while the host is searched or stands in another grammar itself.
+class ICtxHostSlots {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x35983baa;
+  virtual ~ICtxHostSlots() = default;
+
+  // Puts the guest in the place of the one that was there. A blocked slot is filled for good: it
+  // can only be emptied.
+  virtual void AddGuest(std::string_view slot, Ref<ICtx> guest, bool isBlocked) = 0;
+  // Whether the guest could be added, to that slot if there is a name.
+  virtual bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
+                          OnProblem onProblem) const = 0;
+  // Nothing happens to an empty slot.
+  virtual void RemoveGuest(std::string_view slot) = 0;
+
+  // Those that can be filled, also again.
+  virtual std::vector<std::string> FetchFreeSlots() const = 0;
+  // By the slot's label, and by its index. Null: it is empty, or doesn't exist.
+  virtual const Guest* FindGuest(fst::Label slot) const = 0;
+  virtual ICtx* BorrowGuest(std::uint32_t slot) const = 0;
+  virtual std::uint32_t GetNbrFilledSlots() const = 0;
+  virtual std::uint32_t GetNbrSlots() const = 0;
+};
+
+// Words and labels of a guest follow those of the one that was added before it, so that a guest
+// keeps its words as long as it stands here, whoever else leaves. Its units are added to the host's
+// dictionary.
+//
+// Another grammar, or other grammar information, begins with empty slots.
+class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
+ public:
+  CtxLayerHostSlots(CtxLink& inner, ICtxLayerHost& host);
+
+  std::optional<std::string> FetchString(std::uint32_t word) override;
+  void BeginUse(CtxUse use) override;
+  void* QueryInterface(InterfaceId id) override;
+
+  void AddGuest(std::string_view slot, Ref<ICtx> guest, bool isBlocked) override;
+  bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
+                  OnProblem onProblem) const override;
+  void RemoveGuest(std::string_view slot) override;
+  std::vector<std::string> FetchFreeSlots() const override;
+  const Guest* FindGuest(fst::Label slot) const override;
+  ICtx* BorrowGuest(std::uint32_t slot) const override;
+  std::uint32_t GetNbrFilledSlots() const override {
+    return static_cast<std::uint32_t>(guests().size());
+  }
+  std::uint32_t GetNbrSlots() const override;
+
+  // The guest of each filled slot, with its name, for archives.
+  std::vector<std::pair<std::string, Guest>> ListFilledSlots() const;
+
+ private:
+  CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  Ref<fst::FSTInject> MakeInject(const CtxView& view) const;
+  void SetWeights(const CtxView& view);
+  void Fill();
+  const Guest* GuestIn(std::uint32_t slot) const noexcept;
+
+  Ref<fst::FSTInject> inject_;  // null: there are no slots
+};
+
+}  // namespace tessal

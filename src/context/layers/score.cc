@@ -1,0 +1,35 @@
+#include "context/layers/score.h"
+
+#include "context/fst_ctx_params.h"
+
+namespace tessal {
+
+CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
+  auto scaled = scaled_;
+  if ((changes & kFstChanged) != 0) {
+    scaled = view.fst ? fst::MakeFST<fst::FSTScaleWeights>(view.fst) : nullptr;
+  }
+  if (scaled && (changes & (kFstChanged | kScoreFactorChanged)) != 0) {
+    scaled->factor = host_.ComputeScoreFactor();
+  }
+  scaled_ = scaled;
+  if (scaled) view.fst = std::move(scaled);
+  return changes;
+}
+
+void CtxLayerScore::SetParam(ParamId id, ParamValue value) {
+  if (id != ZR_CTX_PRIVPARAM_SINGLEPASS && id != kLmFactor && id != kFirstPassLmFactor) {
+    return CtxLayer::SetParam(id, value);
+  }
+  const ParamValue old = host_.AsCtx().Config().GetParam(id);
+  CtxLayer::SetParam(id, value);
+  try {
+    NotifyChange(kScoreFactorChanged);
+  } catch (...) {
+    CtxLayer::SetParam(id, old);
+    NotifyChange(kScoreFactorChanged);
+    throw;
+  }
+}
+
+}  // namespace tessal

@@ -1,0 +1,23 @@
+// Makes the weights of a grammar count more or less beside the acoustic scores.
+#pragma once
+
+#include "context/layers/ctx_layer.h"
+#include "fst/views/scale_weights.h"
+
+namespace tessal {
+
+class CtxLayerScore final : public CtxLayer {
+ public:
+  CtxLayerScore(CtxLink& inner, ICtxLayerHost& host) : CtxLayer(inner), host_(host) {}
+
+  // What decides about the factor takes effect at once; when it can't, it keeps its old value.
+  void SetParam(ParamId id, ParamValue value) override;
+
+ private:
+  CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+
+  ICtxLayerHost& host_;
+  Ref<fst::FSTScaleWeights> scaled_;
+};
+
+}  // namespace tessal
