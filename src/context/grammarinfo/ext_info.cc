@@ -9,7 +9,6 @@ ExtInfo::ExtInfo(const ExtInfo& other)
     : IExtInfo(other),
       IExtInfoLookup(other),
       nameByLabel_(other.nameByLabel_),
-      maxId_(other.maxId_),
       userIds_(other.userIds_),
       slots_(other.slots_),
       activatables_(other.activatables_),
@@ -34,7 +33,6 @@ bool ExtInfo::InsertName(fst::Label label, std::string_view name) {
     if (isNew) group->second = index;
   }
   nameByLabel_.try_emplace(label, index);
-  maxId_ = std::max(maxId_, label);
   return isNew;
 }
 
@@ -124,6 +122,23 @@ std::optional<ExtInfo::Tag> ExtInfo::FindTag(fst::Label label) const {
   const std::uint32_t index = tags_.Find(label);
   if (index == kNone) return std::nullopt;
   return GetTagByIndex(index);
+}
+
+fst::Label ExtInfo::GetMaxId() const noexcept {
+  fst::Label largest = 0;
+  const auto look = [&largest](const auto& records) {
+    for (const auto& record : records) {
+      if (record.label != kAnyLabel) largest = std::max(largest, record.label);
+    }
+  };
+  look(names_);
+  look(userIds_);
+  look(slots_);
+  look(activatables_);
+  look(rules_);
+  look(rules2_);
+  look(tags_);
+  return largest;
 }
 
 std::optional<fst::Label> ExtInfo::FindLabel(std::string_view name) const {

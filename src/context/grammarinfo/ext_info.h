@@ -58,8 +58,8 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
 
   std::optional<Tag> FindTagByName(std::string_view name) const;
   std::optional<Rule> FindRule2ByName(std::string_view name) const;
-  // The largest label that has a name; 0 without names.
-  fst::Label GetMaxId() const noexcept { return maxId_; }
+  // The largest label that is in use, with a name or without; 0: there is none. Walks through all.
+  fst::Label GetMaxId() const noexcept;
   std::uint32_t GetNbrUserIds() const noexcept { return userIds_.size(); }
 
   std::uint32_t GetNbrRules() const override { return rules_.size(); }
@@ -144,7 +144,6 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
   fst::IndexedSet<NameRecord, HashName> names_;
   std::unordered_map<std::string, std::uint32_t, HashText, std::equal_to<>> newestByText_;
   std::unordered_map<fst::Label, std::uint32_t> nameByLabel_;
-  fst::Label maxId_ = 0;
 
   Table<CtxUserId> userIds_;
   Table<std::vector<SlotEntry>> slots_;

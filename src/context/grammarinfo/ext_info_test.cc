@@ -47,6 +47,9 @@ TEST(ExtInfoTest, NamesBelongToLabels) {
   info.AddName(5, "same");
   info.AddName(ExtInfo::kAnyLabel, "same");
   EXPECT_EQ(info.FindTagByName("same")->label, 7u);
+  // That is no label in use, but one without a name is.
+  info.AddTag(0x40000010, std::nullopt, {});
+  EXPECT_EQ(info.GetMaxId(), 0x40000010u);
 }
 
 // This takes minutes if labels with the same name are searched one by one.

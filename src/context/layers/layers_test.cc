@@ -601,5 +601,87 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
   }
 }
 
+TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
+  fst::TestRandom random(5);
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
+  const auto guest = fst::MakeFST<TestCtx>(ListGrammar(random, "tag"), true);
+  auto& slots = *host->QueryInterface<ICtxHostSlots>();
+  EXPECT_THAT(slots.FetchFreeSlots(), ElementsAre("name", "town"));
+  slots.AddGuest("name", guest, true);
+  EXPECT_THAT(slots.FetchFreeSlots(), ElementsAre("town"));
+  EXPECT_THROW(slots.AddGuest("name", guest, false), ArgError);
+  EXPECT_EQ(slots.FindGuest(kName)->stay->ctx().get(), guest.get());
+  EXPECT_EQ(slots.FindGuest(kTown), nullptr);
+
+  // A grammar that stands in another one can't grow, and can't have that one inside.
+  auto& inner = *guest->QueryInterface<ICtxGuestMerge>();
+  const auto third = fst::MakeFST<TestCtx>(ListGrammar(random, "third"), false);
+  EXPECT_THROW(inner.AddGuest(third, 0), StateError);
+  EXPECT_FALSE(inner.CheckGuest(*host, OnProblem::Log));
+  EXPECT_FALSE(slots.CheckGuest(*host, "town", OnProblem::Log));
+  EXPECT_FALSE(slots.CheckGuest(*guest, "name", OnProblem::Log));
+  EXPECT_FALSE(slots.CheckGuest(*guest, "nowhere", OnProblem::Log));
+  EXPECT_TRUE(slots.CheckGuest(*guest, "town", OnProblem::Log));
+  EXPECT_THAT(guest->logger_.lines, ElementsAre("Guest context is the same as host context."));
+  EXPECT_THAT(host->logger_.lines, ElementsAre("Guest context is the same as host context.",
+                                               "Slot does not exist.", "Slot does not exist."));
+
+  // A guest may bring guests of its own.
+  slots.RemoveGuest("name");
+  const Texts thirdTexts = TextsOf(*third);
+  const Texts guestTexts = TextsOf(*guest);
+  inner.AddGuest(third, 0);
+  slots.AddGuest("town", guest, false);
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}};
+  expected.slots["town"] = guestTexts;
+  expected.slots["town"].insert(thirdTexts.begin(), thirdTexts.end());
+  EXPECT_EQ(TextsOf(*host), expected.Phrases());
+  EXPECT_THROW(slots.AddGuest("name", fst::MakeFST<TestCtx>(GrammarData(), false), false),
+               DataError);
+}
+
+// Slots weigh 100, which the factor of the grammar scales too.
+TEST_P(LayersTest, WeightsFollowTheFactor) {
+  fst::TestRandom random(6);
+  const auto host = Make(FullGrammar({}));
+  const auto guest = fst::MakeFST<TestCtx>(ListGrammar(random, "tag"), true);
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("town", guest, false);
+  const auto weight = [&] {
+    for (const Phrase& phrase : PhrasesOf(*host)) {
+      if (phrase.words[0] == "to") return phrase.weight;
+    }
+    return std::int64_t{-1};
+  };
+  EXPECT_EQ(weight(), 100);
+  host->Config().SetParam(kLmFactor, 50);
+  EXPECT_EQ(weight(), 50);
+  EXPECT_EQ(guest->Config().GetParam(kLmFactor), 100u);
+  host->Config().SetParam(kFollowLmFactor, kSlotGuestsFollow);
+  host->Config().SetParam(kLmFactor, 200);
+  EXPECT_EQ(weight(), 200);
+  EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  guest->Config().SetParam(kFollowLmFactor, kFollowsNoHost);
+  host->Config().SetParam(kLmFactor, static_cast<ParamValue>(-100));
+  EXPECT_EQ(weight(), -100);
+  EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+}
+
+TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
+  auto& rules = *host->QueryInterface<ICtxRuleActivation>();
+  const Texts all = TextsOf(*host);
+  EXPECT_THAT(rules.FetchRules(kRuleNames), ElementsAre("bye", "main"));
+  EXPECT_THAT(rules.FetchRules(ICtxRuleActivation::kActiveRuleNames), ElementsAre("greet"));
+  rules.DeactivateRule("main");
+  rules.DeactivateRule("greet");
+  EXPECT_THAT(rules.FetchRules(ICtxRuleActivation::kActiveRuleNames), IsEmpty());
+  EXPECT_THAT(TextsOf(*host), IsEmpty());
+  EXPECT_THAT(TextsOf(*host), IsEmpty());
+  rules.ActivateRule("main");
+  rules.ActivateAllRules();
+  EXPECT_EQ(TextsOf(*host), all);
+}
+
 }  // namespace
 }  // namespace tessal
