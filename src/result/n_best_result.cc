@@ -4,7 +4,10 @@
 #include <utility>
 
 #include "distance/model/ctx_stream_info.h"
+#include "platform/bytes.h"
 #include "platform/error.h"
+#include "result/json/writer.h"
+#include "result/n_best_json.h"
 #include "result/time_mapper.h"
 
 namespace tessal {
@@ -45,6 +48,7 @@ NBestResult::NBestResult(std::size_t maxHypotheses, Ref<ICtx> context)
 bool NBestResult::AddHypothesis(NBestHypothesis hypothesis) {
   if (hypotheses_.size() >= maxHypotheses_) return false;
   hypotheses_.push_back(std::move(hypothesis));
+  ReleaseJSONString();
   return true;
 }
 
@@ -77,12 +81,14 @@ void NBestResult::MapFrames(const IFrameMapper& mapper) {
 
 void NBestResult::UpdateIsSpeech(std::uint32_t threshold) noexcept {
   if (hypotheses_.empty()) return;
-  isNotSpeech_ = threshold < hypotheses_[0].score;
-  if (isNotSpeech_) {
-    status_ = Status::NotSpeech;
-  } else if (status_ != Status::Stopped) {
-    status_ = Status::Normal;
-  }
+  if (threshold < hypotheses_[0].score) return RejectAsNotSpeech();
+  isNotSpeech_ = false;
+  if (status_ != Status::Stopped) status_ = Status::Normal;
+}
+
+void NBestResult::RejectAsNotSpeech() noexcept {
+  isNotSpeech_ = true;
+  status_ = Status::NotSpeech;
 }
 
 void NBestResult::SetTimeoutState(std::uint32_t state) noexcept {
@@ -198,6 +204,17 @@ std::vector<std::string_view> NBestResult::FetchTagText(std::size_t n, const Tag
     if (isInside && HasText(item)) words.push_back(*item.text);
   }
   return words;
+}
+
+JSONObject NBestResult::MakeJSONTree() const { return MakeNBestTree(*this, isLogged_); }
+
+void NBestResult::Archive(BlockStreamWriter& writer) const {
+  JSONCursor cursor([this] { return MakeNBestTree(*this, true); });
+  JSONWriter text;
+  PushJSON(cursor, text);
+  const std::string stored = std::move(text).Take();
+  if (!writer.IsTypeSet()) writer.SetStreamType(kNBestResultStream, kNBestResultVersion);
+  writer.WriteSection(kNBestResultText, kNBestResultVersion, AsBytes(stored.data(), stored.size()));
 }
 
 IResult::Times NBestResult::GetTimesMs() const {

@@ -12,8 +12,9 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/block_stream.h"
 #include "result/hypothesis.h"
-#include "result/result.h"
+#include "result/json/json_result.h"
 
 namespace tessal {
 
@@ -22,7 +23,12 @@ inline constexpr std::uint32_t RESULT_FRAMESCORES_SILENCE = 0x8db431c5;
 inline constexpr std::uint32_t RESULT_FRAMESCORES_ANYSPEECH = 0x8db432fd;
 inline constexpr std::uint32_t RESULT_FRAMESCORES_GARBAGE = 0xa5e952c2;
 
-class NBestResult final : public IResult {
+// Of a stored n-best result. Its one section holds the JSON form, internal keys included, as text.
+inline constexpr StreamType kNBestResultStream = 0x5ae0233a;
+inline constexpr SectionId kNBestResultText = 1;
+inline constexpr StreamVersion kNBestResultVersion = 0x10000;
+
+class NBestResult final : public JSONTreeResult {
  public:
   enum class Status : std::uint32_t {
     Normal = 0,
@@ -39,7 +45,10 @@ class NBestResult final : public IResult {
   // --- building ---
   // False when the result has as many hypotheses as it may.
   [[nodiscard]] bool AddHypothesis(NBestHypothesis hypothesis);
-  void RemoveLastHypothesis() { hypotheses_.pop_back(); }
+  void RemoveLastHypothesis() {
+    hypotheses_.pop_back();
+    ReleaseJSONString();
+  }
   // InternalError when there is a list with this id.
   void AddFrameScores(std::uint32_t listId, std::uint32_t startFrame,
                       std::span<const std::uint32_t> scores);
@@ -54,6 +63,7 @@ class NBestResult final : public IResult {
   void MapFrames(const IFrameMapper& mapper);
   // Scores above `threshold` are no speech. Without hypotheses nothing changes.
   void UpdateIsSpeech(std::uint32_t threshold) noexcept;
+  void RejectAsNotSpeech() noexcept;
   // 0: none; 1: no speech in time; 2; 3: the search was stopped.
   void SetTimeoutState(std::uint32_t state) noexcept;
   std::uint32_t GetTimeoutState() const noexcept { return timeoutState_; }
@@ -102,6 +112,10 @@ class NBestResult final : public IResult {
   const FrameScores* FindFrameScores(std::uint32_t listId) const noexcept;  // null: none
   std::span<const FrameScores> GetFrameScores() const noexcept { return frameScores_; }
 
+  // Writes into a stream that may have begun; the stream isn't closed. JSONNBestResultBuilder reads
+  // the text.
+  void Archive(BlockStreamWriter& writer) const;
+
   // --- IResult ---
   ICtx* BorrowCtx() const override { return context_.get(); }
   // Of the first hypothesis: from its first word to its last one.
@@ -109,6 +123,9 @@ class NBestResult final : public IResult {
   FxFrames GetFxFrameIndices() const override { return fxFrames_; }
   std::uint32_t GetFxEOSTimeMs() const override { return fxEOSTimeMs_; }
   std::uint32_t GetLatencyMs() const override { return latencyMs_; }
+
+ protected:
+  JSONObject MakeJSONTree() const override;
 
  private:
   std::size_t maxHypotheses_;

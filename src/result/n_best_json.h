@@ -1,0 +1,53 @@
+// The JSON form of an n-best result. It is also how such results are stored, so keys, their order
+// and how tags nest stay as they are:
+//
+//   root        _resultType "NBest", _isSpeech, _isInGrammar,
+//               __FxBOSFrameIndx, __FxEOSFrameIndx, __contrastMapScale, _hypotheses [...],
+//               and for each list of frame scores __...ScoresStartFrame and __...Scores [...]
+//   hypothesis  _grammarName, _startRule, _conf, _score, _beginTimeMs, _endTimeMs, _lmScore,
+//               __beginTimeFrames, __endTimeFrames, __minLongWordConf, _items [...]
+//   word        _type "terminal", _orthography, _conf, _score, _beginTimeMs, _endTimeMs,
+//               _userID.hi32, _userID.lo32, __beginTimeFrames, __endTimeFrames, __lmScore,
+//               __states [...], __units [...]
+//   tag         _type "tag", _name, _conf, _score, _beginTimeMs, _endTimeMs,
+//               _userID.hi32, _userID.lo32, _items [...]
+//
+// Keys with two underscores are of use within the engine only. Those of the root are there when the
+// context asks for them (kCtxResultFlags, kCtxFrameScores), the others when the caller does.
+#pragma once
+
+#include "platform/param_db.h"
+#include "result/json/tree.h"
+#include "result/n_best_result.h"
+
+namespace tessal {
+
+// Parameters of a context: what the JSON form of its results tells besides, ORed.
+inline constexpr ParamId kCtxFrameScores = 0xaeb6548b;
+inline constexpr ParamValue kShowSilenceScores = 1;
+inline constexpr ParamValue kShowGarbageScores = 2;
+inline constexpr ParamValue kShowAnySpeechScores = 4;
+inline constexpr ParamId kCtxResultFlags = 0xb0681f8a;
+inline constexpr ParamValue kShowFxFrames = 1;
+inline constexpr ParamValue kShowContrastMapScale = 2;
+
+// The keys of the frame scores, and the parameter value that shows them.
+struct FrameScoresKeys {
+  std::uint32_t listId;
+  ParamValue flag;
+  std::string_view scores;
+  std::string_view startFrame;
+};
+inline constexpr FrameScoresKeys kFrameScoresKeys[] = {
+    {RESULT_FRAMESCORES_SILENCE, kShowSilenceScores, "__silenceScores",
+     "__silenceScoresStartFrame"},
+    {RESULT_FRAMESCORES_ANYSPEECH, kShowAnySpeechScores, "__anySpeechScores",
+     "__anySpeechScoresStartFrame"},
+    {RESULT_FRAMESCORES_GARBAGE, kShowGarbageScores, "__garbageScores",
+     "__garbageScoresStartFrame"},
+};
+
+// The tree points into the result, and tells what that says while it is read.
+JSONObject MakeNBestTree(const NBestResult& result, bool withInternalKeys);
+
+}  // namespace tessal
