@@ -50,7 +50,7 @@ class ConfigObject : public IConfig {
   }
   void ResetAllParamsToFactorySetting() override {
     for (const ParamId id : params_.ListAllParams()) {
-      if (params_.GetAccess(id) != ParamAccess::PublicReadOnly) ResetParamToFactorySetting(id);
+      if (!IsReadOnly(params_.GetAccess(id))) ResetParamToFactorySetting(id);
     }
   }
   void UpdateComputedParam(ParamId id) override {

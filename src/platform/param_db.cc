@@ -29,7 +29,7 @@ std::pmr::vector<StoredParam> ReadStoredParams(std::span<const std::byte> buffer
   for (StoredParam& param : params) {
     param.id = in.U32();
     const std::uint32_t access = in.U32();
-    in.Check(access <= static_cast<std::uint32_t>(ParamAccess::Private));
+    in.Check(access <= static_cast<std::uint32_t>(ParamAccess::PrivateReadOnly));
     param.access = static_cast<ParamAccess>(access);
     param.factory = in.U32();
     param.value = in.U32();
@@ -76,7 +76,7 @@ ParamValue ParamDB::GetParamOr(ParamId id, ParamValue otherwise) const noexcept 
 
 void ParamDB::SetParam(ParamId id, ParamValue value) {
   Param& param = Get(id);
-  if (param.access == ParamAccess::PublicReadOnly) throw ArgError("Parameter is read-only");
+  if (IsReadOnly(param.access)) throw ArgError("Parameter is read-only");
   if (!param.check(value)) throw ArgError("Invalid parameter value");
   param.set(value);
 }
@@ -90,13 +90,13 @@ void ParamDB::SetFactoryParam(ParamId id, ParamValue value) {
 
 void ParamDB::ResetParamToFactorySetting(ParamId id) {
   Param& param = Get(id);
-  if (param.access == ParamAccess::PublicReadOnly) throw ArgError("Parameter is read-only");
+  if (IsReadOnly(param.access)) throw ArgError("Parameter is read-only");
   param.set(param.factory);
 }
 
 void ParamDB::ResetAllParamsToFactorySetting() {
   for (Param& param : params_) {
-    if (param.access != ParamAccess::PublicReadOnly) param.set(param.factory);
+    if (!IsReadOnly(param.access)) param.set(param.factory);
   }
 }
 
@@ -129,7 +129,7 @@ std::pmr::vector<ParamId> ParamDB::ListAllParams() const {
 std::pmr::vector<ParamId> ParamDB::ListPublicParams() const {
   std::pmr::vector<ParamId> ids(params_.get_allocator());
   for (const Param& param : params_) {
-    if (param.access != ParamAccess::Private) ids.push_back(param.id);
+    if (IsPublic(param.access)) ids.push_back(param.id);
   }
   return ids;
 }

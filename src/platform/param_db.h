@@ -27,7 +27,15 @@ enum class ParamAccess : std::uint8_t {
   Public,          // a host may read and set it
   PublicReadOnly,  // a host may read it
   Private,         // for the engine and for those who know its id
+  PrivateReadOnly,
 };
+
+constexpr bool IsPublic(ParamAccess access) noexcept {
+  return access == ParamAccess::Public || access == ParamAccess::PublicReadOnly;
+}
+constexpr bool IsReadOnly(ParamAccess access) noexcept {
+  return access == ParamAccess::PublicReadOnly || access == ParamAccess::PrivateReadOnly;
+}
 
 // Parameters are kept and listed in the order in which they were added. A new parameter holds its
 // factory setting.
@@ -46,6 +54,9 @@ class ParamDB {
   }
   void AddPublicReadOnlyParam(ParamId id, ParamValue value) {
     Add(id, ParamAccess::PublicReadOnly, value, ParameterCheck_NoCheck, nullptr);
+  }
+  void AddPrivateReadOnlyParam(ParamId id, ParamValue value) {
+    Add(id, ParamAccess::PrivateReadOnly, value, ParameterCheck_NoCheck, nullptr);
   }
   // The parameter's value lives in `field`, which must outlive the database and is set at once.
   void AddPublicParamRef(ParamId id, ParamValue* field, ParamValue factory, ParameterCheck check) {

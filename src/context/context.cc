@@ -1,0 +1,84 @@
+#include "context/context.h"
+
+#include <memory_resource>
+#include <utility>
+
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kVersion = 0x10000;
+
+template <ParamValue Low, ParamValue High>
+constexpr bool IsBetween(ParamValue value) {
+  return value >= Low && value <= High;
+}
+template <ParamValue Low, ParamValue High>
+constexpr bool IsZeroOrBetween(ParamValue value) {
+  return value == 0 || IsBetween<Low, High>(value);
+}
+
+// The third one tells the result builder of FST grammars what to keep.
+constexpr ParamId kNeverStored[] = {ZR_CTX_PRIVPARAM_FRAMESCORES, ZR_CTX_PRIVPARAM_RESULTFLAGS,
+                                    0xa4d31e01};
+
+}  // namespace
+
+Context::Context(Ref<AcMod> model, WordStrings words)
+    : ConfigObject(std::pmr::new_delete_resource()),
+      words_(std::move(words)),
+      acMod_(std::move(model)) {
+  AddCommonParams();
+}
+
+Context::Context(Ref<AcMod> model, const BlockStreamReader& stream,
+                 std::shared_ptr<IStringPool> hostPool)
+    : ConfigObject(std::pmr::new_delete_resource()), acMod_(std::move(model)) {
+  AddCommonParams();
+  if (acMod_) {
+    const Dependency dependency = acMod_->GetDependencyInfo();
+    stream.CheckDependency(dependency.type, dependency.identity);
+  }
+  words_ = WordStrings(stream, std::move(hostPool));
+}
+
+void Context::AddCommonParams() {
+  params_.AddComputedParam(ZR_CTX_PARAM_MAXACTIVE, 10000, IsBetween<100, 50000>,
+                           [this] { return ComputeMaxActive(); });
+  params_.AddPublicParam(ZR_CTX_PARAM_MAXNBEST, 3, IsBetween<1, 1000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 5, IsBetween<1, 1000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_MAXDURATION, 0, IsZeroOrBetween<10, 10000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_TSILENCE_FX, 0, IsZeroOrBetween<100, 5000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_BEAM, 2500, IsBetween<0, 10000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 5000, IsBetween<0, 10000>);
+  params_.AddPublicParam(ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000, IsBetween<0, 10000>);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_FRAMESCORES, 0, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTFLAGS, 0, ParameterCheck_NoCheck);
+}
+
+void Context::LoadOnRecognizer() {
+  if (isLoaded_) throw ArgError("hCtx : Cannot load context on 2 recognizers");
+  isLoaded_ = true;
+}
+
+void Context::LoadParams(const BlockStreamReader& stream) {
+  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_PARAMS, 0, kVersion);
+  if (section) params_.LoadAllParamsFromBinaryBuffer(section->bytes());
+}
+
+void Context::ArchiveParams(BlockStreamWriter& writer) const {
+  const Buffer stored = params_.WriteBinaryBuffer(
+      [](ParamId id) { return std::ranges::find(kNeverStored, id) == std::end(kNeverStored); });
+  writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kVersion, stored.bytes());
+}
+
+void Context::ArchiveDependencies(BlockStreamWriter& writer) const {
+  std::vector<Dependency> dependencies;
+  if (acMod_) dependencies.push_back(acMod_->GetDependencyInfo());
+  const std::optional<std::string> signature = words_.GetPoolSignature();
+  if (signature) dependencies.push_back({BINBLOCKCTX_SECTIONID_STRINGPOOL, *signature});
+  writer.WriteDependencies(dependencies);
+}
+
+}  // namespace tessal

@@ -1,0 +1,69 @@
+// What all kinds of contexts but the plugin context share: the acoustic model, the parent, the
+// texts of the words and the parameters.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "context/ctx.h"
+#include "context/word_strings.h"
+#include "distance/model/ctx_stream_info.h"
+#include "platform/block_stream.h"
+#include "platform/config.h"
+
+namespace tessal {
+
+// Which frame scores, and what else, the JSON form of a result has. They are never stored.
+inline constexpr ParamId ZR_CTX_PRIVPARAM_FRAMESCORES = 0xaeb6548b;
+inline constexpr ParamId ZR_CTX_PRIVPARAM_RESULTFLAGS = 0xb0681f8a;
+
+// A reader throws this when its host wants to stop. It is no failure: nothing was created.
+struct StreamInterrupted {};
+
+class Context : public ICtx, protected ConfigObject {
+ public:
+  AcMod* BorrowAcMod() const override { return acMod_.get(); }
+  ICtx* BorrowParentCtx() const override { return parent_.get(); }
+  void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
+  IConfig& Config() override { return *this; }
+  // Also for parameters that a host can't set.
+  ParamDB& Params() noexcept { return params_; }
+
+  std::uint32_t GetDecodingStrategy() const override { return 0; }
+  bool HasStrings() const override { return words_.HasStrings(); }
+  bool HasIdMap() const override { return HasUserIds(); }
+  bool HasUserIds() const override { return false; }
+  std::optional<std::string> FetchString(std::uint32_t word) override { return words_.Fetch(word); }
+  CtxUserId GetUserId(std::uint32_t) override { return {}; }
+
+  void LoadOnRecognizer() override;
+  void UnloadFromRecognizer() override { isLoaded_ = false; }
+  bool IsLoadedOnRecognizer() const override { return isLoaded_; }
+
+ protected:
+  // `model` may be null. Adds the parameters that every context has.
+  Context(Ref<AcMod> model, WordStrings words);
+  // With the texts of a stored grammar. `hostPool` may be null.
+  Context(Ref<AcMod> model, const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool);
+
+  // Takes the stored parameters over, if there are any.
+  void LoadParams(const BlockStreamReader& stream);
+  void ArchiveParams(BlockStreamWriter& writer) const;
+  // Names the model and the string pool without which the stream means nothing. Comes last.
+  void ArchiveDependencies(BlockStreamWriter& writer) const;
+
+  WordStrings words_;
+
+ private:
+  void AddCommonParams();
+  // The value of ZR_CTX_PARAM_MAXACTIVE, unless the host sets one.
+  virtual ParamValue ComputeMaxActive() { return params_.GetFactoryParam(ZR_CTX_PARAM_MAXACTIVE); }
+
+  Ref<AcMod> acMod_;
+  Ref<ICtx> parent_;
+  bool isLoaded_ = false;
+};
+
+}  // namespace tessal

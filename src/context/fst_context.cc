@@ -1,0 +1,348 @@
+#include "context/fst_context.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "fst/stored_reader.h"
+#include "platform/bytes.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kVersion = 0x10000;
+constexpr std::int32_t kUnset = static_cast<std::int32_t>(kLmFactorUnset);
+
+constexpr bool IsShort(ParamValue value) { return value <= 0x7FFF; }
+constexpr bool IsPercentOrUnset(ParamValue value) {
+  return ParameterCheck_NonNegative(value) || value == kLmFactorUnset;
+}
+constexpr bool IsWordScoreMode(ParamValue value) { return value >= 1 && value <= 3; }
+constexpr bool IsResultType(ParamValue value) {
+  return value == 0x13d9d4ae || value == 0x150ae3f9 || value == 0x74eeddf5 || value == 0x195e7ba7 ||
+         value == 0x7725b90a;
+}
+
+std::vector<std::byte> CopyOf(const Buffer& buffer) {
+  return {buffer.bytes().begin(), buffer.bytes().end()};
+}
+
+}  // namespace
+
+// Tells the context that a search is over.
+class FstContext::Lease final : public RefCounted {
+ public:
+  explicit Lease(FstContext& context) : context_(&context) { ++context_->nbrSearches_; }
+  ~Lease() override { --context_->nbrSearches_; }
+
+ private:
+  Ref<FstContext> context_;
+};
+
+FstContext::FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state)
+    : Context(std::move(model), std::move(words)), state_(state) {
+  AddParams();
+}
+
+FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
+                       std::shared_ptr<IStringPool> hostPool, std::uint32_t state)
+    : Context(std::move(model), stream, std::move(hostPool)), state_(state) {
+  AddParams();
+  const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
+  if (!dictionary || stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT) != 1) {
+    throw DataError(
+        "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT or section occurs more "
+        "than once");
+  }
+  hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), BorrowAcMod());
+  if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
+    idTable_ = ReadIdArray(ids->bytes());
+  }
+  LoadParams(stream);
+  for (const ParamId id : {ParamId{0x404d0c53}, ZR_FSTCTX_PARAM_WORDSCORE_MODE}) {
+    const ParamValue value = params_.GetParam(id);
+    params_.RemoveParam(id);
+    params_.AddPublicReadOnlyParam(id, value);
+  }
+  LoadFsts(stream);
+  idMap_ = CtxIdMap::FromStream(stream, params_.GetParam(kReadIdStringsOnDemand) != 0);
+  // What the map took over has one owner.
+  if (idMap_ && idMap_->HasFlatList()) words_ = WordStrings();
+  if (idMap_ && idMap_->HasIdTable()) idTable_.reset();
+}
+
+FstContext::~FstContext() = default;
+
+void FstContext::AddParams() {
+  const AcMod* const model = BorrowAcMod();
+  params_.AddPrivateReadOnlyParam(kCtxWordPenalty,
+                                  model != nullptr ? model->GetHeader().decoderWordA : 100);
+  params_.AddPublicParam(0x404d0c53, 0, ParameterCheck_NoCheck);
+  params_.AddPublicParam(0xa013c1bb, 0, ParameterCheck_Boolean);
+  params_.AddPublicParam(0xa3caa6a7, 5000, IsShort);
+  params_.AddPublicParam(0xa3caa6ff, 0, IsShort);
+  params_.AddPublicParam(kMaxSearchMs, 0, IsShort);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(kGuestCacheSize, 0, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(0x1806ade3, 2000, ParameterCheck_NoCheck);
+  params_.AddPublicParam(kFstCacheSize, 2000, ParameterCheck_NoCheck);
+  params_.AddPublicReadOnlyParam(kReadFstOnDemand, 0);
+  params_.AddPublicParam(kKeepSearchStates, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kKeepsWordsOfResult, 1, ParameterCheck_Boolean);
+  params_.AddPublicParam(kLmFactor, kLmFactorUnset, IsPercentOrUnset);
+  params_.AddPrivateParam(kFirstPassLmFactor, kLmFactorUnset, IsPercentOrUnset);
+  params_.AddPrivateParam(kLmFactorBase, kLmFactorUnset, IsPercentOrUnset);
+  params_.AddPrivateParam(kFollowLmFactor, 0, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM, 2500, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTBEAM, 2500, ParameterCheck_NoCheck);
+  params_.AddPrivateReadOnlyParam(0x3c563203, 2);
+  params_.AddPrivateParam(kBackwardStartMs, 300, ParameterCheck_NonNegative);
+  params_.AddPrivateParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset,
+                          ParameterCheck_NoCheck);
+  params_.AddPublicReadOnlyParam(kReadIdStringsOnDemand, 0);
+  params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, IsWordScoreMode);
+  params_.AddPrivateParam(kCompilerCacheSize, 50, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(0x60c9a7e4, 1, ParameterCheck_NoCheck);
+}
+
+// The network of words wins: the other one was made from it.
+void FstContext::LoadFsts(const BlockStreamReader& stream) {
+  const bool isOnDemand = params_.GetParam(kReadFstOnDemand) != 0;
+  const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
+  const auto load = [&](SectionId id, const char* message) {
+    if (stream.NbrSections(id) != 1) throw DataError(message);
+    if (isOnDemand) {
+      return fst::FSTCreateFromRandomReader(stream.OpenRandomReader(id, 0, kVersion), pool);
+    }
+    return fst::FSTCreateFromBuffer(CopyOf(*stream.FetchSection(id, 0, kVersion)), pool);
+  };
+  if (!stream.HasSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX)) {
+    fst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FST,
+                "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or section occurs more "
+                "than once");
+    return;
+  }
+  syntaxFst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX,
+                    "More than one section BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX found in buffer");
+  const auto section =
+      stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, 0, kVersion);
+  if (!section || stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS) != 1) {
+    throw DataError(
+        "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS or section occurs "
+        "more than once");
+  }
+  transcriptions_ = fst::MakeFST<FstTranscriptions>(section->bytes());
+}
+
+std::uint32_t FstContext::GetDecodingStrategy() const {
+  return hmmDict_ && (hmmDict_->GetTypeFlags() & HMMDICT_FLAG_REVERSED) != 0 ? 1 : 0;
+}
+
+bool FstContext::HasStrings() const {
+  return idMap_ ? idMap_->HasStrings() : Context::HasStrings();
+}
+
+bool FstContext::HasIdMap() const { return idTable_ || (idMap_ && idMap_->HasUserIds()); }
+
+std::uint32_t FstContext::GetNbrIds() const noexcept {
+  if (idMap_) return idMap_->size();
+  return idTable_ ? static_cast<std::uint32_t>(idTable_->size()) : 0;
+}
+
+std::optional<std::string> FstContext::FetchString(std::uint32_t word) {
+  return idMap_ ? idMap_->FetchString(word) : Context::FetchString(word);
+}
+
+CtxUserId FstContext::GetUserId(std::uint32_t word) {
+  if (!idTable_ && idMap_) return idMap_->GetUserId(word);
+  if (!idTable_ && HasStrings()) return {};
+  if (idTable_) word = word < idTable_->size() ? (*idTable_)[word] : 0xFFFFFFFF;
+  return word == 0xFFFFFFFF ? CtxUserId() : CtxUserId{0, word};
+}
+
+void* FstContext::QueryInterfaceById(InterfaceId id) {
+  return id == ICtxFst::kInterfaceId ? static_cast<ICtxFst*>(this) : nullptr;
+}
+
+// Changing the grammar.
+
+void FstContext::CheckNotSearched() const {
+  if (IsSearched()) throw StateError(state_);
+}
+
+void FstContext::SetFst(Ref<fst::FST> fst) {
+  CheckNotSearched();
+  fst_ = std::move(fst);
+  syntaxFst_ = nullptr;
+  transcriptions_ = nullptr;
+  scaled_ = nullptr;
+}
+
+void FstContext::SetSyntaxFst(Ref<fst::FST> syntaxFst,
+                              Ref<const FstTranscriptions> transcriptions) {
+  CheckNotSearched();
+  syntaxFst_ = std::move(syntaxFst);
+  transcriptions_ = std::move(transcriptions);
+  fst_ = nullptr;
+  scaled_ = nullptr;
+}
+
+void FstContext::SetHmmDict(std::shared_ptr<HMMDict> hmmDict) {
+  CheckNotSearched();
+  hmmDict_ = std::move(hmmDict);
+}
+
+// The network for searches.
+
+Ref<fst::FSTCompiler> FstContext::CompileSyntaxFst(
+    Ref<fst::FST> grammar, Ref<const fst::Transcriptions> transcriptions) const {
+  Ref<fst::FSTCompiler> compiler =
+      fst::MakeFST<fst::FSTCompiler>(std::move(grammar), std::move(transcriptions),
+                                     static_cast<fst::Weight>(GetCompiledWordPenalty()));
+  compiler->SetCacheSize(params_.GetParam(kCompilerCacheSize));
+  return compiler;
+}
+
+// What a word costs in the compiled network. A list sets its own word penalty as a part of the
+// score factor; over a model without penalty there is nothing to scale, so it is compiled in.
+ParamValue FstContext::GetCompiledWordPenalty() const {
+  ParamValue penalty = params_.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
+  if (penalty == kWordPenaltyUnset) {
+    penalty = BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
+  }
+  const ParamValue wanted = params_.GetParam(kCtxWordPenalty);
+  return penalty == 0 && wanted != kWordPenaltyUnset ? wanted : penalty;
+}
+
+std::int32_t FstContext::ComputeScoreFactor() const {
+  const bool isFirstOfTwo =
+      params_.GetParam(ZR_CTX_PRIVPARAM_SINGLEPASS) == 0 && BorrowParentCtx() == nullptr;
+  const std::int32_t base = GetParamAsInt(kLmFactorBase);
+  std::int64_t percent = isFirstOfTwo ? GetParamAsInt(kFirstPassLmFactor) : kUnset;
+  if (percent == kUnset) percent = GetParamAsInt(kLmFactor);
+  if (percent == kUnset) {
+    const bool usesModel = params_.GetParamOr(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1) != 1;
+    percent =
+        usesModel && BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().reservedLimit : 100;
+  }
+  if (base >= 1) {
+    percent = percent * 100 / base;
+  } else if (percent != 100) {
+    throw NotSupportedError("Setting LMFACTOR not supported for this context.");
+  }
+
+  std::int64_t factor = percent * fst::FSTScaleWeights::kOne / 100;
+  const std::int32_t compiled = GetParamAsInt(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
+  const std::int32_t wanted = GetParamAsInt(kCtxWordPenalty);
+  constexpr auto kNoPenalty = static_cast<std::int32_t>(kWordPenaltyUnset);
+  if (compiled != kNoPenalty && compiled != 0 && wanted != kNoPenalty) {
+    factor = wanted * percent * fst::FSTScaleWeights::kOne / 100 / compiled;
+  }
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(
+      factor, std::numeric_limits<std::int32_t>::min(), std::numeric_limits<std::int32_t>::max()));
+}
+
+Ref<fst::FST> FstContext::BuildSearchFst() {
+  if (fst_ == nullptr && syntaxFst_ != nullptr) {
+    fst_ = CompileSyntaxFst(syntaxFst_, transcriptions_);
+  }
+  if (fst_ == nullptr) return nullptr;
+  const std::int32_t factor = ComputeScoreFactor();
+  if (scaled_ == nullptr) scaled_ = fst::MakeFST<fst::FSTScaleWeights>(fst_);
+  if (scaled_->factor != factor) NoteChange();
+  scaled_->factor = factor;
+  return scaled_;
+}
+
+SearchFst FstContext::FetchSearchFst() {
+  Ref<fst::FST> network = BuildSearchFst();
+  if (network == nullptr) throw StateError(state_);
+  // States that are read from a file are worth keeping, those of networks in memory aren't.
+  if (params_.GetParam(kReadFstOnDemand) != 0) {
+    const ParamValue size =
+        std::max(params_.GetParam(kGuestCacheSize), params_.GetParam(kFstCacheSize));
+    if (cache_ == nullptr || cache_->BorrowComponentFst(0) != network.get()) {
+      cache_ = fst::MakeFST<fst::FSTCache>(network, size);
+    }
+    if (!IsSearched()) {
+      if (cache_->size() != size) cache_->Resize(size);
+      if (cachedChange_ != nbrChanges_) cache_->SetKeepsStates(false);
+      cache_->SetKeepsStates(params_.GetParam(kKeepSearchStates) != 0);
+      cachedChange_ = nbrChanges_;
+    }
+    network = cache_;
+  } else {
+    cache_ = nullptr;
+  }
+  if (!IsSearched()) network->Reset();
+  return SearchFst(std::move(network), MakeRef<Lease>(std::pmr::new_delete_resource(), *this));
+}
+
+// Parameters.
+
+ParamValue FstContext::ComputeMaxActive() {
+  if (maxActiveOverride_ != 0) return maxActiveOverride_;
+  if (fst_ == nullptr && syntaxFst_ == nullptr) return 5000;
+  if (ICtx* const parent = BorrowParentCtx()) {
+    const IConfig& config = parent->Config();
+    const std::uint64_t wanted =
+        std::min<std::uint64_t>(config.GetParam(ZR_CTX_PARAM_MAXACTIVE),
+                                50ull * config.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS));
+    return static_cast<ParamValue>(std::clamp<std::uint64_t>(wanted, 250, 5000));
+  }
+  const std::int64_t nbrArcs = BuildSearchFst()->GetMaxBranchFactor();
+  const auto nbrEntries = static_cast<std::int64_t>(hmmDict_ ? hmmDict_->size() : 0);
+  return static_cast<ParamValue>(
+      std::clamp<std::int64_t>((nbrArcs - 5) * 10 + nbrEntries / 5, 100, 50000));
+}
+
+void FstContext::CheckCanModifyParam(ParamId id) const {
+  const bool isFixedWhileSearched =
+      id == kFstCacheSize || id == kGuestCacheSize || id == kCtxWordPenalty;
+  if (isFixedWhileSearched) CheckNotSearched();
+}
+
+bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {
+  if (id == kLmFactorBase) {
+    const ParamValue current = params_.GetParam(id);
+    if (current != kLmFactorUnset && current != value) return false;
+  }
+  if ((id == kLmFactor || id == kFirstPassLmFactor) &&
+      params_.GetParam(kLmFactorBase) == kLmFactorUnset && params_.GetParam(id) != value) {
+    return false;
+  }
+  return Context::IsParamValueValid(id, value);
+}
+
+void FstContext::OnParamSet(ParamId id) {
+  if ((id == kLmFactor || id == kFirstPassLmFactor) && scaled_ != nullptr) {
+    scaled_->factor = ComputeScoreFactor();
+    NoteChange();
+  }
+}
+
+void FstContext::ArchiveGrammar(BlockStreamWriter& writer) {
+  ByteWriter out;
+  hmmDict_->WriteBuffer(out);
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
+  if (syntaxFst_ != nullptr) {
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kVersion, syntaxFst_->FillBuffer());
+    out.Clear();
+    transcriptions_->WriteBuffer(out);
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion, out.bytes());
+  } else {
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FST, kVersion, fst_->FillBuffer());
+  }
+  words_.Archive(writer);
+  if (idTable_ && !idTable_->empty()) {
+    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_IDTABLE, *idTable_);
+  }
+  if (idMap_) idMap_->Archive(writer);
+}
+
+}  // namespace tessal

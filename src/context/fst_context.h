@@ -1,0 +1,146 @@
+// The common base of all grammars whose search network is an FST.
+//
+// The grammar is a network of units already, or one of words (a syntax FST), which is compiled with
+// the pronunciations of the words when somebody searches it. How much its weights count follows
+// from the language-model factor. Decoders get the result from FetchSearchFst.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "context/context.h"
+#include "context/ctx_id_map.h"
+#include "context/fst_ctx_params.h"
+#include "context/fst_transcriptions.h"
+#include "distance/lexicon/hmm_dict.h"
+#include "fst/compiler/compiler.h"
+#include "fst/views/cache.h"
+#include "fst/views/scale_weights.h"
+
+namespace tessal {
+
+// Parameters that decoders and layers read, beside those of fst_ctx_params.h.
+inline constexpr ParamId ZR_CTX_PRIVPARAM_ALIGNMENT = 0x1b6b660b;
+inline constexpr ParamId ZR_CTX_PRIVPARAM_RESULTTYPE = 0x24221021;
+inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = kCtxWordPenalty;
+inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_LATTICEBEAM = 0x2ddc8df5;
+inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTBEAM = 0x2e465a2b;
+inline constexpr ParamId ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY = 0x4115e79c;
+inline constexpr ParamId ZR_FSTCTX_PARAM_WORDSCORE_MODE = 0xb025a2f4;
+inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_SEARCHSPACE = 0x4b6a4ab9;
+inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE = 0x5f9b0791;
+inline constexpr ParamId kGuestCacheSize = 0x28099a25;
+inline constexpr ParamId kCompilerCacheSize = 0xa5e6c2ec;
+// The language-model factor counts from here, in percent.
+inline constexpr ParamId kLmFactorBase = 0xab0be714;
+inline constexpr ParamId kMaxSearchMs = 0xade2f00f;  // a search ends after so much audio; 0: never
+inline constexpr ParamId kBackwardStartMs =
+    0x411d2cbc;  // silence behind which a search turns round
+inline constexpr ParamId kKeepsWordsOfResult = 0xa4d31e01;  // never stored
+
+inline constexpr ParamValue kLmFactorUnset = static_cast<ParamValue>(-100000);
+inline constexpr ParamValue kWordPenaltyUnset = 0x0FFFFFFF;
+
+inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT = 0x14eeb047;
+inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FST = 0x14eeb051;
+inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
+inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS = 0x3a974920;
+
+class FstContext : public Context, public ICtxFst {
+ public:
+  ~FstContext() override;
+
+  // --- ICtx ---
+  std::uint32_t GetKind() const override { return CTXKIND_FST; }
+  std::uint32_t GetDecodingStrategy() const override;
+  bool HasStrings() const override;
+  bool HasIdMap() const override;
+  // Without texts the words themselves are their ids.
+  bool HasUserIds() const override { return !HasStrings() || HasIdMap(); }
+  std::optional<std::string> FetchString(std::uint32_t word) override;
+  CtxUserId GetUserId(std::uint32_t word) override;
+  std::uint32_t GetState() const override { return state_; }
+  // Any number of recognisers may search it.
+  void LoadOnRecognizer() override { ++nbrLoads_; }
+  void UnloadFromRecognizer() override { --nbrLoads_; }
+  bool IsLoadedOnRecognizer() const override { return false; }
+
+  // --- ICtxFst ---
+  // The first search begins with a reset network; others at the same time leave it as it is.
+  SearchFst FetchSearchFst() override;
+  const HMMDict* BorrowHmmDict() const override { return hmmDict_.get(); }
+  const IExtInfo* BorrowExtInfo() const override { return nullptr; }
+  const IExtInfoLookup* BorrowExtInfoLookup() const override { return nullptr; }
+  bool HasRules() const override { return false; }
+
+  bool IsSearched() const noexcept { return nbrSearches_ != 0; }
+  std::uint32_t GetNbrIds() const noexcept;
+  std::uint32_t GetNbrStrings() const noexcept { return idMap_ ? idMap_->size() : words_.size(); }
+
+  // A result that belongs to the grammar. It must not hold a reference on this context.
+  void SetResult(Ref<RefCounted> result) noexcept { result_ = std::move(result); }
+  Ref<RefCounted> GetResult() const noexcept { return result_; }
+
+  bool IsParamValueValid(ParamId id, ParamValue value) const override;
+
+ protected:
+  FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state);
+  // Reads texts, dictionary, ids, parameters and grammar of a stored context.
+  FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
+             std::shared_ptr<IStringPool> hostPool, std::uint32_t state);
+
+  // StateError while it is searched.
+  void CheckNotSearched() const;
+  // These replace the grammar; a syntax FST comes with the pronunciations of its words.
+  void SetFst(Ref<fst::FST> fst);
+  void SetSyntaxFst(Ref<fst::FST> syntaxFst, Ref<const FstTranscriptions> transcriptions);
+  void SetHmmDict(std::shared_ptr<HMMDict> hmmDict);
+
+  // The network that is searched, weights scaled; null without a grammar. Layers put theirs on top.
+  virtual Ref<fst::FST> BuildSearchFst();
+  // How much the weights of the grammar count; 128: as they are. NotSupportedError when there is a
+  // factor but nothing from which it counts.
+  std::int32_t ComputeScoreFactor() const;
+  Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
+                                         Ref<const fst::Transcriptions> transcriptions) const;
+  // Call it when the network or its weights have changed: what searches have cached goes.
+  void NoteChange() noexcept { ++nbrChanges_; }
+
+  void CheckCanModifyParam(ParamId id) const override;
+  void OnParamSet(ParamId id) override;
+  void* QueryInterfaceById(InterfaceId id) override;
+
+  void ArchiveGrammar(BlockStreamWriter& writer);  // dictionary, FSTs, texts and ids
+
+  std::uint32_t state_;
+  std::uint32_t nbrLoads_ = 0;
+  std::shared_ptr<HMMDict> hmmDict_;
+  Ref<fst::FST> fst_;  // of a syntax FST: what was compiled from it
+  Ref<fst::FST> syntaxFst_;
+  Ref<const FstTranscriptions> transcriptions_;
+  std::optional<std::vector<std::uint32_t>> idTable_;
+  std::unique_ptr<CtxIdMap> idMap_;
+  ParamValue maxActiveOverride_ = 0;  // 0: computed
+
+ private:
+  class Lease;
+
+  void AddParams();
+  void LoadFsts(const BlockStreamReader& stream);
+  ParamValue ComputeMaxActive() override;
+  std::int32_t GetParamAsInt(ParamId id) const {
+    return static_cast<std::int32_t>(params_.GetParam(id));
+  }
+  ParamValue GetCompiledWordPenalty() const;
+
+  Ref<fst::FSTScaleWeights> scaled_;
+  Ref<fst::FSTCache> cache_;
+  std::uint32_t nbrChanges_ = 0;
+  std::uint32_t cachedChange_ = 0;  // with which the cache began to keep its states
+  std::uint32_t nbrSearches_ = 0;
+  Ref<RefCounted> result_;
+};
+
+}  // namespace tessal

@@ -1,0 +1,123 @@
+#include "context/simple_fst_context.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <set>
+
+#include "platform/error.h"
+#include "testing/grammar_builder.h"
+#include "testing/model_builder.h"
+
+namespace tessal {
+namespace {
+
+Ref<AcMod> SmallModel() {
+  testing::ModelSpec spec;
+  spec.decoderWordA = 40;
+  const testing::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
+  mixtures.FillIn(spec);
+  return testing::LoadModel(spec);
+}
+
+// What the network says, with the phones by which it says it.
+std::multiset<std::string> Sentences(FstContext& context) {
+  std::multiset<std::string> sentences;
+  const SearchFst network = context.FetchSearchFst();
+  const auto walk = [&](auto& self, fst::StateId id, const std::string& soFar, int depth) -> void {
+    const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
+    if (state.IsFinal()) sentences.insert(soFar);
+    if (depth == 0) return;
+    for (const fst::FSTArc& arc : state.Arcs()) {
+      if (arc.target == id) continue;  // a pause
+      std::string text = soFar;
+      if (!arc.IsEpsilon()) text += std::to_string((*context.BorrowHmmDict())[arc.input].centre());
+      if (fst::IsWordLabel(arc.output)) text += *context.FetchString(arc.output);
+      self(self, arc.target, text, depth - 1);
+    }
+  };
+  walk(walk, network->GetInitialStateId(), "", 12);
+  return sentences;
+}
+
+const testing::GrammarSpec kSpec = {
+    {{"yes", {"ab"}, 7}, {"no", {"ba", "bb"}, 8}}, {"yes", "no yes"}, false, {-5, 3}};
+
+TEST(SimpleFstContextTest, ShowsWhatItWasMadeOf) {
+  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  EXPECT_EQ(Sentences(*context), (std::multiset<std::string>{"0yes1", "10no0yes1", "11no0yes1"}));
+  EXPECT_EQ(context->FetchString(2), "no");
+  EXPECT_EQ(context->FetchString(3), std::nullopt);
+  EXPECT_EQ(context->GetUserId(2), (CtxUserId{0, 8}));
+  EXPECT_EQ(context->QueryInterface<ICtxFst>(), context.get());
+  EXPECT_EQ(context->GetDecodingStrategy(), 0u);
+
+  SimpleFstContext& grammar = *context;
+  EXPECT_THROW(
+      MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), nullptr)->FetchSearchFst(),
+      StateError);
+  // Two searches at once see the same states; the grammar stays as it is meanwhile.
+  SearchFst first = grammar.FetchSearchFst();
+  const fst::StateId target =
+      first->FetchState(first->GetInitialStateId(), fst::kQueryAny).Arcs()[0].target;
+  const SearchFst second = grammar.FetchSearchFst();
+  EXPECT_TRUE(second->FetchState(target, fst::kQueryAny));
+  EXPECT_THROW(grammar.SetFst(nullptr), StateError);
+}
+
+TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
+  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  const auto weights = [&] {
+    std::multiset<fst::Weight> found;
+    const SearchFst network = context->FetchSearchFst();
+    const fst::FSTState initial = network->FetchState(network->GetInitialStateId(), fst::kQueryAny);
+    for (const fst::FSTArc& arc : initial.Arcs()) {
+      if (arc.target != initial.id()) found.insert(arc.weight);
+    }
+    return found;
+  };
+  // The word penalty of the model is 40.
+  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{35, 43}));
+  IConfig& config = context->Config();
+  EXPECT_FALSE(config.IsParamValueValid(kLmFactor, 200)) << "there is nothing it counts from";
+  EXPECT_THROW(config.SetParam(kLmFactor, 200), NotSupportedError);
+  config.SetParam(kLmFactorBase, 100);
+  config.SetParam(kLmFactor, 200);
+  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
+  config.SetParam(kFirstPassLmFactor, 50);
+  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{17, 21}));
+  config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
+}
+
+TEST(SimpleFstContextTest, ComputesTheSizeOfTheSearch) {
+  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  IConfig& config = context->Config();
+  EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 10000u);
+  config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+  EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 100u) << "at least";
+
+  const Ref<SimpleFstContext> second = testing::MakeGrammar(SmallModel(), kSpec);
+  second->SetParentCtx(context);
+  config.SetParam(ZR_CTX_PARAM_MAXACTIVE, 20000);
+  for (const auto& [nbest, expected] :
+       std::map<ParamValue, ParamValue>{{2, 250}, {10, 500}, {900, 5000}}) {
+    config.SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbest);
+    second->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    EXPECT_EQ(second->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE), expected);
+  }
+  const struct {
+    ParamId id;
+    ParamValue good, bad;
+  } kCases[] = {{ZR_CTX_PARAM_MAXDURATION, 10, 5},
+                {ZR_CTX_PARAM_MAXDURATION, 0, 10001},
+                {ZR_CTX_PARAM_TSILENCE_FX, 5000, 50},
+                {ZR_CTX_PARAM_BEAM, 10000, 10001}};
+  for (const auto& c : kCases) {
+    config.SetParam(c.id, c.good);
+    EXPECT_THROW(config.SetParam(c.id, c.bad), ArgError);
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,161 @@
+#include "context/word_strings.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/bytes.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kVersion = 0x10000;
+
+}  // namespace
+
+std::vector<std::optional<std::string>> ReadFlatStringList(std::span<const std::byte> section) {
+  ByteReader in(section, "String data cannot be smaller than 4 bytes.");
+  const std::uint32_t count = in.U32();
+  std::vector<std::optional<std::string>> texts;
+  const auto* at = reinterpret_cast<const char*>(section.data()) + in.position();
+  const auto* const end = reinterpret_cast<const char*>(section.data()) + section.size();
+  while (texts.size() < count && at != end) {
+    const char* const zero = std::find(at, end, '\0');
+    if (zero == end) throw DataError("String section contains too long word");
+    texts.emplace_back(std::string(at, zero));
+    at = zero + 1;
+  }
+  // An honest list announces little more than it has.
+  if (count - texts.size() > section.size()) throw DataError("Damaged string section");
+  texts.resize(count);
+  return texts;
+}
+
+std::vector<std::uint32_t> ReadIdArray(std::span<const std::byte> section) {
+  ByteReader in(section, "size of initial buffer too small");
+  std::vector<std::uint32_t> values;
+  in.ReadArray<std::uint32_t>(section.size() / 4, values);
+  return values;
+}
+
+void WriteIdArray(BlockStreamWriter& writer, SectionId id, std::span<const std::uint32_t> values) {
+  writer.WriteSection(id, kVersion, std::as_bytes(values));
+}
+
+WordStrings WordStrings::FlatList() {
+  WordStrings strings;
+  strings.isFlatList_ = true;
+  return strings;
+}
+
+WordStrings WordStrings::OwnPool() {
+  WordStrings strings;
+  strings.pool_ = std::make_shared<StringPool>();
+  strings.ownsPool_ = true;
+  strings.hasKeyMap_ = true;
+  return strings;
+}
+
+WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool)
+    : pool_(std::move(hostPool)) {
+  const bool hasPool = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL);
+  const std::optional<Buffer> flatList =
+      stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kVersion);
+  if (pool_ != nullptr) {
+    if (hasPool) throw DataError("Unexpected internal string pool section exists in the buffer!");
+    if (flatList) {
+      throw DataError("Unexpected internal flat list string map exists in the buffer!");
+    }
+  } else if (flatList) {
+    if (hasPool) throw DataError("Cannot have both flatlist and stringpool sections");
+    isFlatList_ = true;
+    texts_ = ReadFlatStringList(flatList->bytes());
+  } else if (hasPool) {
+    pool_ =
+        std::make_shared<StringPool>(*stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0));
+    ownsPool_ = true;
+  }
+  if (const auto keys = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion)) {
+    if (pool_ == nullptr) {
+      throw DataError("Corrupted buffer, internal string pool section is missing!");
+    }
+    hasKeyMap_ = true;
+    keys_ = ReadIdArray(keys->bytes());
+  }
+  if (pool_ != nullptr) CheckSignature(stream);
+}
+
+void WordStrings::CheckSignature(const BlockStreamReader& stream) const {
+  const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
+  if (!signature) throw DataError("Buffer not compatible (stringpool dependency not found)");
+  if (!pool_->VerifySignature(std::string(*signature))) {
+    throw DataError("Buffer not compatible (invalid internal strigpool signature)");
+  }
+}
+
+std::uint32_t WordStrings::size() const noexcept {
+  return static_cast<std::uint32_t>(hasKeyMap_ ? keys_.size() : texts_.size());
+}
+
+std::optional<std::string> WordStrings::Fetch(std::uint32_t word) const {
+  if (isFlatList_) return word < texts_.size() ? texts_[word] : std::nullopt;
+  if (pool_ == nullptr || (hasKeyMap_ && word >= keys_.size())) return std::nullopt;
+  return pool_->FetchString(hasKeyMap_ ? keys_[word] : word);
+}
+
+std::uint32_t WordStrings::Add(const std::string& text) {
+  const std::uint32_t word = size();
+  if (isFlatList_) {
+    texts_.emplace_back(text);
+    return word;
+  }
+  const std::uint32_t key = pool_->AddString(text);
+  if (!hasKeyMap_) return key;
+  keys_.push_back(key);
+  return word;
+}
+
+void WordStrings::Import(const BlockStreamReader& stream) {
+  const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
+  if (!signature) throw DataError("Stringpool dependency not found");
+  const bool areKeysGood = pool_->VerifySignature(std::string(*signature));
+  const auto theirPool = stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0);
+  if (!areKeysGood && !theirPool) throw DataError("Stringpool signature not valid");
+  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion);
+  if (!section) return;
+  std::vector<std::uint32_t> keys = ReadIdArray(section->bytes());
+  if (!areKeysGood) {
+    StringPool theirs(*theirPool);
+    for (std::uint32_t& key : keys) key = pool_->AddString(theirs.FetchString(key));
+  }
+  keys_.insert(keys_.end(), keys.begin(), keys.end());
+}
+
+void WordStrings::Archive(BlockStreamWriter& writer) const {
+  if (isFlatList_) {
+    ByteWriter out;
+    out.U32(size());
+    for (const std::optional<std::string>& text : texts_) {
+      const std::string stored = text.value_or("");
+      out.Bytes(AsBytes(stored.c_str(), stored.size() + 1));
+    }
+    writer.WriteSection(BINBLOCKCTX_SECTIONID_FLATLIST, kVersion, out.bytes());
+    return;
+  }
+  if (ownsPool_) {
+    OutputStream& out = writer.BeginSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion);
+    BlockStreamWriter pool(out, std::pmr::new_delete_resource());
+    static_cast<const StringPool&>(*pool_).Archive(pool);
+    pool.Close();
+    writer.EndSection();
+  }
+  if (hasKeyMap_ && !keys_.empty()) {
+    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_STRINGKEYMAP, keys_);
+  }
+}
+
+std::optional<std::string> WordStrings::GetPoolSignature() const {
+  return pool_ != nullptr ? pool_->GetSignature() : std::nullopt;
+}
+
+}  // namespace tessal

@@ -1,0 +1,68 @@
+// The texts of a grammar's words, by word.
+//
+// They stand in a list of their own, or in a string pool that several grammars may share; then a
+// map tells the key of each word.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "context/string_pool.h"
+#include "platform/block_stream.h"
+
+namespace tessal {
+
+inline constexpr SectionId BINBLOCKCTX_SECTIONID_FLATLIST = 0x1515dacd;
+inline constexpr SectionId BINBLOCKCTX_SECTIONID_STRINGPOOL = 0x260a66ba;
+inline constexpr SectionId BINBLOCKCTX_SECTIONID_STRINGKEYMAP = 0x26a7262b;
+inline constexpr SectionId BINBLOCKCTX_SECTIONID_IDTABLE = 0x19c819cb;
+
+// A stored list of texts: u32 count, then the texts, each ended by a zero. Texts that the section
+// announces but doesn't have are none. Throws a DataError for what is no such list.
+std::vector<std::optional<std::string>> ReadFlatStringList(std::span<const std::byte> section);
+// A stored array of numbers: nothing but the numbers.
+std::vector<std::uint32_t> ReadIdArray(std::span<const std::byte> section);
+void WriteIdArray(BlockStreamWriter& writer, SectionId id, std::span<const std::uint32_t> values);
+
+class WordStrings {
+ public:
+  // No texts at all.
+  WordStrings() = default;
+  static WordStrings FlatList();
+  // With a pool of its own.
+  static WordStrings OwnPool();
+
+  // From the sections of a stored grammar. With a pool of the host, the stream must not have texts
+  // of its own, and its keys must be good for the pool.
+  WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool);
+
+  bool HasStrings() const noexcept { return pool_ != nullptr || isFlatList_; }
+  std::uint32_t size() const noexcept;
+  std::optional<std::string> Fetch(std::uint32_t word) const;
+  // Returns the new word. REQUIRES: HasStrings().
+  std::uint32_t Add(const std::string& text);
+
+  // Takes in the words of another stored grammar, behind its own. Keys of another pool become keys
+  // of this one; that is possible when the stream brings its pool along. REQUIRES: there is a pool.
+  void Import(const BlockStreamReader& stream);
+
+  // Writes texts and keys; not a pool of the host.
+  void Archive(BlockStreamWriter& writer) const;
+  // What a stored grammar depends on besides its model: the signature of the pool.
+  std::optional<std::string> GetPoolSignature() const;
+
+ private:
+  void CheckSignature(const BlockStreamReader& stream) const;
+
+  bool isFlatList_ = false;
+  std::vector<std::optional<std::string>> texts_;  // of the flat list
+  std::shared_ptr<IStringPool> pool_;
+  bool ownsPool_ = false;
+  bool hasKeyMap_ = false;  // else the word is its key
+  std::vector<std::uint32_t> keys_;
+};
+
+}  // namespace tessal

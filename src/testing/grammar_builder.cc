@@ -1,0 +1,121 @@
+#include "testing/grammar_builder.h"
+
+#include <cstring>
+#include <map>
+#include <sstream>
+#include <stdexcept>
+
+#include "distance/lexicon/transcription_expansion.h"
+#include "fst/flat.h"
+
+namespace tessal::testing {
+namespace {
+
+using Symbols = std::vector<std::uint16_t>;
+
+PhoneId FindPhone(const AcMod& model, std::string_view name) {
+  const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
+  for (std::size_t phone = 0; phone < phones.nbrSymbols; ++phone) {
+    const char* const symbol = &phones.symbols[phone * phones.symbolWidth];
+    if (std::string_view(symbol, strnlen(symbol, phones.symbolWidth)) == name) {
+      return static_cast<PhoneId>(phone);
+    }
+  }
+  throw std::runtime_error("The model has no phone " + std::string(name));
+}
+
+// The entries of a word's phones. Its neighbours are unknown, so the boundary stands for them.
+Symbols EntriesOf(std::span<const PhoneId> phones, PhoneId boundary, HMMDict& dictionary) {
+  Symbols entries;
+  for (std::size_t i = 0; i < phones.size(); ++i) {
+    const PhoneId left = i == 0 ? boundary : phones[i - 1];
+    const PhoneId right = i + 1 == phones.size() ? boundary : phones[i + 1];
+    const auto position =
+        static_cast<PhonePosition>((i == 0 ? 1 : 0) | (i + 1 == phones.size() ? 2 : 0));
+    entries.push_back(dictionary.GetContextUnitEntry(left, phones[i], right, position));
+  }
+  return entries;
+}
+
+// Every way to say the word.
+std::vector<Symbols> Pronounce(const GrammarWord& word, const AcMod& model, PhoneId boundary,
+                               HMMDict& dictionary) {
+  std::vector<Symbols> ways;
+  for (const std::string& text : word.pronunciations) {
+    const TranscriptionUnits units = model.FetchTranscriptionUnits(text);
+    if (units.empty()) throw std::runtime_error("No phones for \"" + word.text + "\": " + text);
+    ways.push_back(EntriesOf(units[0], boundary, dictionary));
+  }
+  return ways;
+}
+
+}  // namespace
+
+Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
+  const auto dictionary = std::make_shared<HMMDict>(model.get());
+  const PhoneId boundary = FindPhone(*model, "#");
+  const PhoneId unknown = model->BorrowPhoneticTree().contextRowLimit;
+  dictionary->GetContextUnitEntry(unknown, boundary, unknown, kStartsWord | kEndsWord);
+
+  // Input labels name pronunciations, output labels words.
+  WordStrings texts = WordStrings::FlatList();
+  texts.Add("");  // label 0 is no word
+  std::vector<std::uint32_t> userIds = {0xFFFFFFFF};
+  std::map<std::string, std::uint32_t> wordOf;
+  std::vector<std::vector<fst::Label>> inputsOf;
+  std::vector<Symbols> transcriptions;
+  for (const GrammarWord& word : spec.words) {
+    wordOf.emplace(word.text, texts.Add(word.text));
+    userIds.push_back(word.userId.value_or(0xFFFFFFFF));
+    std::vector<fst::Label>& inputs = inputsOf.emplace_back();
+    for (Symbols& way : Pronounce(word, *model, boundary, *dictionary)) {
+      inputs.push_back(static_cast<fst::Label>(transcriptions.size()));
+      transcriptions.push_back(std::move(way));
+    }
+  }
+
+  constexpr fst::StateId kStart = 0;
+  constexpr fst::StateId kEnd = 1;
+  fst::StateId nbrStates = 2;
+  fst::FSTFlatBuilder builder;
+  builder.AddState(kStart, fst::FSTFlagStateIsTagged);
+  builder.AddState(kEnd, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  builder.SetInitialState(kStart);
+  if (spec.isLoop) {
+    builder.AddArc(kEnd, {kStart, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+  }
+  for (std::size_t i = 0; i < spec.phrases.size(); ++i) {
+    std::istringstream words(spec.phrases[i]);
+    std::vector<std::uint32_t> phrase;
+    for (std::string text; words >> text;) {
+      const auto word = wordOf.find(text);
+      if (word == wordOf.end()) throw std::runtime_error("Unknown word: " + text);
+      phrase.push_back(word->second);
+    }
+    fst::StateId from = kStart;
+    for (std::size_t at = 0; at < phrase.size(); ++at) {
+      const bool isLast = at + 1 == phrase.size();
+      const fst::StateId to = isLast ? kEnd : nbrStates++;
+      if (!isLast) builder.AddState(to, fst::FSTFlagStateIsTagged);
+      const fst::Weight weight = at == 0 && i < spec.weights.size() ? spec.weights[i] : 0;
+      for (const fst::Label input : inputsOf[phrase[at] - 1]) {
+        builder.AddArc(from, {to, input, phrase[at], weight});
+      }
+      from = to;
+    }
+  }
+
+  const auto pronunciations =
+      fst::MakeFST<FstTranscriptions>(static_cast<std::uint32_t>(transcriptions.size()));
+  for (std::uint32_t i = 0; i < transcriptions.size(); ++i) {
+    pronunciations->Set(i, transcriptions[i]);
+  }
+  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), std::move(model),
+                                                 std::move(texts));
+  context->SetHmmDict(dictionary);
+  context->SetSyntaxFst(builder.Finish(), pronunciations);
+  context->SetIdTable(std::move(userIds));
+  return context;
+}
+
+}  // namespace tessal::testing

@@ -1,0 +1,33 @@
+// Writes grammars from plain data: words with their pronunciations, and phrases.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "context/simple_fst_context.h"
+#include "distance/model/ac_mod.h"
+
+namespace tessal::testing {
+
+struct GrammarWord {
+  std::string text;
+  std::vector<std::string> pronunciations;  // any of them will do
+  std::optional<std::uint32_t> userId = std::nullopt;
+};
+
+struct GrammarSpec {
+  std::vector<GrammarWord> words;
+  std::vector<std::string> phrases;    // words with blanks between them
+  bool isLoop = false;                 // any number of phrases, one after the other
+  std::vector<fst::Weight> weights{};  // of the phrases; empty: 0
+};
+
+// The grammar as a network of words over a dictionary of the model's phones in context, whose entry
+// 0 is the pause. Words are labelled by their place in the list, from 1 on. Pauses may stand
+// between words. Throws std::runtime_error for a word that isn't in the list or can't be
+// pronounced.
+Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec);
+
+}  // namespace tessal::testing
