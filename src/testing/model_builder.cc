@@ -92,12 +92,8 @@ class ModelWriter {
     WriteTexts();
     WriteFrontEnd();
     WriteSpaClasses();
-    if (!spec_.unitTable600.empty()) {
-      ByteWriter out;
-      out.U16(static_cast<std::uint16_t>(spec_.unitTable600.size()));
-      out.Array(std::span(spec_.unitTable600));
-      Section(id::kUnitTable600, out);
-    }
+    WriteUnitTable(id::kUnitTable600, spec_.unitTable600);
+    WriteUnitTable(id::kUnitTable3e07, spec_.unitTable3e07);
     WriteHeader();
     if (resolved_.withGroups) WriteGroups();
     WriteMixtures();
@@ -162,10 +158,18 @@ class ModelWriter {
     Section(id::kAdaptedStates, std::as_bytes(std::span(range)));
   }
 
+  void WriteUnitTable(SectionId section, const std::vector<std::uint16_t>& units) {
+    if (units.empty()) return;
+    ByteWriter out;
+    out.U16(static_cast<std::uint16_t>(units.size()));
+    out.Array(std::span(units));
+    Section(section, out);
+  }
+
   void WriteHeader() {
     ByteWriter out;
     out.U16(spec_.type);
-    out.U16(0);
+    out.U16(spec_.maySkipUnits ? 1 : 0);
     out.U16(spec_.scoreOffset);
     out.U16(spec_.scoreShift);
     out.U32(0);
@@ -176,15 +180,18 @@ class ModelWriter {
     out.U32(TotalSize(resolved_.groupStates));
     out.U32(spec_.fillerGroupState);
     out.U32(spec_.specialGroupState);
-    for (int i = 0; i < 4; i++) out.U32(0);
+    out.U32(spec_.referenceState);
+    out.U32(spec_.garbageState);
+    out.U32(spec_.anySpeechState);
+    out.U32(0);
     out.U16(spec_.decoderWordA);
-    out.U16(0);
+    out.U16(spec_.secondWordPenalty);
     out.U16(spec_.type == 1 ? static_cast<std::uint16_t>(spec_.nbrDirectStates) : 0);
     out.U16(spec_.modeWord);
     out.U32(0);
     out.U32(spec_.featureDim);
     out.U32(spec_.confidenceScale);
-    out.U16(0xFFFF);
+    out.U16(spec_.languageModelPercent);
     Section(id::kHeader, out, 0x10100);
   }
 
@@ -263,6 +270,7 @@ class ModelWriter {
     PhoneticTree tree;
     tree.nbrPhones =
         static_cast<std::uint16_t>(std::ranges::find(spec_.phones, "#") - spec_.phones.begin());
+    tree.treeWord10 = tree.nbrPhones == nbrPhones ? 0 : tree.nbrPhones;
     tree.nbrQuestions = 2;
     tree.nbrRootsPerPhone = 1;
     tree.contextRowLimit = nbrPhones;
@@ -315,10 +323,32 @@ class ModelWriter {
     Section(id::kPhoneSymbols, symbols);
   }
 
-  // Twelve values and two tables; the second always has five entries more than it says.
   void WriteUnitGroups() {
+    constexpr std::size_t kGroups = 3;
+    const UnitGroups& spec = spec_.unitGroups;
+    std::vector<std::uint32_t> groupOffsets = {kGroups + 1};
+    std::vector<std::uint32_t> chainOffsets = {0};
+    std::vector<PhoneId> phones;
+    for (std::size_t group = 0; group < kGroups; group++) {
+      if (group < spec.groups.size()) {
+        for (const std::vector<PhoneId>& chain : spec.groups[group]) {
+          phones.insert(phones.end(), chain.begin(), chain.end());
+          chainOffsets.push_back(static_cast<std::uint32_t>(phones.size()));
+        }
+      }
+      groupOffsets.push_back(static_cast<std::uint32_t>(kGroups + chainOffsets.size()));
+    }
     ByteWriter out;
-    out.Fill((12 + 5) * 4);
+    for (const std::uint32_t value :
+         {0u, 0u, 0u, 0u, 0u, 0u, spec.boundaryState, static_cast<std::uint32_t>(phones.size()),
+          static_cast<std::uint32_t>(chainOffsets.size() - 1), spec.entryPenalty, spec.startScore,
+          spec.group}) {
+      out.U32(value);
+    }
+    out.Array(std::span<const PhoneId>(phones));
+    out.AlignTo(4);
+    out.Array(std::span<const std::uint32_t>(groupOffsets));
+    out.Array(std::span<const std::uint32_t>(chainOffsets));
     Section(id::kUnitGroups, out);
   }
 
@@ -366,6 +396,12 @@ class VectorOutput final : public OutputStream {
 };
 
 }  // namespace
+
+void ModelSpec::AddWakeUpSymbols() {
+  phones.push_back("...");
+  rules.push_back({" . ", " "});
+  rules.push_back({" # ... # ", " ... "});
+}
 
 std::vector<std::byte> BuildModel(const ModelSpec& spec) {
   VectorOutput out;

@@ -39,6 +39,15 @@ struct RewriteRule {
   std::string replacement;
 };
 
+// Chains of phones for a loop that stands for any speech.
+struct UnitGroups {
+  std::uint32_t boundaryState = 0;
+  std::uint32_t entryPenalty = 0;
+  std::uint32_t startScore = 0;
+  std::uint32_t group = 0;                                // the one that is looped through
+  std::vector<std::vector<std::vector<PhoneId>>> groups;  // up to three, each a list of chains
+};
+
 struct ModelSpec {
   // --- header ---
   std::uint16_t type = 0;  // 1: mixtures with precisions, 2: network, others: plain mixtures
@@ -47,7 +56,10 @@ struct ModelSpec {
   std::uint16_t modeWord = 0;
   std::uint32_t featureDim = 24;
   std::uint32_t confidenceScale = 1000;
-  std::uint16_t decoderWordA = 0;
+  std::uint16_t decoderWordA = 0;  // the word penalty
+  std::uint16_t secondWordPenalty = 0;
+  std::uint16_t languageModelPercent = 0xFFFF;  // 0xFFFF: what the engine takes, 400
+  bool maySkipUnits = false;
   std::string identity = "test model";
   std::vector<std::string> infoStrings = {"Tessal test model"};
   std::vector<std::uint32_t> phonemeVersion = {1};
@@ -66,8 +78,11 @@ struct ModelSpec {
   // --- groups; empty: one group over all direct states, one filler group state over it ---
   std::vector<std::vector<std::uint16_t>> groups;  // members: state ids
   std::vector<std::vector<GroupStateEntry>> groupStates;
-  std::uint32_t fillerGroupState = 0;
+  std::uint32_t fillerGroupState = 0;  // silence
   std::uint32_t specialGroupState = 0;
+  std::uint32_t referenceState = 0;
+  std::uint32_t garbageState = 0;
+  std::uint32_t anySpeechState = 0;
   bool withoutGroups = false;  // leave the tables out
 
   // --- speaker profile ---
@@ -81,6 +96,11 @@ struct ModelSpec {
   // The decision tree. Empty: phone p gives unit nbrGroupStates + p, once.
   std::optional<PhoneticTree> tree;
   std::vector<std::uint16_t> unitTable600;
+  std::vector<std::uint16_t> unitTable3e07;
+  UnitGroups unitGroups;
+  // Adds what the texts of wake-up phrases use: the phone "..." for speech in the place of a word,
+  // and "." between the parts of one.
+  void AddWakeUpSymbols();
 
   // --- network (type 2) ---
   std::optional<NNInfo> networkInfo;

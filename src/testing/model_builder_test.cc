@@ -25,5 +25,19 @@ TEST(ModelBuilderTest, VarianceCodesGiveTheLikelihoodOfTheirVariance) {
   }
 }
 
+TEST(ModelBuilderTest, WakeUpTextsHaveTheirSymbols) {
+  ModelSpec spec;
+  spec.AddWakeUpSymbols();
+  const Ref<AcMod> model = LoadModel(spec);
+  const auto phones = [&model](const char* text) {
+    const TranscriptionUnits units = model->FetchTranscriptionUnits(text);
+    return units.empty() ? std::vector<PhoneId>{}
+                         : std::vector<PhoneId>(units[0].begin(), units[0].end());
+  };
+  EXPECT_EQ(phones("a.b"), (std::vector<PhoneId>{0, 1}));
+  EXPECT_EQ(phones("#...#"), (std::vector<PhoneId>{3}));
+  EXPECT_EQ(phones("a#..."), (std::vector<PhoneId>{0, 2, 3}));
+}
+
 }  // namespace
 }  // namespace tessal::testing

@@ -136,7 +136,7 @@ class Loader {
     const Section section = OpenRequired(id::kHeader, 0x10100);
     ByteReader in(section.bytes(), kInvalid);
     header.typeWord = in.U16();
-    in.Skip(2);
+    header.skipAllowed = in.U16();
     header.scoreOffset = in.U16();
     header.scoreShift = in.U16();
     in.Skip(4);
@@ -378,6 +378,23 @@ class Loader {
     const Buffer& kept = tables_.storage.back();
     record.firstTable = kept.as<std::uint16_t>().first(nbrFirst);
     record.secondTable = kept.as<std::uint32_t>().subspan(firstSize / sizeof(std::uint32_t));
+    CheckUnitGroups(record);
+  }
+
+  void CheckUnitGroups(const AcModSection0a00Record& record) const {
+    const std::uint32_t nbrStates = tables_.header.NbrStates();
+    Check(nbrStates == 0 || record.BoundaryState() < nbrStates);
+    const std::span<const std::uint32_t> offsets = record.secondTable;
+    Check(record.Group() < offsets.size() - 1);
+    const std::uint32_t begin = offsets[record.Group()];
+    const std::uint32_t end = offsets[record.Group() + 1];
+    Check(begin <= end && end < offsets.size());
+    for (std::uint32_t chain = begin; chain < end; chain++) {
+      Check(offsets[chain] <= offsets[chain + 1] && offsets[chain + 1] <= record.firstTable.size());
+    }
+    for (std::uint32_t n = 0; n < record.NbrChains(); n++) {
+      for (const PhoneId phone : record.Chain(n)) Check(phone < tables_.tree.treesPerPhone.size());
+    }
   }
 
   void LoadNetwork() {

@@ -29,7 +29,13 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.scoreShift = 2;
   spec.modeWord = 4;
   spec.confidenceScale = 900;
+  spec.maySkipUnits = true;
   spec.decoderWordA = 77;
+  spec.secondWordPenalty = 78;
+  spec.languageModelPercent = 120;
+  spec.referenceState = 3;
+  spec.garbageState = 4;
+  spec.anySpeechState = 5;
   spec.infoStrings = {"German", "16 kHz"};
   spec.phonemeVersion = {3, 1};
   spec.groups = {{3, 5}, {}, {4, 6, 7}};
@@ -40,14 +46,14 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.transformSetOfState = {0, 1, 0, 1, 1};
   spec.adaptedStates = {2, 9};
   spec.unitTable600 = {9, 8, 7};
+  spec.unitTable3e07 = {7, 0x108};
   spec.rules = {{" a ", " b b "}};
   // What the engine only keeps.
   const auto bytes = [](std::initializer_list<std::uint8_t> values) {
     const auto span = std::as_bytes(std::span(values));
     return std::vector(span.begin(), span.end());
   };
-  spec.rawSections = {{id::kUnitTable3e07, 0x10000, bytes({2, 0, 7, 0, 8, 1})},
-                      {id::kMixtureData0708, 0x10000, bytes({1, 2})},
+  spec.rawSections = {{id::kMixtureData0708, 0x10000, bytes({1, 2})},
                       {id::kMixtureData0709, 0x10000, bytes({3})},
                       {id::kData541180c8, 0x10000, bytes({4, 5, 6})}};
   const Ref<AcMod> model = LoadModel(spec);
@@ -61,8 +67,13 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   EXPECT_EQ(header.scoreShift, 2);
   EXPECT_EQ(header.modeWord, 4);
   EXPECT_EQ(header.confidenceScale, 900u);
-  EXPECT_EQ(header.reservedLimit, 400);
-  EXPECT_EQ(header.decoderWordA, 77);
+  EXPECT_TRUE(header.MaySkipUnits());
+  EXPECT_EQ(header.WordPenalty(), 77);
+  EXPECT_EQ(header.SecondWordPenalty(), 78);
+  EXPECT_EQ(header.LanguageModelPercent(), 120);
+  EXPECT_EQ(header.ReferenceState(), 3u);
+  EXPECT_EQ(header.GarbageState(), 4u);
+  EXPECT_EQ(header.AnySpeechState(), 5u);
   EXPECT_EQ(header.featureDim, 30u);
   EXPECT_EQ(header.nnElementSize, 1u);
   EXPECT_EQ(header.NbrStates(), 8u);
@@ -101,7 +112,8 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
             std::string_view("a\0b\0#\0", 6));
   EXPECT_EQ(std::string_view(phonemes.rules.data(), phonemes.rules.size()),
             std::string_view(" a \0\0\0 b b \0", 12));
-  EXPECT_THAT(model->BorrowSection0a00().secondTable, SizeIs(5));
+  EXPECT_EQ(model->BorrowSection0a00().NbrChains(), 0u);
+  EXPECT_EQ(model->BorrowPhoneticTree().WordBoundaryPhone(), 2);  // "#"
 
   EXPECT_EQ(model->GetDependencyInfo().type, 0x10180010u);
   EXPECT_EQ(model->GetDependencyInfo().identity, "test model");
@@ -244,17 +256,61 @@ TEST(AcModLoaderTest, OldTreeIsWidened) {
   EXPECT_EQ(tree.nodes[1].no, 255);
 }
 
-TEST(AcModLoaderTest, UnitGroupsHaveTwoTables) {
-  ModelSpec spec;
+// Two groups: nothing, and the chains (1 0) and (2).
+std::vector<std::byte> StoredUnitGroups() {
   ByteWriter out;
-  for (std::uint32_t i = 0; i < 12; i++) out.U32(i == 7 ? 3 : i == 8 ? 1 : 100 + i);
-  for (const std::uint16_t value : {7, 8, 9, 0}) out.U16(value);
-  for (const std::uint32_t value : {1, 2, 3, 4, 5, 6}) out.U32(value);
-  spec.rawSections = {{id::kUnitGroups, 0x10000, BytesOf(out)}};
+  for (const std::uint32_t value : {100, 101, 102, 103, 104, 105, 2, 3, 2, 109, 110, 1}) {
+    out.U32(value);
+  }
+  for (const std::uint16_t phone : {1, 0, 2, 0}) out.U16(phone);
+  for (const std::uint32_t offset : {4, 4, 6, 6, 0, 2, 3}) out.U32(offset);
+  return BytesOf(out);
+}
+
+TEST(AcModLoaderTest, UnitGroupsHaveChainsOfPhones) {
+  ModelSpec spec;
+  spec.nbrDirectStates = 4;
+  spec.rawSections = {{id::kUnitGroups, 0x10000, StoredUnitGroups()}};
   const Ref<AcMod> model = LoadModel(spec);
-  EXPECT_EQ(model->BorrowSection0a00().values[11], 111u);
-  EXPECT_THAT(model->BorrowSection0a00().firstTable, ElementsAre(7, 8, 9));
-  EXPECT_THAT(model->BorrowSection0a00().secondTable, ElementsAre(1, 2, 3, 4, 5, 6));
+  const AcModSection0a00Record& groups = model->BorrowSection0a00();
+  EXPECT_EQ(groups.values[5], 105u);
+  EXPECT_EQ(groups.BoundaryState(), 2u);
+  EXPECT_EQ(groups.EntryPenalty(), 109u);
+  EXPECT_EQ(groups.StartScore(), 110u);
+  ASSERT_EQ(groups.NbrChains(), 2u);
+  EXPECT_THAT(groups.Chain(0), ElementsAre(1, 0));
+  EXPECT_THAT(groups.Chain(1), ElementsAre(2));
+
+  ModelSpec same;
+  same.nbrDirectStates = 4;
+  same.unitGroups = {.boundaryState = 2,
+                     .entryPenalty = 109,
+                     .startScore = 110,
+                     .group = 1,
+                     .groups = {{}, {{1, 0}, {2}}}};
+  std::vector<std::byte> expected = StoredUnitGroups();
+  std::fill_n(expected.begin(), 24, std::byte{0});  // values that nobody reads
+  EXPECT_EQ(SectionOf(same, id::kUnitGroups), expected);
+}
+
+TEST(AcModLoaderTest, UnitGroupsAreChecked) {
+  constexpr std::size_t kPhones = 12 * 4, kOffsets = kPhones + 8;
+  const struct {
+    const char* what;
+    std::size_t at;
+    std::uint32_t value;
+  } kCases[] = {{"boundary state", 6 * 4, 5},         {"group", 11 * 4, 6},
+                {"huge group", 11 * 4, 0xFFFFFFFF},   {"phone", kPhones, 3},
+                {"chains descend", kOffsets + 4, 7},  {"chains outside", kOffsets + 8, 7},
+                {"phones descend", kOffsets + 16, 3}, {"phones outside", kOffsets + 24, 4}};
+  for (const auto& c : kCases) {
+    ModelSpec spec;
+    spec.nbrDirectStates = 4;
+    std::vector<std::byte> stored = StoredUnitGroups();
+    StoreLe<std::uint32_t>(stored.data() + c.at, c.value);
+    spec.rawSections = {{id::kUnitGroups, 0x10000, std::move(stored)}};
+    EXPECT_THROW(LoadModel(spec), DataError) << c.what;
+  }
 }
 
 TEST(AcModLoaderTest, SecondNeuralNetworkIsTheModels) {

@@ -37,10 +37,28 @@ struct AcModPhonemeSet {
   std::span<const char> symbols;  // symbolWidth bytes each, NUL-padded
 };
 
+// The unit groups: short chains of phones, in groups. A search runs through one of the groups in a
+// loop, to learn how well any speech would score.
 struct AcModSection0a00Record {
-  std::uint32_t values[12] = {};
-  std::span<const std::uint16_t> firstTable;
-  std::span<const std::uint32_t> secondTable;  // read as offsets into itself
+  std::uint32_t values[12] = {};               // as stored; [7] and [8] are sizes of the tables
+  std::span<const std::uint16_t> firstTable;   // the phones of all chains
+  std::span<const std::uint32_t> secondTable;  // offsets, see Chain
+
+  std::uint32_t BoundaryState() const noexcept { return values[6]; }  // before and behind the loop
+  std::uint32_t EntryPenalty() const noexcept { return values[9]; }   // for each chain on a path
+  std::uint32_t StartScore() const noexcept { return values[10]; }
+  std::uint32_t Group() const noexcept { return values[11]; }  // the one that is looped through
+
+  // The chains of Group().
+  std::uint32_t NbrChains() const noexcept {
+    return secondTable[Group() + 1] - secondTable[Group()];
+  }
+  // The phones of one of them. Two steps: the entries at g and g + 1 say where in the same table
+  // the chains of group g stand, and those at k and k + 1 where the phones of chain k do.
+  std::span<const std::uint16_t> Chain(std::uint32_t n) const noexcept {
+    const std::uint32_t* const chain = &secondTable[secondTable[Group()] + n];
+    return firstTable.subspan(chain[0], chain[1] - chain[0]);
+  }
 };
 
 // Loaded by LoadAcModTables (ac_mod_loader.h). Moving it keeps all spans good.

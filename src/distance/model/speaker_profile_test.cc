@@ -83,12 +83,11 @@ class Speech final : public ITagResult {
         }
         totals_.push_back(totals_.back() + 1000);
       }
-      records_.push_back({TagType::State, frames.size() - 1, 0, 1 + state});  // one group state
+      records_.push_back({TagType::State, frames.size(), 0, 1 + state});  // one group state
     }
-    const std::uint32_t lastFrame = frames.size() - 1;
-    score_ += (lastFrame - lastWordEnd_) * static_cast<std::uint32_t>(1000 - gain);
-    records_.push_back({TagType::Word, lastFrame, score_, 7});
-    lastWordEnd_ = lastFrame;
+    score_ += (frames.size() - lastWordEnd_) * static_cast<std::uint32_t>(1000 - gain);
+    records_.push_back({TagType::Word, frames.size(), score_, 7});
+    lastWordEnd_ = frames.size();
   }
 
   std::size_t GetNbrHypotheses() const override { return 1; }
@@ -241,6 +240,23 @@ TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
   speech.AddWord(1, 1, 10, 1);
   profile.Update(&broken, speech.frames, true);
   EXPECT_EQ(profile.GetSize(), 20u);
+}
+
+TEST(SpeakerProfile, EachFrameBelongsToOneState) {
+  const Model model;
+  std::vector<std::uint32_t> states;  // with which the frames are compared, one after the other
+  SpeakerProfileModel profileModel = model.ProfileModel();
+  profileModel.distance = [&](auto features, std::uint32_t state, auto nearest) {
+    if (!nearest.empty()) states.push_back(state);
+    return model.acMod->ComputeProfileStatistic(features, state, nearest);
+  };
+  SpeakerProfile profile(profileModel, kMemory);
+  Speech speech(model);
+  speech.AddWord(1, 4, 3, 1);
+  speech.AddWord(2, 3, 1, 1);
+  profile.Update(&speech, speech.frames, false);
+  EXPECT_EQ(states, (std::vector<std::uint32_t>{2, 2, 2, 5, 5, 5, 3, 4}));
+  EXPECT_EQ(profile.GetSize(), 8u);
 }
 
 // Frames count when they fit their state clearly better than direct state 0.

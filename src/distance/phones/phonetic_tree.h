@@ -42,18 +42,23 @@ struct AcModUnitSequence {
 class PhoneticTree {
  public:
   // The stored fields. Phone ids from nbrPhones on are special symbols, which never stand at the
-  // border of a word.
+  // border of a word; the first of them stands round phones that are spoken on their own.
   std::uint16_t nbrPhones = 0;
   std::uint16_t treeWord2 = 0;
   std::uint16_t nbrQuestions = 0;  // the last two ask whether a word starts and ends here
   std::uint8_t nbrRootsPerPhone = 0;
   std::uint8_t treeByte7 = 0;
   std::uint16_t contextRowLimit = 0;  // the answer row of unknown neighbours
-  std::uint16_t treeWord10 = 0;
+  std::uint16_t treeWord10 = 0;       // the phone between words
   std::span<const std::uint8_t> treesPerPhone;
   std::span<const std::uint8_t> answers;  // (contextRowLimit + 1) rows of nbrQuestions
   std::span<const std::uint32_t> roots;   // nbrRootsPerPhone for each phone
   std::span<const PhoneticTreeNode> nodes;
+
+  // The phone that stands for the pause between words, "#" in texts.
+  PhoneId WordBoundaryPhone() const noexcept { return treeWord10; }
+  // As a neighbour: any phone, or one that isn't known yet.
+  PhoneId AnyPhone() const noexcept { return contextRowLimit; }
 
   // Throws a DataError ("Invalid language file") unless every jump leads forward and stays inside,
   // every tree in use has a root, at most 65535 leaves, and questions that all neighbours can

@@ -1,4 +1,7 @@
 // An utterance aligned with what was recognised: which word and which acoustic state stands where.
+//
+// Frames are boundaries: five frames in the states a, a, a, b, b give the records (3, a) and (5,
+// b).
 #pragma once
 
 #include <cstdint>
@@ -14,7 +17,7 @@ enum class TagType : std::uint32_t {
 
 struct TagRecord {
   TagType type = TagType::Header;
-  std::uint32_t endFrame = 0;  // the last frame; grows along the records
+  std::uint32_t endFrame = 0;  // the frame behind the last one; grows along the records
   std::uint32_t score = 0;     // of a word: the score of the path up to its end
   std::uint64_t value = 0;     // header: number of records that follow; word: its id; state: its id
 };
