@@ -16,8 +16,6 @@ namespace {
 
 namespace id = ac_mod_sections;
 
-constexpr SectionId kFrontEndHeader = 0x10180410;
-
 // A ModelSpec with its defaults filled in.
 struct Resolved {
   std::vector<ParamSet> sets;
@@ -142,9 +140,9 @@ class ModelWriter {
   }
 
   void WriteFrontEnd() {
-    const std::uint32_t words[12] = {
-        spec_.samplingFrequency, spec_.frameShift, 2 * spec_.frameShift, 0, 0, 0, 1, 0, 0, 0, 0, 0};
-    Section(kFrontEndHeader, std::as_bytes(std::span(words)), 0x10500);
+    for (const BuiltSection& section : BuildFrontEndSections(spec_.frontEnd)) {
+      Section(section.id, section.bytes, section.version);
+    }
   }
 
   void WriteSpaClasses() {

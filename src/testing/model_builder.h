@@ -17,6 +17,7 @@
 #include "distance/phones/phonetic_tree.h"
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
+#include "testing/front_end_builder.h"
 
 namespace tessal::testing {
 
@@ -108,9 +109,7 @@ struct ModelSpec {
   std::vector<std::uint16_t> nnMap;
   std::vector<std::vector<std::uint16_t>> nnLists;
 
-  // --- front end ---
-  std::uint32_t samplingFrequency = 16000;
-  std::uint32_t frameShift = 160;
+  FrontEndSpec frontEnd;
 
   // Sections that replace those of the same id, or are added; an absent value leaves one out.
   struct RawSection {

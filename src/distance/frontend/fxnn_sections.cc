@@ -7,12 +7,14 @@
 //         networkDiffers:u32 ldaDiffers:u32 fmmiDiffers:u32          from version 0x10300 on
 //         0:u32                                                      from version 0x10400 on
 //         largerFrameShiftAccepted:u32                               from version 0x10500 on
-//     LDA matrix (0x10180300)     = rows:u16 columns:u16 head2:u16 head3:u16 value:u16*
-//     FMMI data (0x4e6a7b18)      = a:u16 b:u16 c:u16 d:u16 e:u16 f:u16 g:u16 0:u16
-//         n:u32 array1:u8[n] pad4            h1:u16 0:u16 n:u32 array2:u8[n] pad4
-//         h2:u16 0:u16 n:u32 array3:u16[n] pad4    h3:u16 0:u16 n:u32 array4:u32[n]
-//         h4:u16 0:u16 n:u32 array5:u16[n] pad4    n:u32 array6:u8[n] pad4
-//         h5:u16 0:u16 n:u32 array7:u16[n] pad4    identity:u32
+//     LDA matrix (0x10180300)     = rows:u16 columns:u16 firstShift:u16 secondShift:u16
+//         value:i16*
+//     FMMI data (0x4e6a7b18)      = valuesPerFrame:u16 nbrGaussians:u16 projections:u16
+//         contextLength:u16 nbrLevels:u16 bitsPerElement:u16
+//         type:u16 0:u16 n:u32 mean:u8[n] pad4     type:u16 0:u16 n:u32 precision:u8[n] pad4
+//         type:u16 0:u16 n:u32 scale:u16[n] pad4   type:u16 0:u16 n:u32 constant:u32[n]
+//         type:u16 0:u16 n:u32 level:i16[n] pad4   n:u32 matrices:u8[n] pad4
+//         type:u16 0:u16 n:u32 timeWeight:i16[n] pad4    identity:u32
 //     network input (0x531967ba)  = wideOutput:u32 valuesPerFrame:u32 leftContext:u32
 //         rightContext:u32 nbrOutputs:u32 format:u32 scale:u32 n:u32 selection:u32[n]
 //     network with input (0x204ab3d0), read but not written
@@ -39,20 +41,28 @@ constexpr StreamVersion kOtherVersion = 0x10000;
 
 constexpr const char* kDamaged = "Invalid language file";
 
-// The bytes of array 6 for each b.
-std::uint64_t BytesOfArray6(const FmmiData& data) noexcept {
-  return (std::uint64_t{data.a + 1u} * data.f * data.c * data.a + 7) / 8;
+// The bytes of a Gaussian's matrices at least, without padding between rows.
+std::uint64_t BytesOfMatrices(const FmmiData& data) noexcept {
+  return (std::uint64_t{data.valuesPerFrame + 1u} * data.bitsPerElement * data.projections *
+              data.valuesPerFrame +
+          7) /
+         8;
 }
 
-// An array whose length is stored, although it follows from the counts: `count` times `size`. More
-// may be stored, but not less.
+// An array whose length is stored. It holds `count` times `size` values, or more.
 template <class T>
-std::span<const T> ReadSizedArray(ByteReader& in, std::uint64_t count, std::uint64_t size) {
+std::span<const T> ReadWholeArray(ByteReader& in, std::uint64_t count, std::uint64_t size) {
   const std::uint32_t stored = in.U32();
   in.Check(count == 0 || size <= stored / count);
   const auto values = in.Array<T>(stored);
   in.AlignTo(4);
-  return values.first(static_cast<std::size_t>(count * size));
+  return values;
+}
+
+// The same without what is too much.
+template <class T>
+std::span<const T> ReadSizedArray(ByteReader& in, std::uint64_t count, std::uint64_t size) {
+  return ReadWholeArray<T>(in, count, size).first(static_cast<std::size_t>(count * size));
 }
 
 template <class T>
@@ -75,27 +85,31 @@ void WriteHead(ByteWriter& out, std::uint16_t head) {
 
 void WriteFmmi(const FmmiData& data, BlockStreamWriter& writer, MemoryResource* resource) {
   ByteWriter out(resource);
-  for (const std::uint16_t value : {data.a, data.b, data.c, data.d, data.e, data.f}) out.U16(value);
-  WriteHead(out, data.g);
-  WriteSizedArray(out, data.array1);
-  WriteHead(out, data.h[0]);
-  WriteSizedArray(out, data.array2);
-  WriteHead(out, data.h[1]);
-  WriteSizedArray(out, data.array3);
-  WriteHead(out, data.h[2]);
-  WriteSizedArray(out, data.array4);
-  WriteHead(out, data.h[3]);
-  WriteSizedArray(out, data.array5);
-  WriteSizedArray(out, data.array6);
-  WriteHead(out, data.h[4]);
-  WriteSizedArray(out, data.array7);
+  for (const std::uint16_t value : {data.valuesPerFrame, data.nbrGaussians, data.projections,
+                                    data.contextLength, data.nbrLevels, data.bitsPerElement}) {
+    out.U16(value);
+  }
+  WriteHead(out, data.typeCodes[0]);
+  WriteSizedArray(out, data.means);
+  WriteHead(out, data.typeCodes[1]);
+  WriteSizedArray(out, data.precisions);
+  WriteHead(out, data.typeCodes[2]);
+  WriteSizedArray(out, data.scales);
+  WriteHead(out, data.typeCodes[3]);
+  WriteSizedArray(out, data.constants);
+  WriteHead(out, data.typeCodes[4]);
+  WriteSizedArray(out, data.levels);
+  WriteSizedArray(out, data.matrices);
+  WriteHead(out, data.typeCodes[5]);
+  WriteSizedArray(out, data.timeWeights);
   out.U32(data.identity);
   writer.WriteSection(kFmmiSection, kFmmiVersion, out.bytes());
 }
 
 void WriteLda(const LdaMatrix& lda, BlockStreamWriter& writer, MemoryResource* resource) {
   ByteWriter out(resource);
-  for (const std::uint16_t value : {lda.rows, lda.columns, lda.head2, lda.head3}) out.U16(value);
+  for (const std::uint16_t value : {lda.rows, lda.columns, lda.firstShift, lda.secondShift})
+    out.U16(value);
   out.Array(lda.values);
   writer.WriteSection(kLdaSection, kOtherVersion, out.bytes());
 }
@@ -143,31 +157,35 @@ LdaMatrix::LdaMatrix(Buffer section) : section_(std::move(section)) {
   ByteReader in(section_.bytes(), kDamaged);
   rows = in.U16();
   columns = in.U16();
-  head2 = in.U16();
-  head3 = in.U16();
-  values = in.Array<std::uint16_t>(std::uint64_t{rows} * columns);
+  firstShift = in.U16();
+  secondShift = in.U16();
+  values = in.Array<std::int16_t>(std::uint64_t{rows} * columns);
 }
 
 FmmiData::FmmiData(Section section) : section_(std::move(section)) {
   const StreamVersion version = section_.version();
   if (version != 0x10000 && version != kFmmiVersion) throw VersionError(kFmmiVersion, version);
   ByteReader in(section_.bytes(), kDamaged);
-  for (std::uint16_t* value : {&a, &b, &c, &d, &e, &f}) *value = in.U16();
+  for (std::uint16_t* value : {&valuesPerFrame, &nbrGaussians, &projections, &contextLength,
+                               &nbrLevels, &bitsPerElement}) {
+    *value = in.U16();
+  }
   // The older version knows no such data.
-  if (version == 0x10000 && e == 4) throw VersionError(kFmmiVersion, version);
-  g = ReadHead(in);
-  array1 = ReadSizedArray<std::uint8_t>(in, a, b);
-  h[0] = ReadHead(in);
-  array2 = ReadSizedArray<std::uint8_t>(in, a, b);
-  h[1] = ReadHead(in);
-  array3 = ReadSizedArray<std::uint16_t>(in, a, b);
-  h[2] = ReadHead(in);
-  array4 = ReadSizedArray<std::uint32_t>(in, 1, b);
-  h[3] = ReadHead(in);
-  array5 = ReadSizedArray<std::uint16_t>(in, a, e);
-  array6 = ReadSizedArray<std::uint8_t>(in, b, BytesOfArray6(*this));
-  h[4] = ReadHead(in);
-  array7 = ReadSizedArray<std::uint16_t>(in, a, std::uint64_t{c} * d);
+  if (version == 0x10000 && nbrLevels == 4) throw VersionError(kFmmiVersion, version);
+  typeCodes[0] = ReadHead(in);
+  means = ReadSizedArray<std::uint8_t>(in, valuesPerFrame, nbrGaussians);
+  typeCodes[1] = ReadHead(in);
+  precisions = ReadSizedArray<std::uint8_t>(in, valuesPerFrame, nbrGaussians);
+  typeCodes[2] = ReadHead(in);
+  scales = ReadSizedArray<std::uint16_t>(in, valuesPerFrame, nbrGaussians);
+  typeCodes[3] = ReadHead(in);
+  constants = ReadSizedArray<std::uint32_t>(in, 1, nbrGaussians);
+  typeCodes[4] = ReadHead(in);
+  levels = ReadSizedArray<std::int16_t>(in, valuesPerFrame, nbrLevels);
+  matrices = ReadWholeArray<std::uint8_t>(in, nbrGaussians, BytesOfMatrices(*this));
+  typeCodes[5] = ReadHead(in);
+  timeWeights =
+      ReadSizedArray<std::int16_t>(in, valuesPerFrame, std::uint64_t{projections} * contextLength);
   identity = in.U32();
 }
 

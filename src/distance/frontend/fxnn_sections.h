@@ -22,35 +22,55 @@ inline constexpr SectionId kFmmiSection = 0x4e6a7b18;
 inline constexpr SectionId kNetworkInputSection = 0x531967ba;
 inline constexpr SectionId kNetworkWithInputSection = 0x204ab3d0;
 
-// A linear transform of feature vectors (LDA).
+// A linear transform of feature vectors (LDA). Output o is
+//
+//     (((sum of values[o][i] * input[i]) >> firstShift) + values[o][columns - 1]) >> secondShift
 class LdaMatrix final : public SharedRefCounted {
  public:
   explicit LdaMatrix(Buffer section);
 
-  std::uint16_t rows = 0, columns = 0;
-  std::uint16_t head2 = 0, head3 = 0;     // kept as stored
-  std::span<const std::uint16_t> values;  // rows * columns
+  std::uint16_t rows = 0;     // outputs
+  std::uint16_t columns = 0;  // for each output: the weights of the inputs, and a bias
+  std::uint16_t firstShift = 0, secondShift = 0;
+  std::span<const std::int16_t> values;  // rows * columns
 
  private:
   Buffer section_;
 };
 
-// Data of a discriminatively trained feature transform (FMMI): counts, seven arrays whose sizes
-// follow from them, and an identity.
+// Data of a discriminatively trained feature transform (FMMI). It adds to a frame what the
+// Gaussians near it tell about it: the difference from each of them goes through a matrix of its
+// own, and the result is spread over the frames around. The elements of the matrices are numbers of
+// levels; each value of a frame has levels of its own, which all Gaussians share.
 class FmmiData final : public SharedRefCounted {
  public:
   explicit FmmiData(Section section);
 
-  std::uint16_t a = 0, b = 0, c = 0, d = 0, e = 0, f = 0;
-  std::uint16_t g = 0, h[5] = {};         // kept as stored
-  std::span<const std::uint8_t> array1;   // a * b
-  std::span<const std::uint8_t> array2;   // a * b
-  std::span<const std::uint16_t> array3;  // a * b
-  std::span<const std::uint32_t> array4;  // b
-  std::span<const std::uint16_t> array5;  // a * e
-  std::span<const std::uint8_t> array6;   // b * ceil((a + 1) * f * c * a / 8)
-  std::span<const std::uint16_t> array7;  // a * c * d
+  std::uint16_t valuesPerFrame = 0;
+  std::uint16_t nbrGaussians = 0;
+  std::uint16_t projections = 0;    // for each value
+  std::uint16_t contextLength = 0;  // frames
+  std::uint16_t nbrLevels = 0;
+  std::uint16_t bitsPerElement = 0;
+
+  std::span<const std::uint8_t> means;        // valuesPerFrame for each Gaussian, as the next two
+  std::span<const std::uint8_t> precisions;   // weights of squared distances
+  std::span<const std::uint16_t> scales;      // of differences
+  std::span<const std::uint32_t> constants;   // of each Gaussian: where its distance begins
+  std::span<const std::int16_t> levels;       // nbrLevels for each value
+  std::span<const std::uint8_t> matrices;     // all that is stored, see MatrixRowBytes
+  std::span<const std::int16_t> timeWeights;  // [frame][value][projection]
+  // The element types of means, precisions, scales, constants, levels and timeWeights.
+  std::uint16_t typeCodes[6] = {};
   std::uint32_t identity = 0;
+
+  // Bytes of a row: valuesPerFrame + 1 elements. Each Gaussian has a row for every value and
+  // projection. Where rows end in the middle of a byte or pair, `matrices` may be too short for
+  // that: whoever reads it has to check.
+  std::size_t MatrixRowBytes() const noexcept {
+    const std::size_t bytes = (std::size_t{bitsPerElement} * (valuesPerFrame + 1u) + 7) / 8;
+    return bitsPerElement == 2 ? (bytes + 1) / 2 * 2 : bytes;
+  }
 
  private:
   Section section_;

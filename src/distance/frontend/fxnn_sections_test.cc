@@ -61,7 +61,7 @@ Bytes Network(std::uint32_t identity) {
   return ToBytes(NeuralNet::Write(info, {&layer, 1}, kMemory).bytes());
 }
 
-// Counts 3, 2, 1, 1, 5, 3; array 6 holds two times ceil(4 * 3 * 1 * 3 / 8) bytes.
+// Counts 3, 2, 1, 1, 5, 3; the matrices hold two times ceil(4 * 3 * 1 * 3 / 8) bytes.
 Bytes Fmmi(std::uint32_t identity, std::uint16_t e = 5) {
   ByteWriter out;
   for (const std::uint16_t value : {3, 2, 1, 1, int{e}, 3, 77, 0}) out.U16(value);
@@ -189,9 +189,9 @@ TEST(FxNNSectionsTest, ArchivedSectionsAreThoseThatWereLoaded) {
   const auto sections = Load(Store(kFull));
   const FxNNDescriptor& config = sections->BorrowDescriptor();
   EXPECT_EQ(config.ldaIdentity, 21u);
-  EXPECT_EQ(
-      (Words{config.lda->rows, config.lda->columns, config.lda->head2, config.lda->values[0]}),
-      (Words{2, 1, 5, 9}));
+  EXPECT_EQ((Words{config.lda->rows, config.lda->columns, config.lda->firstShift,
+                   static_cast<std::uint16_t>(config.lda->values[0])}),
+            (Words{2, 1, 5, 9}));
   EXPECT_EQ(config.warpSelector->identity, 22u);
   EXPECT_EQ(config.codebook->identity, 24u);
   EXPECT_EQ(config.network->net.info().identity, 25u);
@@ -199,12 +199,14 @@ TEST(FxNNSectionsTest, ArchivedSectionsAreThoseThatWereLoaded) {
 
   const FmmiData& fmmi = *config.fmmi;
   EXPECT_EQ(fmmi.identity, 23u);
-  EXPECT_EQ((Words{fmmi.g, fmmi.h[0], fmmi.h[1], fmmi.h[2], fmmi.h[3], fmmi.h[4]}),
+  EXPECT_EQ(Words(std::begin(fmmi.typeCodes), std::end(fmmi.typeCodes)),
             (Words{77, 11, 12, 13, 14, 15}));
-  EXPECT_EQ((Words{fmmi.array1[0], fmmi.array2[0], fmmi.array3[0], fmmi.array4[0], fmmi.array5[0],
-                   fmmi.array6[0], fmmi.array7[0]}),
-            (Words{1, 7, 0x0e0d, 0x1c1b1a19, 0x2221, 63, 0x4a49}));
-  EXPECT_EQ(fmmi.array6.size(), 10u);
+  EXPECT_EQ((Words{fmmi.means[0], fmmi.precisions[0], fmmi.scales[0], fmmi.constants[0],
+                   fmmi.matrices[0]}),
+            (Words{1, 7, 0x0e0d, 0x1c1b1a19, 63}));
+  EXPECT_EQ(fmmi.levels[0], 0x2221);
+  EXPECT_EQ(fmmi.timeWeights[0], 0x4a49);
+  EXPECT_EQ(fmmi.matrices.size(), 10u);
 
   const NetworkInputInfo& input = *config.networkInput;
   EXPECT_EQ((Words{input.valuesPerFrame, input.leftContext, input.rightContext, input.nbrOutputs,
@@ -237,7 +239,7 @@ TEST(FxNNSectionsTest, WhatDoesNotFitIsRefused) {
   sections.push_back({0x4e6a7b18, 0x10000, Fmmi(1, 4)});
   EXPECT_THROW(Load(sections), VersionError);
   sections.back().version = 0x10100;
-  EXPECT_EQ(Load(sections)->BorrowDescriptor().fmmi->e, 4);
+  EXPECT_EQ(Load(sections)->BorrowDescriptor().fmmi->nbrLevels, 4);
   sections.back().version = 0x10200;
   EXPECT_THROW(Load(sections), VersionError);
 }
