@@ -77,21 +77,20 @@ struct PushResult {
 // What happens to an utterance, passed down the chain with a value. Blocks hand on what they don't
 // know, unless their own header says otherwise.
 enum class Notice : std::uint32_t {
-  EndOfSpeech = 0,  // an endpointer decided; value: its frame
-  Unused1 = 1,
-  Withdrawn = 2,  // the speech so far doesn't stand; the utterance begins anew
-  Ended = 3,      // by a consumer's decision or the end of the audio
-  EndedByCode2 = 4,
-  Timeout = 5,
-  EndedByCode4 = 6,
-  ResetRequest = 7,
-  WorkingMode8 = 8,  // modes of the front end
-  WorkingMode9 = 9,
-  WorkingMode10 = 10,
+  EndOfSpeech = 0,    // an endpointer decided; value: its frame
+  Restarted = 1,      // one of several consumers begins its next utterance
+  Withdrawn = 2,      // the speech so far doesn't stand; the utterance begins anew
+  Ended = 3,          // by the end of the audio, or by a decision of a consumer
+  LongestSpeech = 4,  // ended: speech went on for too long
+  NoSpeech = 5,       // ended: none was heard in time
+  SourceTimeout = 6,  // ended by the time limit of the source
+  Reset = 7,          // what was learnt of the channel is to count little
+  // How time without speech counts: every frame; not at all; by the flag that comes with a frame.
+  CountAllFrames = 8,
+  CountNoFrames = 9,
+  CountByFrameInfo = 10,
   EndOfAudio = 11,
-  StreamSync = 12,
-  NodesNotice = 13,
-  SelfEnded14 = 14,
+  AllSearchesDone = 13,  // of all consumers
 };
 
 // Observations with their times, passed down the chain.

@@ -20,6 +20,7 @@
 #include "distance/scoring/group_history.h"
 #include "distance/scoring/score_source.h"
 #include "distance/scoring/selection_cache.h"
+#include "distance/utterance/frame_array.h"
 #include "platform/memory.h"
 #include "platform/param_db.h"
 
@@ -39,7 +40,6 @@ inline constexpr ParamId DISTCALC_PARAM_REPEATFACTOR = 0x81442a5b;
 inline constexpr ParamId DISTCALC_PARAM_NETWORKBATCHING = 0x81431aa4;
 
 inline constexpr std::uint32_t kMaxBatchSize = 24;
-inline constexpr std::uint32_t kNoFrame = 0xFFFFFFFF;
 
 // The worst score that a direct state can have.
 inline constexpr std::int32_t kWorstScore = 1020;

@@ -155,6 +155,10 @@ class AudioType {
   friend bool operator==(const AudioType&, const AudioType&) = default;
 
  private:
+  void SetSamples(std::uint32_t samplingFrequency, std::uint32_t frameShiftMs,
+                  std::span<const std::uint32_t> channelTypes, std::uint32_t site);
+  void Install(const AudioTypeRecord& record);
+
   AudioTypeRecord record_;
   std::uint16_t frameSize_;
 };

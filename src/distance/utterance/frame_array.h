@@ -11,6 +11,9 @@
 
 namespace tessal {
 
+// As the number of a frame: there is none.
+inline constexpr std::uint32_t kNoFrame = 0xFFFFFFFF;
+
 // Items of equal size that never move, so pointers into them stay good until Clear().
 class FrameArray {
  public:
