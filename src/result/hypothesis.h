@@ -7,12 +7,11 @@
 #include <vector>
 
 #include "context/ctx_user_id.h"
+#include "distance/utterance/frame_array.h"
 
 namespace tessal {
 
 inline constexpr std::uint32_t kNoLabel = 0xFFFFFFFF;
-// As a frame or time of a result: there is none.
-inline constexpr std::uint32_t kNoFrame = 0xFFFFFFFF;
 
 enum class ItemKind : std::uint32_t {
   Word = 0,

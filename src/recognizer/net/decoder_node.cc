@@ -1,0 +1,198 @@
+#include "recognizer/net/decoder_node.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "context/fst_context.h"
+#include "platform/error.h"
+#include "result/n_best_result.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kMinSilenceMs = 100;
+constexpr std::uint32_t kMaxWaitMs = 50;  // behind the begin of a silence that is long enough
+
+ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
+  return config.HasParam(id) ? config.GetParam(id) : otherwise;
+}
+
+}  // namespace
+
+DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSetup& setup,
+                         std::unique_ptr<IDecoder> decoder, bool usesPrefetcher)
+    : SearchNode(type, pass, *setup.reports, setup.observer),
+      setup_(setup),
+      decoder_(std::move(decoder)),
+      usesPrefetcher_(usesPrefetcher && setup.prefetcher != nullptr),
+      framesPerStep_(decoder_->GetNbrFramesPerStep()) {
+  ICtx* const context = decoder_->BorrowContext();
+  if (usesPrefetcher_ && context != nullptr) setup_.prefetcher->AddContext(*context);
+  if (setup_.scores != nullptr && decoder_->AcceptsBatches()) {
+    setup_.scores->RegisterFixedBatchSize(framesPerStep_);
+  }
+}
+
+DecoderNode::~DecoderNode() {
+  ICtx* const context = decoder_->BorrowContext();
+  if (usesPrefetcher_ && context != nullptr) setup_.prefetcher->RemoveContext(*context);
+}
+
+void DecoderNode::Start() {
+  framesPerBatch_ = setup_.scores != nullptr ? setup_.scores->GetBatchSize() : framesPerStep_;
+  vectors_.reserve(framesPerBatch_);
+  zeroFrame_.assign(setup_.frames->itemSize(), 0);
+  if (usesPrefetcher_) setup_.prefetcher->Rebuild();
+  decoder_->Start(0);
+
+  frameShiftMs_ = std::max(setup_.decoderType.GetFrameShiftMs(), 1u);
+  silenceMs_ = kOpenEnd;
+  maxFrames_ = 0;
+  if (ICtx* const context = decoder_->BorrowContext()) {
+    IConfig& config = context->Config();
+    ParamValue silence = ParamOr(config, ZR_CTX_PARAM_TSILENCE_FX, 0);
+    if (silence == 0) silence = ParamOr(config, ZR_CTX_PARAM_MAXDURATION, 0);
+    if (silence != 0) silenceMs_ = std::max(silence, kMinSilenceMs);
+    maxFrames_ = ParamOr(config, kMaxSearchMs, 0) / frameShiftMs_;
+  }
+  isFirstStep_ = true;
+  available_ = 0;
+  endFrame_ = speechEndFrame_ = silenceEnd_ = markedEnd_ = kOpenEnd;
+  wasResumed_ = hasNewFrames_ = hasBegun_ = areAllDone_ = false;
+  SearchNode::Start();
+}
+
+void DecoderNode::Handle(const NodeCommand& command) {
+  if (std::holds_alternative<EndUtterance>(command)) {
+    isEndWanted_ = true;
+    isFinished_ = true;
+    decoder_->ReleaseSearchData();
+  } else if (const auto* const stop = std::get_if<StopAtFrame>(&command)) {
+    EndNoLaterThan(stop->frame);
+  } else if (std::holds_alternative<BeginSearch>(command)) {
+    hasBegun_ = true;
+  } else if (const auto* const silence = std::get_if<TrailingSilence>(&command)) {
+    silenceStart_ = silence->start;
+    markedEnd_ = silence->start + silence->total;
+    wasResumed_ = false;
+    if (silence->length * frameShiftMs_ >= silenceMs_ && speechEndFrame_ == kOpenEnd) {
+      silenceEnd_ = silence->start + silence->total;
+      speechEndFrame_ = silence->start + std::min(silenceMs_, kMaxWaitMs) / frameShiftMs_;
+    }
+  } else if (std::holds_alternative<SpeechResumed>(command)) {
+    if (silenceStart_ != kOpenEnd) wasResumed_ = true;
+  } else if (std::holds_alternative<AllReportedEnd>(command)) {
+    if (!HasEnd() && !isEndWanted_) Handle(EndUtterance{EndReason::ResultTaken});
+  } else if (std::holds_alternative<AllSearchesDone>(command)) {
+    areAllDone_ = true;
+  }
+}
+
+void DecoderNode::Finish() {
+  decoder_->Finish();
+  SearchNode::Finish();
+}
+
+void DecoderNode::UpdateAvailable() {
+  hasNewFrames_ = false;
+  if (HasEnd() || isEndWanted_) return;
+  hasNewFrames_ = setup_.frames->size() > available_;
+  available_ = setup_.frames->size();
+  if (wasResumed_ && available_ >= markedEnd_) silenceStart_ = markedEnd_ = kOpenEnd;
+}
+
+bool DecoderNode::HasFramesForStep() const noexcept {
+  return position_ + framesPerBatch_ <= available_ ||
+         (HasEnd() && position_ < std::min(endFrame_, available_));
+}
+
+void DecoderNode::EndNoLaterThan(std::uint32_t frame) noexcept {
+  if (frame < endFrame_) endFrame_ = available_ == 0 ? 0 : std::max(frame, position_);
+}
+
+void DecoderNode::Advance(std::uint32_t frames) noexcept {
+  position_ = std::min(position_ + frames, std::max(available_, position_));
+  if (maxFrames_ != 0 && position_ >= maxFrames_) decoder_->Stop();
+}
+
+// The window of a step: its first frame and those that follow in the direction of the search. Where
+// there are none, frames of zeros stand for them.
+void DecoderNode::CollectFrames(std::uint32_t flags, std::uint32_t step) {
+  const std::uint32_t first = step * framesPerStep_;
+  const bool isBackward = (flags & kFrameBackward) != 0;
+  vectors_.clear();
+  noAdapt_ = false;
+  for (std::uint32_t i = 0; i < framesPerBatch_; ++i) {
+    const std::uint32_t frame = isBackward ? first - i : first + i;
+    if (frame >= available_) {  // also before the first one: the difference has wrapped around
+      vectors_.push_back(zeroFrame_.data());
+      continue;
+    }
+    const auto* const item = reinterpret_cast<const std::uint8_t*>(setup_.frames->ItemN(frame));
+    vectors_.push_back(item);
+    if (setup_.flagOffset < setup_.frames->itemSize() && item[setup_.flagOffset] != 0) {
+      noAdapt_ = true;
+    }
+  }
+}
+
+bool DecoderNode::ScoreFrames(std::uint32_t flags, std::uint32_t step) {
+  CollectFrames(flags, step);
+  FrameFeatures frame;
+  frame.vectors = vectors_;
+  frame.frameIndex = step * framesPerStep_;
+  frame.flags = flags;
+  frame.framesPerStep = framesPerStep_;
+  frame.noAdapt = noAdapt_;
+  return setup_.scores->SetFrameFeatures(frame);
+}
+
+void DecoderNode::Decode() {
+  if (usesPrefetcher_) setup_.prefetcher->Prefetch();
+  decoder_->ProcessFrame();
+}
+
+void DecoderNode::StepFrames(std::uint32_t flags, std::uint32_t step) {
+  if (isFirstStep_) flags |= kFrameRestart;
+  isFirstStep_ = false;
+  if (setup_.scores == nullptr) {
+    Decode();
+  } else if (ScoreFrames(flags, step)) {
+    Decode();
+    setup_.scores->ResetFrame();
+  }
+}
+
+Ref<IResult> DecoderNode::BuildResult(ICtx* parameters, bool completes) {
+  ICtx* const own = decoder_->BorrowContext();
+  IConfig& config = (parameters != nullptr ? parameters : own)->Config();
+  const auto type = static_cast<ResultType>(
+      ParamOr(config, ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest)));
+  const std::unique_ptr<IResultBuilder> builder =
+      setup_.services->CreateResultBuilder(own->GetKind(), type);
+  Ref<IResult> result;
+  if (builder) {
+    result = builder->Build(*decoder_, ParamOr(config, ZR_CTX_PARAM_MAXNBEST, 0), silenceStart_);
+  }
+  decoder_->ReleaseSearchData();
+  if (completes && result) {
+    NBestResult* const nBest = result->As<NBestResult>();
+    const auto info = setup_.services->CreateHypInfo(*parameters);
+    if (nBest != nullptr && info) nBest->TransformHypotheses(*info);
+  }
+  if (!result || result->GetFlag() != 0) isFinished_ = true;
+  return result;
+}
+
+void DecoderNode::ReportFirstPass() {
+  ICtx& context = *decoder_->BorrowContext();
+  const bool isSinglePass = ParamOr(context.Config(), ZR_CTX_PRIVPARAM_SINGLEPASS, 0) != 0;
+  if (!isSinglePass && setup_.services->CreateSecondPassBuilder(context.GetKind()) != nullptr) {
+    Send(SecondPassWanted{decoder_.get()});
+  } else {
+    Send(ResultReported{BuildResult(&context, true)});
+  }
+  isFinished_ = true;
+}
+
+}  // namespace tessal

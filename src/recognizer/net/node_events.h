@@ -1,0 +1,76 @@
+// What a recogniser tells the nodes of its search network, and what they report.
+#pragma once
+
+#include <cstdint>
+#include <variant>
+#include <vector>
+
+#include "context/ctx.h"
+#include "result/result.h"
+
+namespace tessal {
+
+class IDecoder;
+class SearchNode;
+
+inline constexpr std::uint32_t kOpenEnd = 0xFFFFFFFF;  // as a frame: not known yet
+
+// Why an utterance ends.
+enum class EndReason : std::uint32_t {
+  Other = 0,
+  Stopped = 1,    // by the producer
+  Withdrawn = 2,  // what was heard doesn't stand
+  EndOfSpeech = 3,
+  Ended = 4,
+  Timeout = 5,
+  ResultTaken = 6,  // the others have nothing to add any more
+};
+
+// To the nodes. Frames count in the utterance.
+struct EndUtterance {
+  EndReason reason;
+};
+struct StopAtFrame {
+  std::uint32_t frame;
+};
+struct BeginSearch {};
+struct TrailingSilence {
+  std::uint32_t start;
+  std::uint16_t length;  // so far
+  std::uint16_t total;   // with what belongs to it before its start was known
+};
+struct SpeechResumed {};
+struct AllReportedEnd {};  // every search has reported the end of speech
+struct AllSearchesDone {};
+struct FirstFrame {};
+using NodeCommand = std::variant<EndUtterance, StopAtFrame, BeginSearch, TrailingSilence,
+                                 SpeechResumed, AllReportedEnd, AllSearchesDone, FirstFrame>;
+
+// From the nodes.
+struct SecondPassWanted {
+  IDecoder* decoder;  // of the finished first pass; good until ReleaseSearchData
+};
+struct SecondPassReady {
+  Ref<ICtx> context;
+};
+struct ResultReported {
+  Ref<IResult> result;  // null: none
+};
+struct SearchEnded {
+  enum class How : std::uint8_t { AtSilence, ByItself, Otherwise } how;
+  std::uint32_t silenceEnd = 0;  // of AtSilence
+};
+struct BackwardSearchWanted {};
+struct EndOfSpeechReported {
+  std::uint32_t frame;
+};
+struct NodeReport {
+  std::variant<SecondPassWanted, SecondPassReady, ResultReported, SearchEnded, BackwardSearchWanted,
+               EndOfSpeechReported>
+      what;
+  std::uint32_t frame;  // the sender's position
+  Ref<SearchNode> sender;
+};
+using NodeReports = std::vector<NodeReport>;
+
+}  // namespace tessal

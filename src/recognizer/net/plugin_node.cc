@@ -1,0 +1,54 @@
+#include "recognizer/net/plugin_node.h"
+
+namespace tessal {
+
+void PluginNode::Start() {
+  ForwardNode::Start();
+  hasHeardBegin_ = false;
+  isCancelled_ = false;
+}
+
+// Once in an utterance.
+void PluginNode::Cancel() {
+  if (isCancelled_) return;
+  plugin_.Cancel(decoder_->IsStopped());
+  isCancelled_ = true;
+}
+
+void PluginNode::Handle(const NodeCommand& command) {
+  if (const auto* const end = std::get_if<EndUtterance>(&command)) {
+    decoder_->Finish();
+    if (end->reason == EndReason::Stopped || end->reason == EndReason::ResultTaken) Cancel();
+  } else if (std::holds_alternative<FirstFrame>(command)) {
+    plugin_.Event(0);
+    hasHeardBegin_ = true;
+  }
+  ForwardNode::Handle(command);
+}
+
+void PluginNode::StepFrames(std::uint32_t, std::uint32_t) { decoder_->ProcessFrame(); }
+
+void PluginNode::Finish() {
+  if (!isFinished_) StepFrames(0, 0);  // what the host didn't take yet
+  ForwardNode::Finish();
+  if (!isFinished_ && (!hasHeardBegin_ || decoder_->IsStopped())) Cancel();
+}
+
+bool PluginNode::IsReadyToReport() {
+  if (isFinished_) return false;
+  if (plugin_.HasResult()) return true;
+  if (areAllDone_) plugin_.Sleep();
+  return false;
+}
+
+void PluginNode::Report() {
+  Ref<IResult> result = plugin_.FetchResult();
+  if (result->GetFlag() != 0) {
+    decoder_->Finish();
+    decoder_->ReleaseSearchData();
+    isFinished_ = true;
+  }
+  Send(ResultReported{std::move(result)});
+}
+
+}  // namespace tessal

@@ -1,0 +1,34 @@
+// A search that a recogniser of the host does.
+#pragma once
+
+#include "recognizer/net/search_nodes.h"
+#include "search/plugin_context.h"
+
+namespace tessal {
+
+class PluginNode final : public ForwardNode {
+ public:
+  // REQUIRES: the context of the decoder is a plugin context.
+  PluginNode(const SearchNetSetup& setup, std::unique_ptr<IDecoder> decoder)
+      : ForwardNode(Type::Plugin, setup, std::move(decoder), false),
+        plugin_(*decoder_->BorrowContext()->QueryInterface<IPluginCtx>()) {}
+  ~PluginNode() override { plugin_.Reset(); }
+
+ protected:
+  void Start() override;
+  void Handle(const NodeCommand& command) override;
+  void Finish() override;
+  bool IsReadyToReport() override;
+  void Report() override;
+  // No scores are needed.
+  void StepFrames(std::uint32_t flags, std::uint32_t step) override;
+
+ private:
+  void Cancel();
+
+  IPluginCtx& plugin_;
+  bool hasHeardBegin_ = false;
+  bool isCancelled_ = false;
+};
+
+}  // namespace tessal

@@ -1,0 +1,63 @@
+#include "recognizer/net/search_node.h"
+
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+namespace tessal {
+
+void SearchNode::Start() {
+  isStarted_ = true;
+  isFinished_ = false;
+  isEndWanted_ = false;
+  isFinishDone_ = false;
+  position_ = 0;
+}
+
+void SearchNode::Step() {
+  if (observer_ != nullptr) observer_->NodeStepBegin(index_, pass_);
+  if (!isStarted_) Start();
+  handled_.clear();
+  std::swap(handled_, commands_);
+  for (const NodeCommand& command : handled_) Handle(command);
+  if (!isFinished_ && !isFinishDone_) Process();
+  if (isEndWanted_ && !isFinishDone_) Finish();
+  if (IsReadyToReport()) Report();
+  if (isFinished_) {
+    isStarted_ = false;
+    priority_ = 1;
+  }
+  if (observer_ != nullptr) observer_->NodeStepEnd(index_, pass_);
+}
+
+void SearchNodeList::Remove(const SearchNode& node) noexcept {
+  const auto found = std::ranges::find(nodes_, &node, &Ref<SearchNode>::get);
+  if (found != nodes_.end()) nodes_.erase(found);
+}
+
+void SearchNodeList::Step() {
+  std::uint32_t highest = 0;
+  for (const Ref<SearchNode>& node : nodes_) highest = std::max(highest, node->priority());
+  finished_.clear();
+  for (const Ref<SearchNode>& node : nodes_) {
+    if (node->priority() != highest) continue;
+    node->Step();
+    if (node->IsFinished()) finished_.push_back(node.get());
+  }
+  for (const SearchNode* const node : finished_) Remove(*node);
+}
+
+void SearchNodeList::FinishAll() {
+  const std::vector<Ref<SearchNode>> nodes = std::exchange(nodes_, {});
+  std::exception_ptr failure;
+  for (const Ref<SearchNode>& node : nodes) {
+    try {
+      node->Step();
+    } catch (...) {
+      if (!failure) failure = std::current_exception();
+    }
+  }
+  if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace tessal

@@ -1,0 +1,725 @@
+#include "recognizer/recognizer.h"
+
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+#include "distance/frontend/fxnn_sections.h"
+#include "platform/bytes.h"
+#include "platform/error.h"
+#include "result/user_word_result.h"
+
+namespace tessal {
+namespace {
+
+constexpr EventId kContextRefused = 0x48fe7c75;
+constexpr std::uint16_t kGeneration6 = 2;
+constexpr std::uint16_t kDontAdapt = 14;  // kind of the component with that byte
+
+template <ParamValue Most>
+constexpr bool IsAtMost(ParamValue value) {
+  return value <= Most;
+}
+
+// The component with the features that a model reads, by the kinds in which front ends make them.
+std::uint16_t FeatureComponentOf(const FxNNConfig& model) {
+  const bool hasNetwork = model.network != nullptr;
+  if (!hasNetwork) {
+    if (model.featureKinds != 2) return 2;
+    return model.fmmi != nullptr ? 18 : 25;
+  }
+  if (model.featureKinds != 2) return 34;
+  return model.fmmi != nullptr ? 36 : 35;
+}
+
+}  // namespace
+
+Recognizer::Recognizer(ISearchServices& services)
+    : ConfigObject(std::pmr::new_delete_resource()), services_(services) {
+  params_.AddPublicParam(REC_PARAM_DISTCALC_UNITOFFSET, 50, IsAtMost<100>);
+  params_.AddPublicParam(REC_PARAM_DISTCALC_LIMIT, 7000, IsAtMost<15000>);
+  params_.AddPublicParamRef(REC_PARAM_AUTORESTART, &autoRestart_, 0, ParameterCheck_Boolean);
+  params_.AddPublicParamRef(ZR_REC_PARAM_EXTRAEVENT_ENABLE, &phoneLoopMode_, 2, IsAtMost<2>);
+  params_.AddPublicParamRef(REC_PARAM_FIRSTRESULT_ACTION, &firstResultAction_, 0, IsAtMost<2>);
+  params_.AddPublicParamRef(ZR_REC_PARAM_SPEAKER_ADAPTATION, &adaptationMode_, 0, IsAtMost<4>);
+  params_.AddPrivateParamRef(REC_PRIVPARAM_ADAPT_DELIVER, &deliversAlignment_, 0,
+                             ParameterCheck_Boolean);
+  params_.AddPrivateParamRef(REC_PRIVPARAM_DISTCALC_SWITCH89, &switch89_, 1,
+                             ParameterCheck_Boolean);
+  params_.AddPrivateParam(DISTCALC_PARAM_BATCHSIZE, 0, ParameterCheck_NonNegative);
+  params_.AddPrivateParam(REC_PRIVPARAM_PREFETCH, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(REC_PRIVPARAM_BATCHSIZE_ONE, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(REC_PRIVPARAM_MARKRESULTS, 0, ParameterCheck_Boolean);
+}
+
+Recognizer::~Recognizer() {
+  try {
+    if (IsRunning()) Stop();
+  } catch (...) {
+  }
+  for (const Ref<ICtx>& context : contexts_) context->UnloadFromRecognizer();
+  if (consumer_ != nullptr) consumer_->Release();
+}
+
+void Recognizer::SetLogger(EventLogger* logger) noexcept {
+  logger_ = logger;
+  notifier_.SetLogger(logger);
+}
+
+// States.
+
+bool Recognizer::IsRunning() const noexcept {
+  return state_ == RECSTATE_RUNNING || state_ == RECSTATE_RESULTREADY ||
+         state_ == RECSTATE_ADAPTING || state_ == RECSTATE_WAITCONSUMER;
+}
+
+void Recognizer::RequireRunning() const {
+  if (!IsRunning()) throw StateError(state_);
+}
+
+void Recognizer::Open() {
+  if (state_ != RECSTATE_IDLE && state_ != RECSTATE_CTXLOADED) throw StateError(state_);
+  state_ = state_ == RECSTATE_IDLE ? RECSTATE_OPEN : RECSTATE_READY;
+}
+
+void Recognizer::Close() {
+  if (state_ != RECSTATE_OPEN && state_ != RECSTATE_READY) throw StateError(state_);
+  state_ = state_ == RECSTATE_OPEN ? RECSTATE_IDLE : RECSTATE_CTXLOADED;
+  SetAudioType(AudioType());
+}
+
+void Recognizer::SetAudioType(const AudioType& type) {
+  if (IsRunning() && state_ != RECSTATE_WAITCONSUMER) throw StateError(state_);
+  type.CheckByteOrder();
+  inputType_ = type;
+  mapper_.SetTiming(type.Timing());
+}
+
+// Grammars.
+
+bool Recognizer::CheckCtx(ICtx& context) {
+  const auto isSame = [&](const Ref<ICtx>& other) { return other.get() == &context; };
+  const auto isUserWords = [](const Ref<ICtx>& other) { return other->GetKind() == CTXKIND_USW; };
+  const auto hasOtherModel = [&](const Ref<ICtx>& other) {
+    return other->BorrowAcMod() != nullptr && other->BorrowAcMod() != context.BorrowAcMod();
+  };
+  const char* refusal = nullptr;
+  if (std::ranges::any_of(contexts_, isSame)) {
+    refusal = "Context is already added to this recognizer.";
+  } else if (context.GetKind() != CTXKIND_FST && context.IsLoadedOnRecognizer()) {
+    refusal = "Only Fst contexts are allowed to be added on multiple recognizers.";
+  } else if (context.GetKind() == CTXKIND_USW && std::ranges::any_of(contexts_, isUserWords)) {
+    refusal = "Only Usw context is allowed on the one recognizer.";
+  } else if (context.BorrowAcMod() != nullptr && std::ranges::any_of(contexts_, hasOtherModel)) {
+    refusal = "All contexts added to the same recognizer should have same AcMod.";
+  }
+  if (refusal != nullptr) {
+    if (logger_ != nullptr) logger_->LogText(kContextRefused, refusal);
+    throw InconsistentError(refusal);
+  }
+  return context.IsUsable();
+}
+
+void Recognizer::AddCtx(Ref<ICtx> context) {
+  std::uint32_t next = 0;
+  if (state_ == RECSTATE_IDLE || state_ == RECSTATE_CTXLOADED) {
+    next = RECSTATE_CTXLOADED;
+  } else if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) {
+    next = RECSTATE_READY;
+  } else {
+    throw StateError(state_);
+  }
+  (void)CheckCtx(*context);  // one that can't be searched yet may come in
+  contexts_.reserve(contexts_.size() + 1);
+  context->LoadOnRecognizer();
+  contexts_.push_back(std::move(context));
+  state_ = next;
+}
+
+void Recognizer::RemoveCtx(ICtx& context) {
+  if (state_ != RECSTATE_CTXLOADED && state_ != RECSTATE_READY) throw StateError(state_);
+  const auto found = std::ranges::find(contexts_, &context, &Ref<ICtx>::get);
+  if (found == contexts_.end()) throw ArgError("hCtx");
+  context.UnloadFromRecognizer();
+  network_ = nullptr;
+  contexts_.erase(found);
+  if (contexts_.empty()) state_ = state_ == RECSTATE_READY ? RECSTATE_OPEN : RECSTATE_IDLE;
+}
+
+AcMod* Recognizer::FindModel() const noexcept {
+  for (const Ref<ICtx>& context : contexts_) {
+    if (context->BorrowAcMod() != nullptr) return context->BorrowAcMod();
+  }
+  return nullptr;
+}
+
+std::uint32_t Recognizer::NbrContextsWithModel() const noexcept {
+  return static_cast<std::uint32_t>(std::ranges::count_if(
+      contexts_, [](const Ref<ICtx>& context) { return context->BorrowAcMod() != nullptr; }));
+}
+
+Ref<FxNNSections> Recognizer::CheckCtxCompatibility() {
+  if (state_ != RECSTATE_CTXLOADED && state_ != RECSTATE_READY) throw StateError(state_);
+  Ref<FxNNSections> common;
+  for (const Ref<ICtx>& context : contexts_) {
+    AcMod* const model = context->BorrowAcMod();
+    if (model == nullptr) continue;
+    if (!common) {
+      common = model->CreateFxNNSectionsCopy();
+    } else if (!common->Merge(model->BorrowFxNNSections())) {
+      throw InconsistentError("The contexts loaded on the Rec are not compatible");
+    }
+  }
+  return common;
+}
+
+bool Recognizer::IsGeneration6() const noexcept {
+  const AcMod* const model = FindModel();
+  return model != nullptr && model->GetHeader().typeWord == kGeneration6;
+}
+
+bool Recognizer::UsesPhoneLoop() const {
+  return phoneLoopMode_ == 1 || (phoneLoopMode_ == 2 && !IsGeneration6());
+}
+
+// Start of the stream.
+
+void Recognizer::CheckModelParams(AcMod* model) const {
+  if (model == nullptr) return;
+  if (IsGeneration6() && phoneLoopMode_ == 1) {
+    throw NotSupportedError(
+        "ZR_REC_PARAM_EXTRAEVENT_ENABLE cannot be set to ZR_REC_EXTRAEVENT_ENABLE_TRUE for "
+        "acoustic model generation 6");
+  }
+  if (IsGeneration6() && adaptationMode_ != 0 && adaptationMode_ != 3) {
+    throw NotSupportedError(
+        "ZR_REC_PARAM_SPEAKER_ADAPTATION must be set to ZR_REC_SPEAKER_PROFILE_DISABLE or "
+        "ZR_REC_SPEAKER_PROFILE_AUTOMATIC for acoustic model generation 6");
+  }
+  const char* const problem =
+      inputType_.CheckAgainstAcMod(model->BorrowFxNNSections().BorrowDescriptor());
+  if (problem != nullptr) throw InconsistentError(problem);
+}
+
+Recognizer::FrameLayout Recognizer::MakeFrameLayout(const AcMod* model) const {
+  FrameLayout layout;
+  AudioTypeRecord record = inputType_.record();
+  std::ranges::fill(record.components, AudioComponent{});
+  std::size_t nbrComponents = 0;
+  std::size_t size = 0;
+  // `missing`: the failure when the input lacks the component; 0: it may.
+  const auto keep = [&](std::uint16_t kind, std::uint32_t missing) {
+    const std::optional<AudioType::Place> place = inputType_.FindComponent(kind);
+    if (!place && missing != 0) throw InternalError(missing);
+    if (!place) return;
+    layout.parts.push_back({place->offset, place->Bytes()});
+    record.components[nbrComponents++] = {kind, static_cast<std::uint16_t>(place->elementBytes),
+                                          static_cast<std::uint16_t>(place->count), 0};
+    size += place->Bytes();
+  };
+  if (model != nullptr) {
+    const FxNNDescriptor& frontEnd = model->BorrowFxNNSections().BorrowDescriptor();
+    if (frontEnd.extraOutput != 0) keep(frontEnd.extraOutput == 1 ? 11 : 31, 0x7de650a6);
+    keep(FeatureComponentOf(frontEnd), 0x7de650a7);
+    const AcModHeader& header = model->GetHeader();
+    layout.featureBytes = header.featureDim * header.nnElementSize;
+    if (size != layout.featureBytes) throw InternalError(0x7de650a7, "Features of another size");
+  }
+  layout.flagOffset = static_cast<std::uint32_t>(size);
+  keep(kDontAdapt, model != nullptr ? 0x7de650a8 : 0);
+  keep(kSamples, 0);
+  layout.decoderType.SetRecordChecked(AsBytes(&record, sizeof record));
+  return layout;
+}
+
+Recognizer::Network::Network(Recognizer& owner, const FrameLayout& frameLayout, Ref<AcMod> model)
+    : layout(frameLayout),
+      frames(layout.decoderType.GetFrameSizeBytes(), std::pmr::new_delete_resource()) {
+  SearchNetSetup setup;
+  if (model) {
+    proxy.emplace(false, &frames, std::pmr::new_delete_resource());
+    proxy->AttachAcMod(model);
+    savedState.resize(proxy->GetStateSize());
+    setup.scores = &proxy->GetScoreCallbacks();
+  }
+  setup.services = &owner.services_;
+  setup.frames = &frames;
+  setup.decoderType = layout.decoderType;
+  setup.flagOffset = layout.flagOffset;
+  setup.frameBytes = layout.featureBytes;
+  setup.observer = &owner.notifier_;
+  setup.reports = &reports;
+  net.emplace(setup, owner.params_.GetParam(REC_PRIVPARAM_PREFETCH) != 0);
+  if (model) phoneLoop = net->MakePhoneLoopNode(*model);
+  for (const Ref<ICtx>& context : owner.contexts_) {
+    contextNodes.push_back(net->MakeContextNode(context));
+    contextNodes.back()->SetIndex(static_cast<std::uint32_t>(contextNodes.size() - 1));
+  }
+}
+
+void Recognizer::ApplyDistCalcParams() {
+  if (!network_ || !network_->proxy) return;
+  DistCalcProxy& proxy = *network_->proxy;
+  proxy.SetParam(DISTCALCPROXY_PARAM_23, params_.GetParam(REC_PARAM_DISTCALC_UNITOFFSET));
+  proxy.SetParam(DISTCALCPROXY_PARAM_25, params_.GetParam(REC_PARAM_DISTCALC_LIMIT));
+  const bool isOne = params_.GetParam(REC_PRIVPARAM_BATCHSIZE_ONE) != 0;
+  proxy.SetParam(DISTCALCPROXY_PARAM_28, isOne ? 1 : params_.GetParam(DISTCALC_PARAM_BATCHSIZE));
+}
+
+void Recognizer::OnParamSet(ParamId) { ApplyDistCalcParams(); }
+
+void Recognizer::ApplySpeakerAdaptation() {
+  adaptationOfStart_ = adaptationMode_;
+  if (!network_->proxy) return;
+  const bool uses = adaptationOfStart_ == 1 || adaptationOfStart_ == 4 ||
+                    (adaptationOfStart_ == 0 && !IsGeneration6());
+  network_->proxy->SetSwitch8a(uses ? 1 : 0);
+}
+
+void Recognizer::Start() {
+  if (state_ != RECSTATE_READY) throw StateError(state_);
+  if (!inputType_.HasFormat()) throw InternalError(0x7de650a4);
+  if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7de650a4, "Frames too short");
+  AcMod* const model = FindModel();
+  CheckModelParams(model);
+  // A new network for each start: grammars may have changed. A failure leaves none.
+  network_ = nullptr;
+  auto network = std::make_unique<Network>(*this, MakeFrameLayout(model), Ref<AcMod>(model));
+  network_ = std::move(network);
+  try {
+    ApplyDistCalcParams();
+    ApplySpeakerAdaptation();
+    markers_.clear();
+    confirmedFrames_.clear();
+    events_.clear();
+    waitsForConfirmedSpeech_ = wantsAllDoneEvent_ = false;
+    frameOffset_ = earlierFrames_ = 0;
+    startTimeMs_ = kOpenEnd;
+    utteranceNumber_ = 1;
+    utterance_ = Utterance();
+    StartUtterance();
+    if (network_->proxy) {
+      network_->proxy->BeginUse();
+      isInUse_ = true;
+    }
+    if (consumer_ != nullptr) consumer_->BeginResults();
+    notifier_.Start(contexts_.size());
+  } catch (...) {
+    if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
+    nodes_ = SearchNodeList();
+    network_ = nullptr;
+    throw;
+  }
+  state_ = RECSTATE_RUNNING;
+}
+
+void Recognizer::StartUtterance() {
+  earlierFrames_ += utterance_.nbrFrames;
+  utterance_ = Utterance();
+  utterance_.restarts = autoRestart_ != 0;
+  mapper_.SetFrameOffset(Base());
+  areOthersEnded_ = false;
+  network_->frames.Clear();
+  network_->reports.clear();
+  if (network_->proxy) {
+    network_->proxy->SetSwitch89(switch89_);
+    network_->proxy->SetSwitch88(1);
+  }
+  nodes_ = SearchNodeList();
+  if (network_->phoneLoop && UsesPhoneLoop()) nodes_.Add(network_->phoneLoop);
+  for (const Ref<SearchNode>& node : network_->contextNodes) nodes_.Add(node);
+}
+
+// What the chain says during the utterance.
+
+void Recognizer::RequireNoFrameYet() const {
+  if (state_ != RECSTATE_RUNNING) throw StateError(state_);
+  if (utterance_.nbrFrames + earlierFrames_ != 0) throw InternalError(0x7de650a3);
+}
+
+void Recognizer::SetFrameOffset(std::uint32_t frames) {
+  RequireNoFrameYet();
+  frameOffset_ = frames;
+  mapper_.SetFrameOffset(Base());
+}
+
+void Recognizer::PassParam(ParamId id, ParamValue value) {
+  RequireNoFrameYet();
+  const auto toCalculator = [&](std::uint8_t param) {
+    if (network_->proxy) network_->proxy->SetParam(param, value);
+  };
+  switch (id) {
+    case kWaitForConfirmedSpeech:
+      waitsForConfirmedSpeech_ = value != 0;
+      break;
+    case kPassFrameStep:
+      toCalculator(DISTCALCPROXY_PARAM_FRAMESTEP);
+      break;
+    case kPassNetworkBatching:
+      toCalculator(DISTCALCPROXY_PARAM_NETWORKBATCHING);
+      break;
+    case kPassRepeatFactor:
+      toCalculator(DISTCALCPROXY_PARAM_REPEATFACTOR);
+      break;
+    case kPassStartTimeMs:
+      startTimeMs_ = value;
+      if (consumer_ != nullptr) consumer_->SetUtteranceValue(value);
+      break;
+    case kPassAllDoneEvent:
+      wantsAllDoneEvent_ = true;
+      break;
+    default:
+      break;
+  }
+}
+
+void Recognizer::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  RequireRunning();
+  switch (observation) {
+    case Observation::TrailingSilence:
+      if (a >= Base()) {
+        markers_.push_back(
+            {{a, static_cast<std::uint16_t>(b), static_cast<std::uint16_t>(b >> 16)}, false});
+      }
+      return;
+    case Observation::SpeechConfirmed:
+    case Observation::SpeechResumed:
+      if (waitsForConfirmedSpeech_) confirmedFrames_.push_back(a);
+      if (observation == Observation::SpeechConfirmed) return;
+      if (markers_.empty()) {
+        nodes_.Broadcast(SpeechResumed{});
+      } else {
+        markers_.back().wasResumed = true;
+      }
+      return;
+  }
+  throw InternalError(0x94c2a50f);
+}
+
+void Recognizer::Notify(Notice notice, std::uint32_t value) {
+  switch (notice) {
+    case Notice::Restarted:
+    case Notice::Reset:
+    case Notice::CountAllFrames:
+    case Notice::CountNoFrames:
+    case Notice::CountByFrameInfo:
+    case Notice::EndOfAudio:
+      return;
+    case Notice::AllSearchesDone:
+      nodes_.Broadcast(AllSearchesDone{});
+      return;
+    case Notice::Withdrawn:
+      EndUtteranceNow(EndReason::Withdrawn);
+      // The stream goes on as if it began here.
+      frameOffset_ += utterance_.nbrFrames;
+      utterance_.nbrFrames = 0;
+      StartUtterance();
+      state_ = RECSTATE_RUNNING;
+      return;
+    case Notice::EndOfSpeech:
+      return EndAt(value > Base() ? value - Base() : 0, EndReason::EndOfSpeech, 1, 0);
+    case Notice::Ended:
+      // Frames that come again were all there once.
+      if (utterance_.nbrReplayed != 0) {
+        RequireRunning();
+        utterance_.isEndNotified = true;
+        return;
+      }
+      return EndAt(utterance_.nbrFrames, EndReason::Ended, 2, 0);
+    case Notice::LongestSpeech:
+      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 2);
+    case Notice::NoSpeech:
+      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 1);
+    case Notice::SourceTimeout:
+      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 3);
+  }
+  throw InternalError(0x7de650a5);
+}
+
+void Recognizer::EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endReason,
+                       std::uint32_t timeoutKind) {
+  RequireRunning();
+  if (!utterance_.hasBegun) {
+    // Nothing was searched yet: the utterance ends empty, at its first frame.
+    EndUtteranceNow(reason);
+    StartUtterance();
+    state_ = RECSTATE_RUNNING;
+    frame = 0;
+  }
+  utterance_.isEndNotified = true;
+  utterance_.endReason = endReason;
+  utterance_.timeoutKind = timeoutKind;
+  utterance_.restarts = false;
+  nodes_.Broadcast(StopAtFrame{frame});
+}
+
+void Recognizer::EndUtteranceNow(EndReason reason) {
+  RequireRunning();
+  std::exception_ptr failure;
+  const auto attempt = [&failure](const auto& step) {
+    try {
+      step();
+    } catch (...) {
+      if (!failure) failure = std::current_exception();
+    }
+  };
+  attempt([&] { notifier_.Enter(state_, IsSecondPassPending()); });
+  nodes_.Broadcast(EndUtterance{reason});
+  attempt([&] { nodes_.FinishAll(); });
+  extraNodes_.clear();
+  network_->reports.clear();
+  ready_.clear();
+  kept_.clear();
+  choice_.reset();
+  events_.clear();
+  utterance_.restarts = false;
+  state_ = RECSTATE_READY;
+  attempt([&] { notifier_.Exit(state_); });
+  if (failure) std::rethrow_exception(failure);
+}
+
+void Recognizer::Stop() {
+  if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
+  RequireRunning();
+  std::exception_ptr failure;
+  try {
+    EndUtteranceNow(EndReason::Stopped);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
+  if (consumer_ != nullptr) consumer_->Stop();
+  if (failure) std::rethrow_exception(failure);
+}
+
+// Frames.
+
+void Recognizer::PushFrame(std::span<const std::byte> frame) {
+  if (utterance_.nbrReplayed != 0) {
+    --utterance_.nbrReplayed;
+  } else {
+    if (CountExtra(SearchNode::Type::SecondPass) == 0) {
+      while (!confirmedFrames_.empty() &&
+             confirmedFrames_.front() <= Base() + utterance_.nbrFrames) {
+        confirmedFrames_.pop_front();
+        waitsForConfirmedSpeech_ = false;
+      }
+      if (!utterance_.hasBegun && !waitsForConfirmedSpeech_) {
+        nodes_.Broadcast(BeginSearch{});
+        nodes_.Broadcast(FirstFrame{});
+        utterance_.hasBegun = true;
+      }
+    }
+    ++utterance_.nbrFrames;
+  }
+  std::byte* to = network_->frames.Append();
+  for (const FrameLayout::Part& part : network_->layout.parts) {
+    to = std::ranges::copy(frame.subspan(part.offset, part.size), to).out;
+  }
+}
+
+void Recognizer::SendMarkers() {
+  while (!markers_.empty() && markers_.front().silence.start <= Base() + utterance_.nbrFrames) {
+    Marker marker = markers_.front();
+    markers_.pop_front();
+    if (marker.silence.start < Base()) continue;
+    marker.silence.start -= Base();
+    nodes_.Broadcast(marker.silence);
+    if (marker.wasResumed) nodes_.Broadcast(SpeechResumed{});
+  }
+}
+
+void Recognizer::QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventSource* source) {
+  events_.push_back(
+      {bits, inputType_.Timing().FramesToMs(frame + Base()), source != nullptr ? source : this});
+}
+
+void Recognizer::PollConsumer() {
+  if (consumer_ == nullptr || !consumer_->TakesPart()) {
+    utterance_.isConsumerFinished = true;
+    return;
+  }
+  const IResultConsumer::Status status = consumer_->PollStatus();
+  if (status == IResultConsumer::Status::WantsEvent) {
+    QueueEvent(kEventResultConsumer, utterance_.resultFrame,
+               static_cast<AudioEventSource*>(consumer_->GetEventSource()));
+  }
+  if (status == IResultConsumer::Status::Finished ||
+      (!consumer_->IsPending() && utterance_.isLastDelivered)) {
+    utterance_.isConsumerFinished = true;
+  }
+}
+
+// What the chain wants to know once searches are over.
+void Recognizer::TellEnds() {
+  const auto nbrContexts = static_cast<std::uint32_t>(contexts_.size());
+  Utterance& utterance = utterance_;
+  if (utterance.nbrEndReports == nbrContexts && !utterance.areAllReported) {
+    if (!utterance.restarts) QueueEvent(kEventUtteranceEnd, utterance.largestEnd);
+    utterance.areAllReported = true;
+  }
+  const bool isOver = utterance.isEndNotified || utterance.areAllReported;
+  const std::uint32_t nbrWithModel = NbrContextsWithModel();
+  const std::uint32_t nbrSearched = utterance.nbrFinished - utterance.nbrFinishedPlugins;
+  if (!isOver || nbrSearched != nbrWithModel) return;
+  if (!utterance.isAllDoneTold) {
+    if (wantsAllDoneEvent_) {
+      QueueEvent(kEventAllSearchesDone, utterance.nbrFrames);
+    } else {
+      nodes_.Broadcast(AllSearchesDone{});
+    }
+    utterance.isAllDoneTold = true;
+  }
+  if (nbrWithModel < nbrContexts && !utterance.isOnlyPluginsLeftTold) {
+    QueueEvent(kEventOnlyModelFreeLeft, utterance.nbrFrames);
+    utterance.isOnlyPluginsLeftTold = true;
+  }
+}
+
+PushResult Recognizer::PushData(std::span<const std::byte> frame) {
+  const NodeTimer timer(node_);
+  RequireRunning();
+  if (!frame.empty() && (frame.size() != inputType_.GetFrameSizeBytes() || !events_.empty())) {
+    throw InternalError(0x7de650a4, "Not one frame");
+  }
+  notifier_.Enter(state_, IsSecondPassPending());
+  if (state_ == RECSTATE_RESULTREADY) AfterResult();
+  if (events_.empty()) {
+    if (!frame.empty()) PushFrame(frame);
+    SendMarkers();
+    nodes_.Step();
+    if (!network_->reports.empty()) CollectReports();
+    if (!ready_.empty()) {
+      std::uint32_t bits = kEventResultReady;
+      if (utterance_.restarts) bits |= kEventRestarting;
+      if (utterance_.hasTimeoutResult) bits |= kEventTimeout;
+      QueueEvent(bits, utterance_.resultFrame);
+      DeliverResult();
+    }
+    PollConsumer();
+    TellEnds();
+  }
+
+  PushResult answer;
+  if (!events_.empty()) {
+    answer.event = events_.front();
+    events_.pop_front();
+  }
+  state_ = RECSTATE_RUNNING;
+  if ((answer.event.bits & kEventResultReady) != 0) {
+    state_ = RECSTATE_RESULTREADY;
+  } else if (utterance_.isAdapting) {
+    state_ = RECSTATE_ADAPTING;
+  } else if (nodes_.empty() && ready_.empty()) {
+    if (!utterance_.isConsumerFinished) {
+      state_ = RECSTATE_WAITCONSUMER;
+    } else if (events_.empty()) {
+      if (utterance_.restarts) {
+        RestartByItself(answer);
+      } else {
+        answer.ended = utterance_.endReason != 0 ? utterance_.endReason : 2;
+        if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
+        state_ = RECSTATE_READY;
+      }
+    }
+  }
+  answer.more = answer.ended == 0 && NeedsAnotherCall();
+  notifier_.Exit(state_);
+  return answer;
+}
+
+void Recognizer::RestartByItself(PushResult& answer) {
+  StartUtterance();
+  nodes_.Broadcast(BeginSearch{});
+  ++utteranceNumber_;
+  QueueEvent(kEventAutoRestarted, 0);
+  if (answer.event) return;
+  answer.event = events_.front();
+  events_.pop_front();
+}
+
+bool Recognizer::NeedsAnotherCall() const noexcept {
+  if (!events_.empty() || state_ != RECSTATE_RUNNING) return true;
+  if (CountExtra(SearchNode::Type::SecondPass) != 0) return utterance_.nbrReplayed == 0;
+  if (utterance_.nbrBackward != 0 || CountExtra(SearchNode::Type::Result) != 0) return true;
+  if (utterance_.nbrEndReports < contexts_.size() && !utterance_.isEndNotified) return false;
+  // Only plugins are left, which nobody can hurry.
+  return utterance_.nbrFinished - utterance_.nbrFinishedPlugins != NbrContextsWithModel() ||
+         utterance_.nbrFinished >= contexts_.size();
+}
+
+bool Recognizer::IsSecondPassPending() const noexcept {
+  return CountExtra(SearchNode::Type::SecondPass) != 0 && utterance_.nbrBackward == 0;
+}
+
+void Recognizer::StartReplay() {
+  if (state_ != RECSTATE_RUNNING && state_ != RECSTATE_RESULTREADY) throw StateError(state_);
+  utterance_.nbrReplayed = utterance_.nbrFrames;
+  network_->frames.Clear();
+  if (network_->proxy) network_->proxy->SetSwitch88(0);
+}
+
+// Results.
+
+Ref<IResult> Recognizer::FetchResult() {
+  if (state_ != RECSTATE_RESULTREADY) throw StateError(state_);
+  const Ref<IResult>& result = ready_.front();
+  if (NBestResult* const nBest = result->As<NBestResult>()) {
+    if (utterance_.endReason == 3) {
+      nBest->SetTimeoutState(utterance_.timeoutKind);
+    } else if (UsesPhoneLoop() && network_->phoneLoop) {
+      nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
+    }
+    if (params_.GetParam(REC_PRIVPARAM_MARKRESULTS) != 0) nBest->SetLoggedFlag(true);
+  }
+  return result;
+}
+
+void Recognizer::ReturnResult(NBestResult* result, std::size_t hypothesis) {
+  if (state_ == RECSTATE_ADAPTING) throw StateError(state_);
+  if (result == nullptr || (result->GetNbrHypotheses() == 0 && hypothesis == 0)) {
+    choice_.reset();
+    utterance_.hasHostChosen = true;
+    return;
+  }
+  const auto found = std::ranges::find(kept_, result, &Ref<NBestResult>::get);
+  if (found == kept_.end()) return;
+  if (hypothesis >= result->GetNbrHypotheses()) throw ArgError("index");
+  const std::vector<NBestItem>& items = result->BorrowHypothesis(hypothesis).items;
+  const bool isAligned =
+      std::ranges::any_of(items, [](const NBestItem& item) { return !item.states.empty(); });
+  if (!isAligned) return;
+  choice_ = Choice{*found, hypothesis};
+  utterance_.hasHostChosen = true;
+}
+
+void Recognizer::SetUtteranceFlag() {
+  RequireRunning();
+  utterance_.endsAfterResult = true;
+}
+
+void Recognizer::SetResultConsumer(IResultConsumer& consumer) {
+  if (IsRunning()) throw StateError(state_);
+  if (consumer_ != nullptr) {
+    throw InconsistentError("The ResultProducer has already a set ResultConsumer");
+  }
+  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
+  try {
+    consumer.Attach();
+  } catch (...) {
+    node_.RemoveLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
+    throw;
+  }
+  consumer_ = &consumer;
+}
+
+void Recognizer::ReleaseResultConsumer() {
+  if (consumer_ == nullptr) {
+    throw InconsistentError("The ResultProducer does not have a set ResultConsumer to release");
+  }
+  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
+  consumer_->Release();
+  consumer_ = nullptr;
+}
+
+}  // namespace tessal

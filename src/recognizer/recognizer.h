@@ -1,0 +1,265 @@
+// The recogniser: holds grammars, takes feature frames as the last consumer of an audio chain, and
+// gives results.
+//
+// Each grammar is searched by nodes of its own (net/search_nodes.h); the recogniser steps them and
+// acts on what they report. One call takes at most one frame and hands out at most one event:
+//
+//   READY --Start--> RUNNING --a result--> RESULTREADY --next call--> RUNNING ... ADAPTING -->
+//   READY
+//
+// After the last result it may go on learning from it: the caller calls as long as the answer says
+// `more`.
+//
+// Frames count in three ways. Searches count from the begin of their utterance. When one utterance
+// follows another without a new Start, the earlier ones lie before it; and the frame offset is
+// where the stream stood at Start. Base() is the sum of both.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "audio/chain.h"
+#include "distance/scoring/dist_calc_proxy.h"
+#include "platform/config.h"
+#include "recognizer/net/search_net.h"
+#include "recognizer/recognizer_events.h"
+#include "recognizer/recognizer_interface.h"
+#include "result/n_best_result.h"
+#include "result/time_mapper.h"
+
+namespace tessal {
+
+inline constexpr ParamId REC_PARAM_DISTCALC_UNITOFFSET = 0x195aaf04;
+inline constexpr ParamId REC_PARAM_DISTCALC_LIMIT = 0x195d6d2a;
+// The next utterance begins by itself.
+inline constexpr ParamId REC_PARAM_AUTORESTART = 0x2705bf4d;
+// Whether a search tells speech from other sounds: 0 no, 1 yes, 2 where the model can.
+inline constexpr ParamId ZR_REC_PARAM_EXTRAEVENT_ENABLE = 0x1944ed08;
+// What the first result means for the other searches: 0 nothing, 1 they stop there, 2 they end.
+inline constexpr ParamId REC_PARAM_FIRSTRESULT_ACTION = 0x23d0316d;
+// 0: learns the speaker's voice and uses what it has learnt, where the model can. 1 uses it, 2
+// learns, 3 neither, 4 both.
+inline constexpr ParamId ZR_REC_PARAM_SPEAKER_ADAPTATION = 0x32d9b8fb;
+// The alignment from which the model learns is a result, too.
+inline constexpr ParamId REC_PRIVPARAM_ADAPT_DELIVER = 0x1556b451;
+inline constexpr ParamId REC_PRIVPARAM_DISTCALC_SWITCH89 = 0x2474fa5f;
+inline constexpr ParamId REC_PRIVPARAM_PREFETCH = 0x7a968cdb;
+inline constexpr ParamId REC_PRIVPARAM_BATCHSIZE_ONE = 0xa2f8d31f;
+// Results say in their JSON form all that is known.
+inline constexpr ParamId REC_PRIVPARAM_MARKRESULTS = 0x8173e123;
+
+// Values that the chain above passes to recognisers.
+inline constexpr ParamId kWaitForConfirmedSpeech = 0x95bbd629;
+inline constexpr ParamId kPassFrameStep = 0x8dcee508;
+inline constexpr ParamId kPassNetworkBatching = 0x8dcee661;
+inline constexpr ParamId kPassRepeatFactor = 0x8dcee743;
+inline constexpr ParamId kPassStartTimeMs = 0xb164c4d6;  // of the stream, by the logger's clock
+inline constexpr ParamId kPassAllDoneEvent = 0xbb3a533a;
+
+class Recognizer final : public AudioConsumer,
+                         public IRecognizer,
+                         public IResultProducer,
+                         public AudioEventSource,
+                         private ConfigObject {
+ public:
+  // `services` must outlive the recogniser.
+  explicit Recognizer(ISearchServices& services);
+  // Ends what still runs. To know whether anybody needs it still, ask the state: RECSTATE_IDLE.
+  ~Recognizer() override;
+
+  IConfig& Config() noexcept { return *this; }
+  void SetLogger(EventLogger* logger) noexcept;
+
+  // --- AudioConsumer ---
+  void SetAudioType(const AudioType& type) override;
+  void Start() override;
+  PushResult PushData(std::span<const std::byte> frame) override;
+  void Stop() override;
+  void SetFrameOffset(std::uint32_t frames) override;
+  void Open() override;
+  void Close() override;
+  void Notify(Notice notice, std::uint32_t value) override;
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override;
+  void PassParam(ParamId id, ParamValue value) override;
+  ProcessingNode* BorrowProcessingNode() override { return &node_; }
+
+  // --- IRecognizer ---
+  std::uint32_t GetState() const override { return state_; }
+  void AddCtx(Ref<ICtx> context) override;
+  bool CheckCtx(ICtx& context) override;
+  void RemoveCtx(ICtx& context) override;
+  std::uint32_t GetNbrCtx() const override { return static_cast<std::uint32_t>(contexts_.size()); }
+  Ref<FxNNSections> CheckCtxCompatibility() override;
+  Ref<IResult> FetchResult() override;
+  void ReturnResult(NBestResult* result, std::size_t hypothesis) override;
+  void SetUtteranceFlag() override;
+  const FrameArray* BorrowFeatureBuffer() const override {
+    return network_ ? &network_->frames : nullptr;
+  }
+
+  // --- IResultProducer ---
+  void SetResultConsumer(IResultConsumer& consumer) override;
+  void ReleaseResultConsumer() override;
+  bool HasResultConsumer() const override { return consumer_ != nullptr; }
+
+  // --- for whoever makes the features (rec_plus_backend_fx.h) ---
+  // While second searches run, nothing else needs new frames.
+  bool IsSecondPassPending() const noexcept;
+  // The frames of this utterance come again, made anew.
+  void StartReplay();
+
+ private:
+  // Which parts of an input frame the searches get, in this order: features, "don't adapt",
+  // samples.
+  struct FrameLayout {
+    struct Part {
+      std::size_t offset, size;
+    };
+    std::vector<Part> parts;
+    AudioType decoderType;
+    std::uint32_t flagOffset = 0;
+    std::uint32_t featureBytes = 0;
+  };
+  // All that searches share. What comes later uses what comes before.
+  struct Network {
+    Network(Recognizer& owner, const FrameLayout& layout, Ref<AcMod> model);
+
+    FrameLayout layout;
+    FrameArray frames;
+    std::optional<DistCalcProxy> proxy;  // none without a model
+    std::vector<std::byte> savedState;   // of the calculator, while second passes run
+    NodeReports reports;
+    std::optional<SearchNet> net;
+    std::vector<Ref<SearchNode>> contextNodes;  // by context
+    Ref<PhoneLoopNode> phoneLoop;
+  };
+  struct Marker {
+    TrailingSilence silence;  // its start counts from the begin of the stream
+    bool wasResumed;
+  };
+  struct Choice {
+    Ref<NBestResult> result;
+    std::size_t hypothesis;
+  };
+  // What is known of the running utterance.
+  struct Utterance {
+    std::uint32_t nbrFrames = 0;
+    std::uint32_t nbrReplayed = 0;  // still to come again
+    std::uint32_t endReason = 0;    // as PushResult::ended: 1 end of speech, 2 stopped, 3 timeout
+    std::uint32_t timeoutKind = 0;
+    bool restarts = false;
+    bool hasBegun = false;
+    bool isEndNotified = false;
+    bool hasTimeoutResult = false;
+    bool endsAfterResult = false;
+    bool hasFirstReport = false;
+    bool areAllReported = false;  // every search has told its end of speech
+    bool isOnlyPluginsLeftTold = false;
+    bool isAllDoneTold = false;
+    std::uint32_t nbrEndReports = 0;
+    std::uint32_t largestEnd = 0;
+    std::uint32_t lastEnd = 0;  // frame at which a search ended last
+    std::uint32_t resultFrame = 0;
+    std::uint32_t nbrFinished = 0;  // searches of contexts
+    std::uint32_t nbrFinishedPlugins = 0;
+    std::uint32_t nbrBackward = 0;  // that search alone
+    bool isAdapting = false;
+    bool hasHostChosen = false;
+    bool isConsumerFinished = false;
+    bool isLastDelivered = false;
+  };
+
+  std::uint32_t Base() const noexcept { return frameOffset_ + earlierFrames_; }
+  bool IsRunning() const noexcept;
+  void RequireRunning() const;
+  void RequireNoFrameYet() const;
+  bool IsGeneration6() const noexcept;
+  bool UsesPhoneLoop() const;
+  AcMod* FindModel() const noexcept;
+  std::uint32_t NbrContextsWithModel() const noexcept;
+  std::uint32_t CountExtra(SearchNode::Type type) const noexcept;
+
+  void CheckModelParams(AcMod* model) const;
+  FrameLayout MakeFrameLayout(const AcMod* model) const;
+  void ApplyDistCalcParams();
+  void ApplySpeakerAdaptation();
+  void OnParamSet(ParamId id) override;
+
+  void StartUtterance();
+  void EndUtteranceNow(EndReason reason);
+  // The searches end at the frame. For `endReason` and `timeoutKind` see Utterance.
+  void EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endReason,
+             std::uint32_t timeoutKind);
+  void RestartByItself(PushResult& answer);
+  void PushFrame(std::span<const std::byte> frame);
+  void SendMarkers();
+  void PollConsumer();
+  void TellEnds();
+  bool NeedsAnotherCall() const noexcept;
+  void QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventSource* source = nullptr);
+
+  // What the nodes report, in result_collection.cc.
+  void CollectReports();
+  void Handle(const NodeReport& report, SecondPassWanted what);
+  void Handle(const NodeReport& report, const SecondPassReady& what);
+  void Handle(const NodeReport& report, const ResultReported& what);
+  void Handle(const NodeReport& report, SearchEnded what);
+  void Handle(const NodeReport& report, BackwardSearchWanted what);
+  void Handle(const NodeReport& report, EndOfSpeechReported what);
+  void OnFirstReport(std::uint32_t frame);
+  void EndBackwardSearch();
+  void SaveCalculator();
+  void RestoreCalculator();
+  void TakeResult(Ref<IResult> result);
+  void ChooseBest(const Ref<NBestResult>& result);
+  void DeliverResult();
+  void AfterResult();
+  void EndAllSearches();
+  void BeginAdaptation();
+
+  ISearchServices& services_;
+  EventLogger* logger_ = nullptr;
+  RecognizerEventNotifier notifier_;
+  ProcessingNode node_{"Recognizer", this};
+  ResultTimeMapper mapper_;
+  IResultConsumer* consumer_ = nullptr;
+
+  std::uint32_t state_ = RECSTATE_IDLE;
+  std::vector<Ref<ICtx>> contexts_;
+  AudioType inputType_;
+  std::unique_ptr<Network> network_;
+  bool isInUse_ = false;  // the calculator has begun its use of the model
+
+  // Since Start.
+  std::uint32_t frameOffset_ = 0;
+  std::uint32_t earlierFrames_ = 0;
+  std::uint32_t utteranceNumber_ = 0;
+  std::uint32_t startTimeMs_ = kOpenEnd;
+  bool waitsForConfirmedSpeech_ = false;
+  bool wantsAllDoneEvent_ = false;
+  std::deque<Marker> markers_;
+  std::deque<std::uint32_t> confirmedFrames_;
+
+  Utterance utterance_;
+  SearchNodeList nodes_;
+  std::vector<Ref<SearchNode>> extraNodes_;  // those made during the utterance, until they report
+  std::deque<Ref<IResult>> ready_;
+  std::vector<Ref<NBestResult>> kept_;  // those that a host may name in ReturnResult
+  std::optional<Choice> choice_;        // from which the model will learn
+  std::deque<AudioEvent> events_;
+  bool areOthersEnded_ = false;  // within one collection
+
+  ParamValue autoRestart_ = 0;
+  ParamValue phoneLoopMode_ = 0;
+  ParamValue firstResultAction_ = 0;
+  ParamValue adaptationMode_ = 0;
+  ParamValue adaptationOfStart_ = 0;
+  ParamValue deliversAlignment_ = 0;
+  ParamValue switch89_ = 0;
+};
+
+}  // namespace tessal
