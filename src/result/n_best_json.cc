@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "context/context.h"
+
 namespace tessal {
 namespace {
 
@@ -146,7 +148,7 @@ JSONObject MakeNBestTree(const NBestResult& result, bool withInternalKeys) {
 
   const IConfig& config = result.BorrowCtx()->Config();
   const auto flags = [&](ParamId id) { return config.HasParam(id) ? config.GetParam(id) : 0; };
-  const ParamValue resultFlags = flags(kCtxResultFlags);
+  const ParamValue resultFlags = flags(ZR_CTX_PRIVPARAM_RESULTFLAGS);
   if ((resultFlags & kShowFxFrames) != 0) {
     const IResult::FxFrames frames = result.GetFxFrameIndices();
     root.numbers.push_back({"__FxBOSFrameIndx", frames.beginOfSpeech});
@@ -156,7 +158,7 @@ JSONObject MakeNBestTree(const NBestResult& result, bool withInternalKeys) {
     root.numbers.push_back({"__contrastMapScale", result.GetContrastMapScale()});
   }
   for (const FrameScoresKeys& keys : kFrameScoresKeys) {
-    if ((flags(kCtxFrameScores) & keys.flag) == 0) continue;
+    if ((flags(ZR_CTX_PRIVPARAM_FRAMESCORES) & keys.flag) == 0) continue;
     const NBestResult::FrameScores* const list = result.FindFrameScores(keys.listId);
     if (list == nullptr || list->scores.empty()) continue;
     root.numbers.push_back({keys.startFrame, list->startFrame});

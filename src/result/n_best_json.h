@@ -13,7 +13,8 @@
 //               _userID.hi32, _userID.lo32, _items [...]
 //
 // Keys with two underscores are of use within the engine only. Those of the root are there when the
-// context asks for them (kCtxResultFlags, kCtxFrameScores), the others when the caller does.
+// context asks for them (ZR_CTX_PRIVPARAM_RESULTFLAGS, ZR_CTX_PRIVPARAM_FRAMESCORES), the others
+// when the caller does.
 #pragma once
 
 #include "platform/param_db.h"
@@ -22,12 +23,11 @@
 
 namespace tessal {
 
-// Parameters of a context: what the JSON form of its results tells besides, ORed.
-inline constexpr ParamId kCtxFrameScores = 0xaeb6548b;
+// Of ZR_CTX_PRIVPARAM_FRAMESCORES, ORed.
 inline constexpr ParamValue kShowSilenceScores = 1;
 inline constexpr ParamValue kShowGarbageScores = 2;
 inline constexpr ParamValue kShowAnySpeechScores = 4;
-inline constexpr ParamId kCtxResultFlags = 0xb0681f8a;
+// Of ZR_CTX_PRIVPARAM_RESULTFLAGS, ORed.
 inline constexpr ParamValue kShowFxFrames = 1;
 inline constexpr ParamValue kShowContrastMapScale = 2;
 

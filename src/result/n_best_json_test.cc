@@ -6,6 +6,7 @@
 #include <random>
 #include <string>
 
+#include "context/context.h"
 #include "result/json/n_best_builder.h"
 #include "testing/ctx_double.h"
 #include "testing/line_log.h"
@@ -97,18 +98,18 @@ TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
   };
   EXPECT_EQ(text().find("__"), std::string::npos);
 
-  ctx->params().AddPrivateParam(kCtxResultFlags, 0, ParameterCheck_NoCheck);
-  ctx->params().AddPrivateParam(kCtxFrameScores, 7, ParameterCheck_NoCheck);
+  ctx->params().AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTFLAGS, 0, ParameterCheck_NoCheck);
+  ctx->params().AddPrivateParam(ZR_CTX_PRIVPARAM_FRAMESCORES, 7, ParameterCheck_NoCheck);
   EXPECT_TRUE(text().ends_with(R"("__anySpeechScores":[7],"__garbageScores":[5,6]})")) << text();
   EXPECT_NE(text().find(R"("__anySpeechScoresStartFrame":0,"__garbageScoresStartFrame":2,)"),
             std::string::npos);
   EXPECT_EQ(text().find("silence"), std::string::npos);
-  ctx->params().SetParam(kCtxFrameScores, 0);
-  ctx->params().SetParam(kCtxResultFlags, 3);
+  ctx->params().SetParam(ZR_CTX_PRIVPARAM_FRAMESCORES, 0);
+  ctx->params().SetParam(ZR_CTX_PRIVPARAM_RESULTFLAGS, 3);
   EXPECT_NE(
       text().find(R"("__FxBOSFrameIndx":3,"__FxEOSFrameIndx":9,"__contrastMapScale":11,"_hyp)"),
       std::string::npos);
-  ctx->params().SetParam(kCtxResultFlags, 0);
+  ctx->params().SetParam(ZR_CTX_PRIVPARAM_RESULTFLAGS, 0);
 
   result->SetLoggedFlag(true);
   EXPECT_NE(text().find(R"("_lmScore":4,"__beginTimeFrames":0,"__endTimeFrames":20,)"

@@ -228,4 +228,12 @@ IResult::Times NBestResult::GetTimesMs() const {
   return {first->beginTimeMs, last->endTimeMs};
 }
 
+Ref<NBestResult> MakeEmptyNBestResult(Ref<ICtx> context, bool limitExceeded, bool stopped) {
+  const Ref<NBestResult> result =
+      MakeRef<NBestResult>(std::pmr::new_delete_resource(), 0u, std::move(context));
+  if (limitExceeded) result->SetStatus(NBestResult::Status::LimitExceeded);
+  if (stopped) result->SetTimeoutState(3);
+  return result;
+}
+
 }  // namespace tessal

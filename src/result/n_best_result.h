@@ -142,4 +142,7 @@ class NBestResult final : public JSONTreeResult {
   std::uint32_t contrastMapScale_ = 0;
 };
 
+// The result of a search that found no sentence. `context` may be null.
+Ref<NBestResult> MakeEmptyNBestResult(Ref<ICtx> context, bool limitExceeded, bool stopped);
+
 }  // namespace tessal

@@ -89,6 +89,15 @@ TEST(NBestResultTest, Verdicts) {
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Timeout);
 }
 
+TEST(NBestResultTest, EmptyResultTellsHowTheSearchEnded) {
+  using Status = NBestResult::Status;
+  EXPECT_EQ(MakeEmptyNBestResult(nullptr, false, false)->GetStatus(), Status::Normal);
+  EXPECT_EQ(MakeEmptyNBestResult(nullptr, true, false)->GetStatus(), Status::LimitExceeded);
+  const Ref<NBestResult> stopped = MakeEmptyNBestResult(nullptr, true, true);
+  EXPECT_EQ(stopped->GetStatus(), Status::Stopped);
+  EXPECT_EQ(stopped->GetTimeoutState(), 3u);
+}
+
 TEST(NBestResultTest, TimesComeFromFrames) {
   ResultTimeMapper mapper;
   mapper.SetTiming({8000, 80});
