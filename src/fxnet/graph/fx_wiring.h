@@ -1,0 +1,56 @@
+// Joins modules through queues, as a table says.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "fxnet/graph/fx_module.h"
+
+namespace tessal {
+
+struct FxWire {
+  std::uint8_t queue;
+  std::uint8_t module;
+  std::uint8_t port;  // an output for producers, an input for consumers
+};
+
+struct FxWiring {
+  std::uint8_t firstQueue;
+  std::uint8_t lastQueue;
+  std::span<const FxWire> producers;
+  std::span<const FxWire> consumers;
+};
+
+// The queues of a graph. Modules and queues are known by their numbers in the table; the modules
+// must live as long as this. Module 0 is the owner, who appends and reads himself.
+class FxQueues {
+ public:
+  // `modules`: by number; those that are null aren't joined.
+  FxQueues(const FxWiring& wiring, std::span<FxModule* const> modules);
+
+  // Takes the sizes of frames that modules have stated. InternalError when two disagree.
+  void AgreeOnSizes();
+
+  FrameQueue& operator[](std::uint8_t queue) noexcept { return *queues_[queue - first_]; }
+  const FrameQueue& operator[](std::uint8_t queue) const noexcept {
+    return *queues_[queue - first_];
+  }
+  // The place of a consumer among those of the queue; for the owner's own reading.
+  std::uint32_t ConsumerOf(std::uint8_t queue, std::uint8_t module) const noexcept;
+
+  void ResetAll() noexcept;
+  void Reset(std::uint8_t first, std::uint8_t last) noexcept;
+
+  // Frames appended since it was set to 0: a pass that adds nothing changes nothing.
+  std::uint32_t nbrAppended = 0;
+
+ private:
+  FxWiring wiring_;
+  std::vector<FxModule*> modules_;
+  std::uint8_t first_;
+  std::vector<std::unique_ptr<FrameQueue>> queues_;
+};
+
+}  // namespace tessal
