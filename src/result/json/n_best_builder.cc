@@ -115,8 +115,7 @@ NBestHypothesis UnsetHypothesis() {
 
 struct ScoreList {
   Place place;
-  std::uint32_t listId;
-  std::string_view key;
+  const FrameScoresKeys& keys;
   const char* readTwice;
   bool isRead = false;
   std::uint32_t startFrame = 0;
@@ -189,13 +188,13 @@ class NBestReader final : public JSONHandler {
   std::vector<NBestHypothesis> hypotheses_;
   std::vector<OpenItem> openItems_;
   ScoreList scoreLists_[3] = {
-      {Place::SilenceScores, RESULT_FRAMESCORES_SILENCE, "__silenceScores",
+      {Place::SilenceScores, kFrameScoresKeys[0],
        "It looks like silence scores have been read; there should only be one silence score "
        "array!"},
-      {Place::AnySpeechScores, RESULT_FRAMESCORES_ANYSPEECH, "__anySpeechScores",
+      {Place::AnySpeechScores, kFrameScoresKeys[1],
        "It looks like anySpeech scores have been read; there should only be one anySpeech score "
        "array!"},
-      {Place::GarbageScores, RESULT_FRAMESCORES_GARBAGE, "__garbageScores",
+      {Place::GarbageScores, kFrameScoresKeys[2],
        "It looks like garbage scores have been read; there should only be one garbage score "
        "array!"}};
   bool isSpeechTimeout_ = false;
@@ -279,7 +278,7 @@ const char* NBestReader::OpenArray(std::string_view key) {
   if (place_ == Place::Result) {
     if (key == "_hypotheses") return Enter(Place::Hypotheses);
     for (const ScoreList& list : scoreLists_) {
-      if (key == list.key) return Enter(list.place);
+      if (key == list.keys.scores) return Enter(list.place);
     }
     return "Unexpected array type encountered: only array type allowed at highest parsing level "
            "is hypotheses array";
@@ -360,17 +359,17 @@ void NBestReader::StoreResultPair(const JSONToken& token) {
        "StateArrayState: FxBOSFrameInx is not INTEGER"},
       {"__FxEOSFrameIndx", fxFrames_.endOfSpeech, "StateArrayState: FxEOSFrameInx is not INTEGER"},
       {"__contrastMapScale", contrastMapScale_, "contrastMapScale is not INTEGER"},
-      {"__silenceScoresStartFrame", scoreLists_[0].startFrame,
-       "StateArrayState: score start frame is not INTEGER"},
-      {"__anySpeechScoresStartFrame", scoreLists_[1].startFrame,
-       "StateArrayState: score start frame is not INTEGER"},
-      {"__garbageScoresStartFrame", scoreLists_[2].startFrame,
-       "StateArrayState: score start frame is not INTEGER"},
   };
   for (const auto& number : kNumbers) {
     if (token.key != number.key) continue;
     RefuseUnless(token.type == Type::Integer, number.noInteger);
     number.value = token.integer;
+    return;
+  }
+  for (ScoreList& list : scoreLists_) {
+    if (token.key != list.keys.startFrame) continue;
+    RefuseUnless(token.type == Type::Integer, "StateArrayState: score start frame is not INTEGER");
+    list.startFrame = token.integer;
     return;
   }
   Refuse("ResultState/PairObject: unexpected key");
@@ -466,7 +465,8 @@ Ref<NBestResult> NBestReader::MakeResult() {
     (void)result->AddHypothesis(std::move(hypothesis));
   }
   for (const ScoreList& list : scoreLists_) {
-    if (!list.scores.empty()) result->AddFrameScores(list.listId, list.startFrame, list.scores);
+    if (!list.scores.empty())
+      result->AddFrameScores(list.keys.listId, list.startFrame, list.scores);
   }
   // Only who spoke too late gets no answer to whether it was speech.
   if (isSpeechTimeout_ || isGrammarTimeout_) result->SetTimeoutState(isSpeechTimeout_ ? 1 : 2);
