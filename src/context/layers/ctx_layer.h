@@ -49,6 +49,8 @@ struct CtxView {
   std::shared_ptr<const ExtInfo> extInfo;
   std::shared_ptr<const IExtInfoLookup> lookup;  // what results ask about labels
   std::shared_ptr<const FieldInfo> fieldInfo;
+  // Only states below this one have the same ids in the next utterance.
+  fst::StateId nbrKeptStates = fst::kNoState;
   std::uint32_t kind = CTXKIND_FST;
   std::uint32_t ruleIdLimit = 1;  // no label of a rule, a slot or a tag is larger
   std::uint32_t nbrIds = 0;

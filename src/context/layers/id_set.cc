@@ -1,13 +1,40 @@
 #include "context/layers/id_set.h"
 
-#include "platform/error.h"
+#include <algorithm>
+#include <utility>
 
 namespace tessal {
 namespace {
 
-// Registers the states and records the ids that the network gives them.
-void Register(std::span<const fst::StateId> states, fst::FSTCompiler& network, StateIdMap& ids) {
-  for (const fst::StateId state : states) ids.try_emplace(state, network.AddEntryState(state));
+// Registers states and records the ids that the network gives them.
+class Registry {
+ public:
+  explicit Registry(fst::FSTCompiler& network) : network_(network) {}
+
+  void Add(fst::StateId state) {
+    const fst::StateId id = network_.AddEntryState(state);
+    ids.try_emplace(state, id);
+    nbrStates = std::max(nbrStates, id + 1);
+  }
+  template <class Info>
+  void AddAll(const std::shared_ptr<const Info>& info) {
+    if (info) std::ranges::for_each(info->FetchStateIds(), [this](auto state) { Add(state); });
+  }
+
+  StateIdMap ids;
+  fst::StateId nbrStates = 0;
+
+ private:
+  fst::FSTCompiler& network_;
+};
+
+template <class Info>
+std::shared_ptr<const Info> Renumbered(const std::shared_ptr<const Info>& info,
+                                       const StateIdMap& ids) {
+  if (!info) return nullptr;
+  auto copy = std::make_shared<Info>(*info);
+  copy->Merge(ids);
+  return copy;
 }
 
 }  // namespace
@@ -18,39 +45,27 @@ CtxChanges CtxLayerIdSet::Rebuild(CtxChanges changes, CtxView& view) {
     compiled = view.fst ? host_.CompileSyntaxFst(view.fst, view.transcriptions) : nullptr;
     changes |= kExtInfoChanged | kFieldInfoChanged;
   }
-  auto extInfo = extInfo_;
-  auto fieldInfo = fieldInfo_;
   if (compiled && (changes & (kExtInfoChanged | kFieldInfoChanged)) != 0) {
     changes |= kExtInfoChanged | kFieldInfoChanged;
-    StateIdMap ids;
-    if (view.extInfo) Register(view.extInfo->FetchStateIds(), *compiled, ids);
-    if (view.fieldInfo) Register(view.fieldInfo->FetchStateIds(), *compiled, ids);
+    Registry registry(*compiled);
+    registry.AddAll(view.extInfo);
+    registry.AddAll(view.fieldInfo);
     // The mark for "where the grammar begins" takes up an id, but stays a mark for those who read
     // it. The state that it stands for gets one of its own.
-    if (ids.erase(fst::kNoState) != 0) {
-      const fst::StateId initial = view.fst->GetInitialStateId();
-      if (initial != fst::kNoState) compiled->AddEntryState(initial);
-    }
-    extInfo = nullptr;
-    fieldInfo = nullptr;
-    if (view.extInfo) {
-      const auto renumbered = std::make_shared<ExtInfo>(*view.extInfo);
-      renumbered->Merge(ids);
-      extInfo = renumbered;
-    }
-    if (view.fieldInfo) {
-      const auto renumbered = std::make_shared<FieldInfo>(*view.fieldInfo);
-      renumbered->Merge(ids);
-      fieldInfo = renumbered;
-    }
+    const fst::StateId initial = view.fst->GetInitialStateId();
+    if (registry.ids.contains(fst::kNoState) && initial != fst::kNoState) registry.Add(initial);
+    registry.ids.erase(fst::kNoState);
+    auto extInfo = Renumbered(view.extInfo, registry.ids);
+    fieldInfo_ = Renumbered(view.fieldInfo, registry.ids);
+    extInfo_ = std::move(extInfo);
+    nbrKeptStates_ = registry.nbrStates;
   }
   compiled_ = compiled;
-  extInfo_ = extInfo;
-  fieldInfo_ = fieldInfo;
   if (compiled) {
     view.fst = std::move(compiled);
-    view.extInfo = std::move(extInfo);
-    view.fieldInfo = std::move(fieldInfo);
+    view.extInfo = extInfo_;
+    view.fieldInfo = fieldInfo_;
+    view.nbrKeptStates = nbrKeptStates_;
   }
   view.transcriptions = nullptr;
   return changes;

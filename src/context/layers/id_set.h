@@ -23,6 +23,7 @@ class CtxLayerIdSet final : public CtxLayer {
   Ref<fst::FSTCompiler> compiled_;
   std::shared_ptr<const ExtInfo> extInfo_;
   std::shared_ptr<const FieldInfo> fieldInfo_;
+  fst::StateId nbrKeptStates_ = 0;
 };
 
 }  // namespace tessal

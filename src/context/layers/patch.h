@@ -1,0 +1,38 @@
+// Lays stored updates over a grammar.
+#pragma once
+
+#include <string>
+
+#include "context/layers/ctx_layer.h"
+#include "context/layers/fst_update.h"
+
+namespace tessal {
+
+// The newest update counts, in the place of the one before: each of them was made for the grammar as
+// it was loaded. To have the changes of several, merge them into one.
+class CtxLayerPatch final : public CtxLayer, public IPatchable {
+ public:
+  // `identity` is the grammar's; without one it takes no updates.
+  CtxLayerPatch(CtxLink& inner, ICtxLayerHost& host, std::string identity, bool onDemand)
+      : CtxLayer(inner), host_(host), identity_(std::move(identity)), onDemand_(onDemand) {}
+
+  std::optional<std::string> FetchString(std::uint32_t word) override;
+  CtxUserId GetUserId(std::uint32_t word) override;
+  void* QueryInterface(InterfaceId id) override;
+
+  // StateError while the grammar is searched or stands in another one.
+  void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;
+
+ private:
+  CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  // The first word of the update; nothing when it has none.
+  std::optional<std::uint32_t> FirstWord() const noexcept;
+
+  ICtxLayerHost& host_;
+  std::string identity_;
+  bool onDemand_;
+  std::unique_ptr<FstUpdate> update_;
+  Ref<fst::FSTPatched> patched_;
+};
+
+}  // namespace tessal
