@@ -3,6 +3,7 @@
 #include <memory_resource>
 #include <utility>
 
+#include "context/fst_ctx_params.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -21,7 +22,7 @@ constexpr bool IsZeroOrBetween(ParamValue value) {
 
 // The third one tells the result builder of FST grammars what to keep.
 constexpr ParamId kNeverStored[] = {ZR_CTX_PRIVPARAM_FRAMESCORES, ZR_CTX_PRIVPARAM_RESULTFLAGS,
-                                    0xa4d31e01};
+                                    0xa4d31e01, kIsArchivable};
 
 }  // namespace
 

@@ -18,9 +18,10 @@
 
 namespace tessal {
 
-class HMMDict;         // distance/lexicon/hmm_dict.h
-class IExtInfo;        // context/grammarinfo/ext_info_interfaces.h
-class IExtInfoLookup;  // the same
+class BlockStreamWriter;  // platform/block_stream.h
+class HMMDict;            // distance/lexicon/hmm_dict.h
+class IExtInfo;           // context/grammarinfo/ext_info_interfaces.h
+class IExtInfoLookup;     // the same
 
 using InterfaceId = std::uint32_t;
 
@@ -107,19 +108,51 @@ class SearchFst {
   Ref<fst::FST> network_;
 };
 
-// What the search of FST grammars asks besides.
-class ICtxFst {
+// The network of a grammar with what stands behind it; also of grammars that have a search of their
+// own.
+class ICtxFstView {
  public:
-  static constexpr InterfaceId kInterfaceId = CTXKIND_FST;
-  virtual ~ICtxFst() = default;
+  static constexpr InterfaceId kInterfaceId = 0xcd803977;
+  virtual ~ICtxFstView() = default;
 
   // Hold it only while searching. Throws a StateError when the context has no grammar.
   virtual SearchFst FetchSearchFst() = 0;
   // Which units stand behind the network's input labels; entry 0 is the pause. Null: the parent's.
   virtual const HMMDict* BorrowHmmDict() const = 0;
-  virtual const IExtInfo* BorrowExtInfo() const = 0;              // null: none
+  virtual const IExtInfo* BorrowExtInfo() const = 0;  // null: none
+};
+
+// What the search of FST grammars asks besides.
+class ICtxFst : public ICtxFstView {
+ public:
+  static constexpr InterfaceId kInterfaceId = CTXKIND_FST;
+
   virtual const IExtInfoLookup* BorrowExtInfoLookup() const = 0;  // null: none
   virtual bool HasRules() const = 0;
+};
+
+// For hosts that change a grammar in several steps.
+class ICtxUpdate {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x359833d0;
+  virtual ~ICtxUpdate() = default;
+
+  // May be nested. StateError when the context can't be changed now, or isn't being changed.
+  virtual void BeginUpdate() = 0;
+  virtual void CommitUpdate() = 0;
+  virtual std::uint32_t GetNbrIds() const = 0;
+  virtual std::uint32_t GetNbrStrings() const = 0;
+};
+
+// What can be saved.
+class IArchivable {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x26f785cc;
+  virtual ~IArchivable() = default;
+
+  // Writes a stream, and sets its type unless that is set already.
+  virtual void Archive(BlockStreamWriter& writer) = 0;
+  virtual bool IsReadyToArchive() const { return true; }
 };
 
 }  // namespace tessal

@@ -33,11 +33,35 @@ std::vector<std::byte> CopyOf(const Buffer& buffer) {
 // Tells the context that a search is over.
 class FstContext::Lease final : public RefCounted {
  public:
-  explicit Lease(FstContext& context) : context_(&context) { ++context_->nbrSearches_; }
-  ~Lease() override { --context_->nbrSearches_; }
+  explicit Lease(FstContext& context) : context_(&context) { context_->BeginUse(CtxUse::Search); }
+  ~Lease() override { context_->EndUse(CtxUse::Search); }
 
  private:
   Ref<FstContext> context_;
+};
+
+// Shows the network as it is, but doesn't let it be reset, which numbers the states anew, while
+// somebody searches it. Several recognisers and several grammars may share it.
+class FstContext::Guard final : public fst::FSTUnaryOperator {
+ public:
+  Guard(Ref<fst::FST> network, Ref<UseCounts> uses)
+      : FSTUnaryOperator(fst::FSTKIND_OPERATOR, std::move(network)), uses_(std::move(uses)) {
+    properties() = source().properties();
+  }
+  fst::FSTState FetchState(fst::StateId id, fst::FSTQuery query) override {
+    return source().FetchState(id, query);
+  }
+  std::uint32_t GetStateFlags(fst::StateId id) override { return source().GetStateFlags(id); }
+  fst::StateId GetMappedStateId(fst::StateId state) override {
+    return source().GetMappedStateId(state);
+  }
+  std::string FetchStateLabel(fst::StateId id) override { return source().FetchStateLabel(id); }
+  void Reset() override {
+    if (uses_->counts[static_cast<std::size_t>(CtxUse::Search)] == 0) source().Reset();
+  }
+
+ private:
+  Ref<UseCounts> uses_;
 };
 
 FstContext::FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state)
@@ -149,7 +173,7 @@ bool FstContext::HasStrings() const {
 
 bool FstContext::HasIdMap() const { return idTable_ || (idMap_ && idMap_->HasUserIds()); }
 
-std::uint32_t FstContext::GetNbrIds() const noexcept {
+std::uint32_t FstContext::GetNbrIds() const {
   if (idMap_) return idMap_->size();
   return idTable_ ? static_cast<std::uint32_t>(idTable_->size()) : 0;
 }
@@ -166,13 +190,24 @@ CtxUserId FstContext::GetUserId(std::uint32_t word) {
 }
 
 void* FstContext::QueryInterfaceById(InterfaceId id) {
-  return id == ICtxFst::kInterfaceId ? static_cast<ICtxFst*>(this) : nullptr;
+  switch (id) {
+    case ICtxFst::kInterfaceId:
+      return static_cast<ICtxFst*>(this);
+    case ICtxFstView::kInterfaceId:
+      return static_cast<ICtxFstView*>(this);
+    case ICtxUpdate::kInterfaceId:
+      return static_cast<ICtxUpdate*>(this);
+    case IGuestFstCtx::kInterfaceId:
+      return static_cast<IGuestFstCtx*>(this);
+    default:
+      return nullptr;
+  }
 }
 
 // Changing the grammar.
 
 void FstContext::CheckNotSearched() const {
-  if (IsSearched()) throw StateError(state_);
+  if (IsSearched()) throw StateError(GetState());
 }
 
 void FstContext::SetFst(Ref<fst::FST> fst) {
@@ -259,28 +294,65 @@ Ref<fst::FST> FstContext::BuildSearchFst() {
   return scaled_;
 }
 
-SearchFst FstContext::FetchSearchFst() {
-  Ref<fst::FST> network = BuildSearchFst();
-  if (network == nullptr) throw StateError(state_);
-  // States that are read from a file are worth keeping, those of networks in memory aren't.
-  if (params_.GetParam(kReadFstOnDemand) != 0) {
-    const ParamValue size =
-        std::max(params_.GetParam(kGuestCacheSize), params_.GetParam(kFstCacheSize));
-    if (cache_ == nullptr || cache_->BorrowComponentFst(0) != network.get()) {
-      cache_ = fst::MakeFST<fst::FSTCache>(network, size);
-    }
-    if (!IsSearched()) {
-      if (cache_->size() != size) cache_->Resize(size);
-      if (cachedChange_ != nbrChanges_) cache_->SetKeepsStates(false);
-      cache_->SetKeepsStates(params_.GetParam(kKeepSearchStates) != 0);
-      cachedChange_ = nbrChanges_;
-    }
-    network = cache_;
-  } else {
-    cache_ = nullptr;
+Ref<fst::FST> FstContext::FetchNetwork(bool forHost) {
+  const Ref<fst::FST> network = BuildSearchFst();
+  if (network == nullptr) return nullptr;
+  if (guard_ == nullptr || guard_->BorrowComponentFst(0) != network.get()) {
+    guard_ = fst::MakeFST<Guard>(network, uses_);
   }
-  if (!IsSearched()) network->Reset();
+  // States that are read from a file are worth keeping, those of networks in memory aren't.
+  const std::uint32_t size = std::max(GetSearchCacheSize(), GetWantedCacheSize());
+  if (size == 0) {
+    cache_ = nullptr;
+    return guard_;
+  }
+  if (cache_ == nullptr || cache_->BorrowComponentFst(0) != guard_.get()) {
+    cache_ = fst::MakeFST<fst::FSTCache>(guard_, size);
+  }
+  if (!IsSearched()) {
+    if (cache_->size() != size) cache_->Resize(size);
+    if (cachedChange_ != CountChanges()) cache_->SetKeepsStates(false);
+    cache_->SetKeepsStates(KeepsSearchStates());
+    cachedChange_ = CountChanges();
+  }
+  return forHost && !KeepsSearchStates() ? guard_ : cache_;
+}
+
+SearchFst FstContext::FetchSearchFst() {
+  Ref<fst::FST> network = FetchNetwork(false);
+  if (network == nullptr) throw StateError(GetState());
+  // From the first search on its guard prevents that.
+  network->Reset();
   return SearchFst(std::move(network), MakeRef<Lease>(std::pmr::new_delete_resource(), *this));
+}
+
+// What a host takes in.
+
+CtxView FstContext::DescribeGrammar() const {
+  CtxView view;
+  view.hmmDict = hmmDict_;
+  view.kind = GetKind();
+  view.nbrIds = GetNbrIds();
+  view.nbrStrings = GetNbrStrings();
+  return view;
+}
+
+CtxView FstContext::FetchGuestView() {
+  CtxView view = DescribeGrammar();
+  view.fst = FetchNetwork(true);
+  if (view.fst == nullptr) throw StateError(GetState());
+  view.transcriptions = nullptr;
+  return view;
+}
+
+// A guest that keeps its states brings its own cache.
+std::uint32_t FstContext::GetSearchCacheSize() const {
+  return KeepsSearchStates() ? 0 : GetWantedCacheSize();
+}
+
+std::uint32_t FstContext::GetWantedCacheSize() const {
+  if (params_.GetParam(kReadFstOnDemand) == 0) return 0;
+  return std::max(params_.GetParam(kGuestCacheSize), params_.GetParam(kFstCacheSize));
 }
 
 // Parameters.
@@ -301,10 +373,14 @@ ParamValue FstContext::ComputeMaxActive() {
       std::clamp<std::int64_t>((nbrArcs - 5) * 10 + nbrEntries / 5, 100, 50000));
 }
 
-void FstContext::CheckCanModifyParam(ParamId id) const {
+bool FstContext::CanModifyParam(ParamId id) const {
   const bool isFixedWhileSearched =
       id == kFstCacheSize || id == kGuestCacheSize || id == kCtxWordPenalty;
-  if (isFixedWhileSearched) CheckNotSearched();
+  return !isFixedWhileSearched || !IsSearched();
+}
+
+void FstContext::CheckCanModifyParam(ParamId id) const {
+  if (!CanModifyParam(id)) throw StateError(GetState());
 }
 
 bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {
@@ -316,7 +392,7 @@ bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {
       params_.GetParam(kLmFactorBase) == kLmFactorUnset && params_.GetParam(id) != value) {
     return false;
   }
-  return Context::IsParamValueValid(id, value);
+  return CanModifyParam(id) && Context::IsParamValueValid(id, value);
 }
 
 void FstContext::OnParamSet(ParamId id) {

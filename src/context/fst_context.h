@@ -5,6 +5,8 @@
 // from the language-model factor. Decoders get the result from FetchSearchFst.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -14,6 +16,7 @@
 #include "context/ctx_id_map.h"
 #include "context/fst_ctx_params.h"
 #include "context/fst_transcriptions.h"
+#include "context/guest_fst_ctx.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "fst/compiler/compiler.h"
 #include "fst/views/cache.h"
@@ -48,7 +51,7 @@ inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FST = 0x14eeb051;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS = 0x3a974920;
 
-class FstContext : public Context, public ICtxFst {
+class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGuestFstCtx {
  public:
   ~FstContext() override;
 
@@ -63,8 +66,8 @@ class FstContext : public Context, public ICtxFst {
   CtxUserId GetUserId(std::uint32_t word) override;
   std::uint32_t GetState() const override { return state_; }
   // Any number of recognisers may search it.
-  void LoadOnRecognizer() override { ++nbrLoads_; }
-  void UnloadFromRecognizer() override { --nbrLoads_; }
+  void LoadOnRecognizer() override { BeginUse(CtxUse::Recognizer); }
+  void UnloadFromRecognizer() override { EndUse(CtxUse::Recognizer); }
   bool IsLoadedOnRecognizer() const override { return false; }
 
   // --- ICtxFst ---
@@ -75,9 +78,23 @@ class FstContext : public Context, public ICtxFst {
   const IExtInfoLookup* BorrowExtInfoLookup() const override { return nullptr; }
   bool HasRules() const override { return false; }
 
-  bool IsSearched() const noexcept { return nbrSearches_ != 0; }
-  std::uint32_t GetNbrIds() const noexcept;
-  std::uint32_t GetNbrStrings() const noexcept { return idMap_ ? idMap_->size() : words_.size(); }
+  // --- ICtxUpdate ---
+  void BeginUpdate() override {}
+  void CommitUpdate() override {}
+  std::uint32_t GetNbrIds() const override;
+  std::uint32_t GetNbrStrings() const override { return idMap_ ? idMap_->size() : words_.size(); }
+
+  // --- IGuestFstCtx ---
+  CtxView FetchGuestView() override;
+  std::uint32_t GetNbrWords() const override { return std::max(GetNbrIds(), GetNbrStrings()); }
+  std::uint32_t GetSearchCacheSize() const override;
+  std::uint64_t CountChanges() const override { return nbrChanges_; }
+  void BeginUse(CtxUse use) override { ++Uses(use); }
+  void EndUse(CtxUse use) noexcept override { --Uses(use); }
+  bool Contains(const ICtx&) const override { return false; }
+  void SetParamByHost(ParamId id, ParamValue value) override { SetParam(id, value); }
+
+  bool IsSearched() const noexcept { return IsUsed(CtxUse::Search); }
 
   // A result that belongs to the grammar. It must not hold a reference on this context.
   void SetResult(Ref<RefCounted> result) noexcept { result_ = std::move(result); }
@@ -91,6 +108,9 @@ class FstContext : public Context, public ICtxFst {
   FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
              std::shared_ptr<IStringPool> hostPool, std::uint32_t state);
 
+  bool IsUsed(CtxUse use) const noexcept {
+    return uses_->counts[static_cast<std::size_t>(use)] != 0;
+  }
   // StateError while it is searched.
   void CheckNotSearched() const;
   // These replace the grammar; a syntax FST comes with the pronunciations of its words.
@@ -100,6 +120,8 @@ class FstContext : public Context, public ICtxFst {
 
   // The network that is searched, weights scaled; null without a grammar. Layers put theirs on top.
   virtual Ref<fst::FST> BuildSearchFst();
+  // What a host sees of the grammar beside the network.
+  virtual CtxView DescribeGrammar() const;
   // How much the weights of the grammar count; 128: as they are. NotSupportedError when there is a
   // factor but nothing from which it counts.
   std::int32_t ComputeScoreFactor() const;
@@ -108,14 +130,15 @@ class FstContext : public Context, public ICtxFst {
   // Call it when the network or its weights have changed: what searches have cached goes.
   void NoteChange() noexcept { ++nbrChanges_; }
 
-  void CheckCanModifyParam(ParamId id) const override;
+  // Whether the state of the context allows it.
+  virtual bool CanModifyParam(ParamId id) const;
+  void CheckCanModifyParam(ParamId id) const final;
   void OnParamSet(ParamId id) override;
   void* QueryInterfaceById(InterfaceId id) override;
 
   void ArchiveGrammar(BlockStreamWriter& writer);  // dictionary, FSTs, texts and ids
 
   std::uint32_t state_;
-  std::uint32_t nbrLoads_ = 0;
   std::shared_ptr<HMMDict> hmmDict_;
   Ref<fst::FST> fst_;  // of a syntax FST: what was compiled from it
   Ref<fst::FST> syntaxFst_;
@@ -126,6 +149,16 @@ class FstContext : public Context, public ICtxFst {
 
  private:
   class Lease;
+  class Guard;
+  // Outlives the context as long as somebody holds its network.
+  struct UseCounts : RefCounted {
+    std::array<std::uint32_t, kNbrCtxUses> counts{};
+  };
+  std::uint32_t& Uses(CtxUse use) noexcept { return uses_->counts[static_cast<std::size_t>(use)]; }
+  std::uint32_t GetWantedCacheSize() const;
+  bool KeepsSearchStates() const { return params_.GetParam(kKeepSearchStates) != 0; }
+  // The network with its guard and, where it is worth it, its cache. Null without a grammar.
+  Ref<fst::FST> FetchNetwork(bool forHost);
 
   void AddParams();
   void LoadFsts(const BlockStreamReader& stream);
@@ -136,10 +169,11 @@ class FstContext : public Context, public ICtxFst {
   ParamValue GetCompiledWordPenalty() const;
 
   Ref<fst::FSTScaleWeights> scaled_;
+  Ref<fst::FST> guard_;
   Ref<fst::FSTCache> cache_;
-  std::uint32_t nbrChanges_ = 0;
-  std::uint32_t cachedChange_ = 0;  // with which the cache began to keep its states
-  std::uint32_t nbrSearches_ = 0;
+  std::uint64_t nbrChanges_ = 0;
+  std::uint64_t cachedChange_ = 0;  // with which the cache began to keep its states
+  Ref<UseCounts> uses_ = fst::MakeFST<UseCounts>();
   Ref<RefCounted> result_;
 };
 

@@ -21,4 +21,15 @@ inline constexpr ParamValue kMergedGuestsFollow = 1;  // those that are merged i
 inline constexpr ParamValue kSlotGuestsFollow = 2;    // those in its slots
 inline constexpr ParamValue kFollowsNoHost = 4;       // as a guest, this one doesn't
 
+// Whether a grammar may be saved by others than hosts that have it as a guest.
+inline constexpr ParamId kIsArchivable = 0x4934d5dd;
+
+// What a layered grammar says of itself: ICtx::GetState().
+inline constexpr std::uint32_t kCtxStateReady = 0x352f0a03;
+inline constexpr std::uint32_t kCtxStateUnbuilt = 0x73da13bf;  // its words are yet to come
+inline constexpr std::uint32_t kCtxStateLoaded = 0x356c7516;   // on a recogniser
+inline constexpr std::uint32_t kCtxStateUpdating = 0x356c7479;
+inline constexpr std::uint32_t kCtxStateFieldsActive = 0x34b41d12;
+inline constexpr std::uint32_t kCtxStateUpdatingFields = 0x37086d04;  // both of the last two
+
 }  // namespace tessal

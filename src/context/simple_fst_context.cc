@@ -2,6 +2,19 @@
 
 namespace tessal {
 
+CtxView SimpleFstContext::DescribeGrammar() const {
+  CtxView view = FstContext::DescribeGrammar();
+  view.extInfo = extInfo_;
+  view.lookup = extInfo_;
+  if (extInfo_) view.ruleIdLimit = extInfo_->GetMaxId();
+  return view;
+}
+
+void* SimpleFstContext::QueryInterfaceById(InterfaceId id) {
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
+  return FstContext::QueryInterfaceById(id);
+}
+
 void SimpleFstContext::Archive(BlockStreamWriter& writer) {
   if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKFSTCONTEXT_TYPE, 0x20000);
   ArchiveGrammar(writer);

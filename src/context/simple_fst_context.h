@@ -12,7 +12,7 @@ namespace tessal {
 
 inline constexpr StreamType BINBLOCKFSTCONTEXT_TYPE = kLayeredFstCtxStream;
 
-class SimpleFstContext final : public FstContext {
+class SimpleFstContext final : public FstContext, public IArchivable {
  public:
   explicit SimpleFstContext(Ref<AcMod> model, WordStrings words = {})
       : FstContext(std::move(model), std::move(words), 0) {}
@@ -30,11 +30,15 @@ class SimpleFstContext final : public FstContext {
   const IExtInfoLookup* BorrowExtInfoLookup() const override { return extInfo_.get(); }
   bool HasRules() const override { return extInfo_ && extInfo_->GetNbrRules() != 0; }
 
-  bool IsReadyToArchive() const noexcept { return hmmDict_ && (fst_ || syntaxFst_); }
+  bool IsReadyToArchive() const override { return hmmDict_ && (fst_ || syntaxFst_); }
   // Writes a stream that is read back as a layered context. REQUIRES: IsReadyToArchive().
-  void Archive(BlockStreamWriter& writer);
+  void Archive(BlockStreamWriter& writer) override;
+  void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 
  private:
+  CtxView DescribeGrammar() const override;
+  void* QueryInterfaceById(InterfaceId id) override;
+
   std::shared_ptr<const ExtInfo> extInfo_;
 };
 

@@ -5,6 +5,7 @@
 
 #include "context/grammarinfo/ext_info_interfaces.h"
 #include "distance/lexicon/hmm_dict.h"
+#include "platform/error.h"
 
 namespace tessal::testing {
 namespace {
@@ -39,7 +40,9 @@ class Walk {
       if (isPause || arc.input == fst::kLabelNoInput || arc.weight == fst::kWeightBlocked) continue;
       const Phrase before = path_;
       if (!arc.IsEpsilon()) {
-        const auto units = (*grammar_.BorrowHmmDict())[arc.input].units();
+        const HMMDict& dictionary = *grammar_.BorrowHmmDict();
+        if (arc.input >= dictionary.size()) throw DataError("unit without dictionary entry");
+        const auto units = dictionary[arc.input].units();
         path_.units.insert(path_.units.end(), units.begin(), units.end());
       }
       if (fst::IsWordLabel(arc.output)) path_.words.push_back(NameOf(arc.output));

@@ -27,7 +27,8 @@ struct Phrase {
 
 // All phrases up to `maxLength` arcs. It searches, so the context begins a new utterance. Optional
 // pauses between words are left out, and places that wait to be filled can't be passed. Throws
-// std::runtime_error when there are more than `maxPhrases`.
+// std::runtime_error when there are more than `maxPhrases`, and a DataError for a network whose
+// units the dictionary doesn't have.
 std::set<Phrase> PhrasesOf(ICtx& ctx, std::size_t maxLength = 1000,
                            std::size_t maxPhrases = 100000);
 

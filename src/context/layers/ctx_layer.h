@@ -13,18 +13,13 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "context/ctx.h"
-#include "context/grammarinfo/ext_info.h"
-#include "context/grammarinfo/field_info.h"
-#include "distance/lexicon/hmm_dict.h"
+#include "context/guest_fst_ctx.h"
 #include "fst/compiler/compiler.h"
-#include "fst/fst.h"
-#include "fst/grammar_services.h"
 #include "platform/logger.h"
 
 namespace tessal {
@@ -40,32 +35,6 @@ inline constexpr CtxChanges kHmmDictChanged = 0x20;  // also: there are more wor
 inline constexpr CtxChanges kScoreFactorChanged = 0x40;
 inline constexpr CtxChanges kStateChanged = 0x80;  // only which parts of the network are in use
 inline constexpr CtxChanges kAllChanged = 0xFF;
-
-// What a link shows of the grammar. All of it is shared: it stays good when the link changes.
-struct CtxView {
-  Ref<fst::FST> fst;                              // null: there is no grammar
-  Ref<const fst::Transcriptions> transcriptions;  // of the words of `fst`; null: it has units
-  std::shared_ptr<HMMDict> hmmDict;               // what stands behind the units
-  std::shared_ptr<const ExtInfo> extInfo;
-  std::shared_ptr<const IExtInfoLookup> lookup;  // what results ask about labels
-  std::shared_ptr<const FieldInfo> fieldInfo;
-  // Only states below this one have the same ids in the next utterance.
-  fst::StateId nbrKeptStates = fst::kNoState;
-  std::uint32_t kind = CTXKIND_FST;
-  std::uint32_t ruleIdLimit = 1;  // no label of a rule, a slot or a tag is larger
-  std::uint32_t nbrIds = 0;
-  std::uint32_t nbrStrings = 0;
-};
-
-// For what somebody holds on to a grammar. Uses are brackets, may be nested, and reach everything
-// that takes part in the grammar.
-enum class CtxUse : std::uint8_t {
-  Update,      // it is being changed
-  Recognizer,  // it is loaded on a recogniser
-  Search,      // it is being searched: its states keep their ids
-  Guest,       // it stands in another grammar: an update in which it can't grow
-};
-inline constexpr std::size_t kNbrCtxUses = 4;
 
 class CtxLink {
  public:
@@ -85,7 +54,9 @@ class CtxLink {
   virtual bool Contains(const ICtx& ctx) const = 0;
 
   virtual void SetParam(ParamId id, ParamValue value) = 0;
-  virtual std::uint32_t GetSearchCacheSize() = 0;
+  // As those of IGuestFstCtx.
+  virtual std::uint32_t GetSearchCacheSize() const = 0;
+  virtual std::uint64_t CountChanges() const = 0;
   // As ICtx::QueryInterface.
   virtual void* QueryInterface(InterfaceId id) = 0;
 
@@ -123,7 +94,8 @@ class CtxLayer : public CtxLink {
   void EndUse(CtxUse use) noexcept override { inner_.EndUse(use); }
   bool Contains(const ICtx& ctx) const override { return inner_.Contains(ctx); }
   void SetParam(ParamId id, ParamValue value) override { inner_.SetParam(id, value); }
-  std::uint32_t GetSearchCacheSize() override { return inner_.GetSearchCacheSize(); }
+  std::uint32_t GetSearchCacheSize() const override { return inner_.GetSearchCacheSize(); }
+  std::uint64_t CountChanges() const override { return inner_.CountChanges(); }
   void* QueryInterface(InterfaceId id) override { return inner_.QueryInterface(id); }
 
   // A layer whose rebuilding fails goes on showing what it showed, and tells nobody.

@@ -87,8 +87,8 @@ FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
                                           std::move(pool));
   } else {
     const Buffer network = FetchOnly(stream, kNetworkSection, kNoNetwork);
-    fst_ = fst::FSTCreateFromBuffer({network.bytes().begin(), network.bytes().end()},
-                                    std::move(pool));
+    fst_ =
+        fst::FSTCreateFromBuffer({network.bytes().begin(), network.bytes().end()}, std::move(pool));
   }
   words_ = CtxIdMap::FromStream(stream, false);
 
@@ -144,9 +144,9 @@ void FstUpdate::Archive(BlockStreamWriter& writer) {
   }
 }
 
-// Three ranges of ids meet here: below `first_` are the states of the grammar, then come those of the
-// former update and from `firstFurther_` on those of the further one, which may also replace some of
-// the former. The merged network has what can be reached, numbered as it is met.
+// Three ranges of ids meet here: below `first_` are the states of the grammar, then come those of
+// the former update and from `firstFurther_` on those of the further one, which may also replace
+// some of the former. The merged network has what can be reached, numbered as it is met.
 class FstUpdate::Merger {
  public:
   Merger(const FstUpdate& former, const FstUpdate& further)
@@ -213,9 +213,8 @@ class FstUpdate::Merger {
     if (const auto* const entry = Find(further_.map_, state)) {
       return FetchReplacement(state, entry->replaced);
     }
-    return state >= firstFurther_
-               ? further_.fst_->FetchState(state - firstFurther_, fst::kQueryAny)
-               : former_.fst_->FetchState(state - first_, fst::kQueryAny);
+    return state >= firstFurther_ ? further_.fst_->FetchState(state - firstFurther_, fst::kQueryAny)
+                                  : former_.fst_->FetchState(state - first_, fst::kQueryAny);
   }
   // What the further update puts in the place of a state. If it only adds to it, the former one may
   // have a part in that.
@@ -241,7 +240,7 @@ class FstUpdate::Merger {
   StateIdMap ids_;  // of states that arcs or the information name
 };
 
-void FstUpdate::Merge(Ref<RandomReader> update, UpdateRefusal* refusal) {
+void FstUpdate::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
   const auto further =
       Open(std::move(update), identity_, model_, fst_->statePool(), false, refusal);
   if (!further) return;

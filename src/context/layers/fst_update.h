@@ -1,9 +1,9 @@
 // A stored change of a grammar: states that replace those of its network, and new words.
 //
 // The network of an update counts its states from 0. In the changed grammar the state k has the id
-// firstState + k, above all ids of the grammar, and the arcs of the update lead to ids of the changed
-// grammar. A map says which states of the grammar are replaced by which of the update; fst::FSTPatched
-// shows the result.
+// firstState + k, above all ids of the grammar, and the arcs of the update lead to ids of the
+// changed grammar. A map says which states of the grammar are replaced by which of the update;
+// fst::FSTPatched shows the result.
 //
 // An update fits the one grammar whose identity it names. A further update, which was made for the
 // grammar as this one has changed it, names the identity of this one, and can be merged into it.
@@ -16,6 +16,7 @@
 #include <string_view>
 #include <vector>
 
+#include "context/ctx.h"
 #include "context/ctx_id_map.h"
 #include "context/grammarinfo/ext_info.h"
 #include "context/grammarinfo/field_info.h"
@@ -37,8 +38,8 @@ enum class UpdateRefusal : std::uint32_t {
   WrongGrammar = 4,  // it was made for another one
 };
 
-// What can be changed by updates. A refusal goes to `refusal`, if given, else it is thrown: a DataError
-// or a VersionError. Other failures are thrown always. Either way nothing has changed.
+// What can be changed by updates. A refusal goes to `refusal`, if given, else it is thrown: a
+// DataError or a VersionError. Other failures are thrown always. Either way nothing has changed.
 class IPatchable {
  public:
   static constexpr InterfaceId kInterfaceId = 0x1f267872;
@@ -46,7 +47,7 @@ class IPatchable {
   virtual void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) = 0;
 };
 
-class FstUpdate {
+class FstUpdate final : public IArchivable, public IPatchable {
  public:
   // Opens an update made for what has this identity. Null when it is refused. `model` may be null
   // and must outlive the update. Its network stays in the file when it is to be read on demand.
@@ -55,8 +56,8 @@ class FstUpdate {
                                          bool onDemand, UpdateRefusal* refusal);
 
   // Takes a further update into this one, which then does what both did one after the other.
-  void Merge(Ref<RandomReader> further, UpdateRefusal* refusal);
-  void Archive(BlockStreamWriter& writer);
+  void ApplyUpdate(Ref<RandomReader> further, UpdateRefusal* refusal) override;
+  void Archive(BlockStreamWriter& writer) override;
 
   // The states of the grammar that are replaced, in ascending order.
   const std::vector<fst::FSTPatched::Replacement>& map() const noexcept { return map_; }

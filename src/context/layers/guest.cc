@@ -146,6 +146,8 @@ void CtxLayerGuests::ShowGuests(const std::vector<Guest>& guests, CtxView& view)
 }
 
 void CtxLayerGuests::ChangeGuests(std::vector<Guest> guests, CtxChanges changes) {
+  // So that the count never falls when somebody leaves.
+  for (const Guest& guest : guests_) changesOfFormerGuests_ += guest.stay->guest().CountChanges();
   std::swap(guests_, guests);
   try {
     NotifyChange(changes);
@@ -226,7 +228,13 @@ void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
   }
 }
 
-std::uint32_t CtxLayerGuests::GetSearchCacheSize() {
+std::uint64_t CtxLayerGuests::CountChanges() const {
+  std::uint64_t changes = CtxLayer::CountChanges() + changesOfFormerGuests_;
+  for (const Guest& guest : guests_) changes += guest.stay->guest().CountChanges();
+  return changes;
+}
+
+std::uint32_t CtxLayerGuests::GetSearchCacheSize() const {
   std::uint32_t size = CtxLayer::GetSearchCacheSize();
   for (const Guest& guest : guests_) {
     size = std::max(size, guest.stay->guest().GetSearchCacheSize());

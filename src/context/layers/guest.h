@@ -8,36 +8,9 @@
 
 #include "context/layers/ctx_layer.h"
 #include "fst/views/member_states.h"
-#include "platform/block_stream.h"
 #include "platform/error.h"
 
 namespace tessal {
-
-// What a grammar offers to one that takes it in. It can stand in several at once.
-class IGuestFstCtx {
- public:
-  static constexpr InterfaceId kInterfaceId = 0x80e0db44;
-  virtual ~IGuestFstCtx() = default;
-
-  // What searches see of it. Throws a StateError when there is no grammar.
-  virtual CtxView FetchGuestView() = 0;
-  // The larger of the numbers of texts and of user ids; 0: words are their own ids.
-  virtual std::uint32_t GetNbrWords() const = 0;
-  virtual std::uint32_t GetSearchCacheSize() = 0;
-
-  // Throws a StateError when it can't be used so now.
-  virtual void BeginUse(CtxUse use) = 0;
-  virtual void EndUse(CtxUse use) noexcept = 0;
-  virtual bool Contains(const ICtx& ctx) const = 0;
-
-  // Sets a parameter that a guest follows, although it can't be changed by others meanwhile.
-  virtual void SetParamByHost(ParamId id, ParamValue value) = 0;
-
-  // Writes the whole grammar as a stream, whether it is otherwise offered for archiving or not.
-  virtual void ArchiveGuest(BlockStreamWriter&) {
-    throw NotSupportedError("Slot context is not archivable");
-  }
-};
 
 // The time that a grammar stands in another one. The end undoes all that the host did with it, and
 // nothing else.
@@ -95,7 +68,8 @@ class CtxLayerGuests : public CtxLayer {
   bool Contains(const ICtx& ctx) const override;
   // Guests that follow the host's language-model factor get it too: all or none.
   void SetParam(ParamId id, ParamValue value) override;
-  std::uint32_t GetSearchCacheSize() override;
+  std::uint32_t GetSearchCacheSize() const override;
+  std::uint64_t CountChanges() const override;
 
  protected:
   struct Problem {
@@ -142,6 +116,7 @@ class CtxLayerGuests : public CtxLayer {
   const Options options_;
   std::vector<Guest> guests_;
   std::uint32_t nbrLoads_ = 0;
+  std::uint64_t changesOfFormerGuests_ = 0;
 };
 
 }  // namespace tessal

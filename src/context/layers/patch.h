@@ -8,8 +8,8 @@
 
 namespace tessal {
 
-// The newest update counts, in the place of the one before: each of them was made for the grammar as
-// it was loaded. To have the changes of several, merge them into one.
+// The newest update counts, in the place of the one before: each of them was made for the grammar
+// as it was loaded. To have the changes of several, merge them into one.
 class CtxLayerPatch final : public CtxLayer, public IPatchable {
  public:
   // `identity` is the grammar's; without one it takes no updates.

@@ -1,0 +1,37 @@
+#include "context/ctx_factory.h"
+
+#include "context/context.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+// Real grammars have two or three; damaged ones could go on until the stack is full.
+constexpr std::uint32_t kMaxDepth = 16;
+
+}  // namespace
+
+Ref<ICtx> CtxFactory::Create(const BlockStreamReader& stream, const Ref<AcMod>& model,
+                             const std::shared_ptr<IStringPool>& strings) const {
+  try {
+    return CreateAtDepth(stream, model, strings, 0);
+  } catch (const StreamInterrupted&) {
+    return nullptr;
+  }
+}
+
+Ref<ICtx> CtxFactory::CreateAtDepth(const BlockStreamReader& stream, const Ref<AcMod>& model,
+                                    const std::shared_ptr<IStringPool>& strings,
+                                    std::uint32_t depth) const {
+  const auto creator = creators_.find(stream.Type());
+  if (creator == creators_.end() || depth > kMaxDepth) {
+    throw DataError("Context type not supported");
+  }
+  const std::function<Ref<ICtx>(const BlockStreamReader&)> loadGuest =
+      [&](const BlockStreamReader& guest) {
+        return CreateAtDepth(guest, model, strings, depth + 1);
+      };
+  return creator->second({stream, model, strings, loadGuest});
+}
+
+}  // namespace tessal

@@ -1,0 +1,75 @@
+// What grammars on FSTs offer to others that take them in.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "context/ctx.h"
+#include "context/grammarinfo/ext_info.h"
+#include "context/grammarinfo/field_info.h"
+#include "distance/lexicon/hmm_dict.h"
+#include "fst/fst.h"
+#include "fst/grammar_services.h"
+#include "platform/block_stream.h"
+#include "platform/error.h"
+
+namespace tessal {
+
+// A grammar, as somebody sees it. All of it is shared: it stays good when the grammar changes.
+struct CtxView {
+  Ref<fst::FST> fst;                              // null: there is no grammar
+  Ref<const fst::Transcriptions> transcriptions;  // of the words of `fst`; null: it has units
+  std::shared_ptr<HMMDict> hmmDict;               // what stands behind the units
+  std::shared_ptr<const ExtInfo> extInfo;
+  std::shared_ptr<const IExtInfoLookup> lookup;  // what results ask about labels
+  std::shared_ptr<const FieldInfo> fieldInfo;
+  // Only states below this one have the same ids in the next utterance.
+  fst::StateId nbrKeptStates = fst::kNoState;
+  std::uint32_t kind = CTXKIND_FST;
+  std::uint32_t ruleIdLimit = 1;  // no label of a rule, a slot or a tag is larger
+  std::uint32_t nbrIds = 0;
+  std::uint32_t nbrStrings = 0;
+};
+
+// For what somebody holds on to a grammar. Uses are brackets, may be nested, and reach everything
+// that takes part in the grammar.
+enum class CtxUse : std::uint8_t {
+  Update,      // it is being changed
+  Recognizer,  // it is loaded on a recogniser
+  Search,      // it is being searched: its states keep their ids
+  Guest,       // it stands in another grammar: an update in which it can't grow
+};
+inline constexpr std::size_t kNbrCtxUses = 4;
+
+// A grammar can stand in several others at once, and in several places of one.
+class IGuestFstCtx {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x80e0db44;
+  virtual ~IGuestFstCtx() = default;
+
+  // What searches see of it. Throws a StateError when there is no grammar.
+  virtual CtxView FetchGuestView() = 0;
+  // The larger of the numbers of texts and of user ids; 0: words are their own ids.
+  virtual std::uint32_t GetNbrWords() const = 0;
+  // How many states a search should keep at hand; 0: it needn't.
+  virtual std::uint32_t GetSearchCacheSize() const = 0;
+  // Grows whenever the network or its weights change.
+  virtual std::uint64_t CountChanges() const = 0;
+
+  // Throws a StateError when it can't be used so now.
+  virtual void BeginUse(CtxUse use) = 0;
+  virtual void EndUse(CtxUse use) noexcept = 0;
+  // Whether `ctx` stands in this one, at any depth.
+  virtual bool Contains(const ICtx& ctx) const = 0;
+
+  // Sets a parameter that a guest follows, although nobody else can change it meanwhile.
+  virtual void SetParamByHost(ParamId id, ParamValue value) = 0;
+
+  // Writes the whole grammar as a stream, whether it is otherwise offered for archiving or not.
+  virtual void ArchiveGuest(BlockStreamWriter&) {
+    throw NotSupportedError("Slot context is not archivable");
+  }
+};
+
+}  // namespace tessal

@@ -1,0 +1,121 @@
+// Makes a grammar of wake-up words from a few texts.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "context/ctx.h"
+#include "context/fst_transcriptions.h"
+#include "context/grammarinfo/ext_info.h"
+#include "context/layers/ctx_layer.h"
+#include "context/word_strings.h"
+#include "distance/lexicon/hmm_dict.h"
+#include "distance/model/ac_mod.h"
+#include "fst/views/build.h"
+#include "platform/param_db.h"
+
+namespace tessal {
+
+// What kind of grammar it is to be.
+struct WuwType {
+  enum Kind : std::uint8_t {
+    Alone = 1,         // the wake-up word and nothing else
+    BeforePause = 2,   // behind it comes a pause
+    BeforePhrase = 3,  // behind it comes what fills a slot
+  };
+  Kind kind = Alone;
+  // Also phrases in which one part is replaced by any speech. Only for Alone.
+  bool hasKeywords = false;
+  // Words are called by spellings that come with the phrases.
+  bool hasSpellings = false;
+
+  // As one word, which is also kept as a parameter. ArgError "ctxType" for a word that says
+  // nothing.
+  static WuwType FromWord(std::uint32_t word);
+  std::uint32_t ToWord() const noexcept;
+};
+inline constexpr ParamId kWuwType = 0x6ff1e649;
+
+// Phrases are phonetic transcriptions: "_" stands between words, "." between the parts of a word,
+// and a "#" means nothing.
+struct WuwPhrases {
+  std::span<const std::string_view> phrases;
+  std::string_view spellings;  // of the words of each phrase, with blanks between them
+};
+
+class ICtxWuw {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x6e57c3e7;
+  virtual ~ICtxWuw() = default;
+
+  // Adds phrases: all or none. ArgError "pWUW" when one has no words or can't be spoken. Without
+  // spellings one call completes the grammar; with them, further ones may follow, and a call
+  // without phrases completes it. StateError when it is complete, is searched or stands in another
+  // one.
+  virtual void AddWords(const WuwPhrases* phrases) = 0;
+  // How badly the phrases are suited: 0, 5 or 10.
+  virtual std::uint32_t RateWords(const WuwPhrases& phrases) const = 0;
+};
+
+// The grammar, for two phrases of two words and one:
+//
+//   0 --rule--> 1 --tag--> 2 --word--> 11 --word--> 3 --tag--> 4 (final)
+//                            --word---------------> 3
+//
+// Behind state 4 comes what the kind says. Keywords have a rule of their own from 0 to 9, from
+// where their words lead to 4.
+class WakeUpWords final : public ICtxWuw {
+ public:
+  // The grammar that it writes. All of it must outlive this.
+  struct Target {
+    ICtxLayerHost& host;
+    const AcMod& model;
+    ParamDB& params;
+    HMMDict& dictionary;
+    ExtInfo& extInfo;
+    WordStrings& words;
+  };
+  // `slot` names the slot of BeforePhrase; all names begin with `base`, if given. `onComplete` is
+  // called once, when the grammar can be searched.
+  WakeUpWords(const Target& target, const WuwType& type, std::optional<std::string> slot,
+              std::optional<std::string> base, std::function<void()> onComplete);
+
+  void AddWords(const WuwPhrases* phrases) override;
+  std::uint32_t RateWords(const WuwPhrases& phrases) const override;
+
+  bool IsComplete() const noexcept { return isComplete_; }
+  const Ref<fst::FSTBuild>& fst() const noexcept { return fst_; }
+  const Ref<FstTranscriptions>& transcriptions() const noexcept { return transcriptions_; }
+
+ private:
+  struct Word {
+    std::string text;
+    std::vector<HMMDict::EntryId> symbols;
+  };
+
+  void SetParams();
+  void AddFrame(const std::string& base, const std::optional<std::string>& slot);
+  // Nothing when it can't be spoken.
+  std::optional<std::vector<HMMDict::EntryId>> Pronounce(const std::string& word) const;
+  std::optional<std::vector<Word>> MakePath(const std::vector<std::string>& words,
+                                            std::string_view name) const;
+  void AddPath(fst::StateId from, const std::vector<Word>& words, fst::StateId to);
+  void SetTranscription(fst::Label label, fst::Transcription symbols);
+
+  Target target_;
+  WuwType type_;
+  std::function<void()> onComplete_;
+  PhoneId boundary_;
+  Ref<fst::FSTBuild> fst_;
+  Ref<FstTranscriptions> transcriptions_;
+  fst::StateId lastState_ = 10;
+  fst::Label nextLabel_ = 10;
+  bool isComplete_ = false;
+};
+
+}  // namespace tessal

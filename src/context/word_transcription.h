@@ -1,0 +1,18 @@
+// From the pronunciation of a word to the entries of a grammar's HMM dictionary.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "distance/lexicon/hmm_dict.h"
+#include "distance/phones/transcription.h"
+
+namespace tessal {
+
+// The entries of a pronunciation that TranscriptionExpansion has given: phones in their context,
+// with `boundary` before the first and behind the last one, or pairs of units. Adds entries that
+// are missing.
+std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& item, PhoneId boundary,
+                                                    HMMDict& dictionary);
+
+}  // namespace tessal
