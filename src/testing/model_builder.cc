@@ -272,6 +272,7 @@ class ModelWriter {
     tree.nbrQuestions = 2;
     tree.nbrRootsPerPhone = 1;
     tree.contextRowLimit = nbrPhones;
+    tree.treeWord10 = tree.nbrPhones;  // the pause
     tree.treesPerPhone = trees;
     tree.answers = answers;
     tree.roots = roots;

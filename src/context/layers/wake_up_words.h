@@ -111,10 +111,10 @@ class WakeUpWords final : public ICtxWuw {
   WuwType type_;
   std::function<void()> onComplete_;
   PhoneId boundary_;
-  Ref<fst::FSTBuild> fst_;
-  Ref<FstTranscriptions> transcriptions_;
   fst::StateId lastState_ = 10;
   fst::Label nextLabel_ = 10;
+  Ref<fst::FSTBuild> fst_;
+  Ref<FstTranscriptions> transcriptions_;
   bool isComplete_ = false;
 };
 

@@ -1,0 +1,190 @@
+#include "context/layers/wake_up_words.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "context/layered_fst_context.h"
+#include "context/layers/fst_cache.h"
+#include "context/layers/host_slots.h"
+#include "context/layers/unit_expansion.h"
+#include "testing/compare_fst.h"
+#include "testing/model_builder.h"
+#include "testing/phrases.h"
+
+namespace tessal {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::UnorderedElementsAre;
+
+const std::vector<std::string> kPhones = {"a", "b", "c", "d", "...", "#"};
+
+const Ref<AcMod>& Model() {
+  static const Ref<AcMod> model = [] {
+    testing::ModelSpec spec;
+    spec.phones = kPhones;
+    spec.rules = {{" . ", " "}, {" # ... # ", " ... "}};
+    const testing::RandomMixtures mixtures(1, static_cast<std::uint32_t>(kPhones.size()), 1,
+                                           spec.featureDim);
+    mixtures.FillIn(spec);
+    return testing::LoadModel(spec);
+  }();
+  return model;
+}
+
+// The sounds of each phrase, as phones, and in brackets what results hear of it.
+std::set<std::string> Spoken(ICtx& ctx) {
+  const UnitId first = Model()->BorrowPhoneticTree().LookupTreeUnit(0, 0);
+  std::set<std::string> phrases;
+  for (const testing::Phrase& phrase : testing::PhrasesOf(ctx)) {
+    std::string text;
+    for (const std::uint16_t unit : phrase.units) text += kPhones[unit - first];
+    text += " (";
+    for (const std::string& word : phrase.words) text += word + " ";
+    text.back() = ')';
+    phrases.insert(text);
+  }
+  return phrases;
+}
+
+Ref<LayeredFstContext> Make(WuwType type, std::optional<std::string> slot = std::nullopt,
+                            std::optional<std::string> base = std::nullopt) {
+  return fst::MakeFST<LayeredFstContext>(Model(), type, slot, base);
+}
+
+void Add(ICtx& ctx, std::vector<std::string_view> phrases, std::string_view spellings = {}) {
+  const WuwPhrases list{phrases, spellings};
+  ctx.QueryInterface<ICtxWuw>()->AddWords(&list);
+}
+
+TEST(WakeUpWordsTest, PhrasesAreSpokenBetweenTags) {
+  const auto ctx = Make({});
+  EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
+  Add(*ctx, {"a.b_c", "#d#d##a"});  // of the two marks in a row the second one is said
+  EXPECT_EQ(ctx->GetState(), kCtxStateReady);
+  EXPECT_THAT(Spoken(*ctx), UnorderedElementsAre("abc (<wuw#wuw> <wuw#WUW> wuw_X wuw_X <wuw#WUW>)",
+                                                 "dd#a (<wuw#wuw> <wuw#WUW> wuw_X <wuw#WUW>)"));
+  EXPECT_THROW(Add(*ctx, {"a"}), StateError);
+  EXPECT_EQ(ctx->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE), 100u);
+  EXPECT_EQ(ctx->Config().GetParam(0xa3caa6a7), 4500u);
+  EXPECT_EQ(ctx->Config().GetParam(kWuwType), 0x101u);
+}
+
+// One part after the other is replaced by any speech, also inside words.
+TEST(WakeUpWordsTest, KeywordsAreWhatIsNearlySaid) {
+  const auto ctx = Make({WuwType::Alone, true, false}, std::nullopt, "my");
+  Add(*ctx, {"a.b_c"});
+  EXPECT_THAT(Spoken(*ctx),
+              UnorderedElementsAre("abc (<my#wuw> <my#WUW> wuw_X wuw_X <my#WUW>)",
+                                   "...bc (<my#akw> akw_X akw_X)", "a...c (<my#akw> akw_X akw_X)",
+                                   "ab... (<my#akw> akw_X akw_X)"));
+}
+
+TEST(WakeUpWordsTest, SomethingMayFollow) {
+  const auto before = Make({WuwType::BeforePause, false, false});
+  Add(*before, {"a"});
+  EXPECT_THAT(Spoken(*before),
+              UnorderedElementsAre("a (<wuw#wuw> <wuw#WUW> wuw_X <wuw#WUW>)",
+                                   "a# (<wuw#wuw> <wuw#WUW> wuw_X <wuw#WUW> <...>)"));
+
+  EXPECT_THROW(Make({WuwType::BeforePhrase, false, false}), ArgError);
+  const auto host = Make({WuwType::BeforePhrase, false, false}, "command");
+  Add(*host, {"a"});
+  EXPECT_THAT(Spoken(*host), ElementsAre());
+  const auto command = Make({});
+  Add(*command, {"b"});
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("wuw#command", command, false);
+  EXPECT_THAT(Spoken(*host), ElementsAre("ab (<wuw#wuw> <wuw#GC> wuw_X <wuw#GC> <wuw#command> "
+                                         "<wuw#wuw> <wuw#WUW> wuw_X <wuw#WUW>)"));
+}
+
+TEST(WakeUpWordsTest, SpellingsComeInSeveralCalls) {
+  const auto ctx = Make({WuwType::Alone, false, true});
+  Add(*ctx, {"a_b"}, "Ah Be");
+  EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
+  Add(*ctx, {"c_d"}, "Ce");
+  ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr);
+  EXPECT_EQ(ctx->GetState(), kCtxStateReady);
+  EXPECT_THAT(Spoken(*ctx), UnorderedElementsAre("ab (<wuw#wuw> <wuw#WUW> Ah Be <wuw#WUW>)",
+                                                 "cd (<wuw#wuw> <wuw#WUW> Ce wuw_X <wuw#WUW>)"));
+}
+
+TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {
+  const auto ctx = Make({});
+  const std::uint32_t nbrWords = ctx->GetNbrStrings();
+  for (const std::string_view bad : {"a_x", "", "_", "#"}) {
+    EXPECT_THROW(Add(*ctx, {"a", bad}), ArgError) << bad;
+  }
+  EXPECT_THROW(ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr), ArgError);
+  EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
+  // Far more words than any table that was made in advance.
+  std::vector<std::string> texts;
+  for (int i = 0; i < 6000; ++i) {
+    std::string text;
+    for (int digit = i; digit != 0; digit /= 4) text += kPhones[digit % 4];
+    texts.push_back("a" + text);
+  }
+  Add(*ctx, {texts.begin(), texts.end()});
+  EXPECT_EQ(ctx->GetNbrStrings(), nbrWords + 6000);
+  EXPECT_EQ(testing::PhrasesOf(*ctx).size(), 6000u);
+  for (const std::uint32_t word : {0x0u, 0x100u, 0x104u, 0x202u, 0x301u, 0x1000101u}) {
+    EXPECT_THROW(WuwType::FromWord(word), ArgError) << word;
+  }
+}
+
+TEST(WakeUpWordsTest, RatesPhrasesByTheirParts) {
+  const auto ctx = Make({});
+  const struct {
+    std::vector<std::string_view> phrases;
+    std::uint32_t rating;
+  } kCases[] = {{{"a_b"}, 10},
+                {{"a_b_c", "a_b_d", "b_c_d"}, 5},
+                {{"a.b_c.d"}, 0},
+                {{"a_b_c", "a_b_c", "a_b_c", "a_b_c"}, 10},
+                {{"a.b.c.d.a.b.c.d"}, 10}};
+  for (const auto& c : kCases) {
+    const WuwPhrases list{c.phrases, {}};
+    EXPECT_EQ(ctx->QueryInterface<ICtxWuw>()->RateWords(list), c.rating) << c.phrases[0];
+  }
+}
+
+// A context that has the two layers of grammars which are searched again, on top of all others.
+class SearchedAgain final : public LayeredFstContext {
+ public:
+  SearchedAgain()
+      : LayeredFstContext(Model(), {WuwType::BeforePhrase, false, false}, "command", std::nullopt) {
+    AddLayer(std::make_unique<CtxLayerFstCache>(top(), true));
+    auto expansion = std::make_unique<CtxLayerUnitExpansion>(top(), *Model());
+    expansion_ = expansion.get();
+    AddLayer(std::move(expansion));
+  }
+  CtxLayerUnitExpansion& expansion() { return *expansion_; }
+
+ private:
+  CtxLayerUnitExpansion* expansion_;
+};
+
+TEST(SearchedAgainTest, AnySpeechStandsInSlots) {
+  const auto ctx = fst::MakeFST<SearchedAgain>();
+  Add(*ctx, {"a_b"});
+  EXPECT_THAT(Spoken(*ctx), ElementsAre());
+  ctx->expansion().SetSlotIds({0x40000004, 0x40000009});
+  EXPECT_THAT(Spoken(*ctx), ElementsAre("ab... (<wuw#wuw> <wuw#GC> wuw_X wuw_X <wuw#GC>)"));
+
+  // The grammar behind it says words.
+  const auto syntax = ctx->QueryInterface<ICtxSyntaxFstCache>()->FetchFst();
+  std::set<fst::Label> words;
+  for (const fst::FSTPath& path : fst::ListPaths(*syntax.fst, 8)) {
+    for (const fst::Label label : path.input) {
+      if (fst::IsWordLabel(label) && (label & fst::kLabelTagBit) == 0) words.insert(label);
+    }
+  }
+  EXPECT_THAT(words, ElementsAre(2, 3));
+  ctx->expansion().SetSlotIds({});
+  EXPECT_THAT(Spoken(*ctx), ElementsAre());
+}
+
+}  // namespace
+}  // namespace tessal
