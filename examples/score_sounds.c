@@ -16,6 +16,7 @@ enum {
   FEATURE_BYTES = FEATURES + 1, /* behind the features stands the flag "don't adapt" */
   MAX_SOUNDS = 16,
   FIRST_STATE = 1, /* state 0 stands for all sounds together */
+  MAX_PATH_LENGTH = 4096,
   NOT_FILLED = 0x7FFF
 };
 
@@ -53,11 +54,11 @@ static int ReadFrame(FILE* file, const Sound* sounds, int count, uint8_t* featur
 
 /* Has the library score one frame. Returns its code, 0 for success. */
 static uint32_t ScoreFrame(DistanceComputation* handle, uint32_t frame, const uint8_t* features,
-                           uint16_t* scores, int states) {
+                           uint16_t* scores) {
   uint32_t status;
   uint32_t code = distance_computation_setfeature(handle, 1, frame, features);
   if (code == 0) code = distance_computation_computescores(handle, 1, frame, 0, 0);
-  for (int s = 0; s < states; s++) scores[s] = NOT_FILLED;
+  for (int s = 0; s < DISTANCE_COMPUTATION_MAX_STATES; s++) scores[s] = NOT_FILLED;
   if (code == 0) code = distance_computation_fillscores(handle, scores, &status);
   return code;
 }
@@ -97,7 +98,9 @@ static void PrintTable(const Sound* sounds, int count) {
 int main(int argc, char** argv) {
   static Sound sounds[MAX_SOUNDS];
   uint8_t features[FEATURE_BYTES] = {0};
-  uint16_t scores[FIRST_STATE + MAX_SOUNDS];
+  /* The model may have other states than the sounds: there must be room for any number. */
+  static uint16_t scores[DISTANCE_COMPUTATION_MAX_STATES];
+  char model[MAX_PATH_LENGTH];
   DistanceComputation* handle;
   FILE* file;
   int count, sound;
@@ -114,14 +117,17 @@ int main(int argc, char** argv) {
   }
   count = ReadNames(file, sounds);
 
-  code = distance_computation_create2(argv[1], FEATURE_BYTES, 0, FIRST_STATE, NULL, 0, &handle);
+  /* A name that doesn't begin with ASCII could be taken for something else than a path (tessal.h):
+   * not so behind a folder. */
+  snprintf(model, sizeof model, "%s%s", (unsigned char)argv[1][0] < 0x80 ? "" : "./", argv[1]);
+  code = distance_computation_create2(model, FEATURE_BYTES, 0, FIRST_STATE, NULL, 0, &handle);
   if (code != 0) {
     fprintf(stderr, "score_sounds: can't use the model %s (code 0x%x)\n", argv[1], (unsigned)code);
     fclose(file);
     return 1;
   }
   for (uint32_t frame = 0; (sound = ReadFrame(file, sounds, count, features)) >= 0; frame++) {
-    code = ScoreFrame(handle, frame % 1000, features, scores, FIRST_STATE + count);
+    code = ScoreFrame(handle, frame % 1000, features, scores);
     if (code != 0) break;
     for (int s = 0; s < count; s++) sounds[sound].totals[s] += scores[FIRST_STATE + s];
     sounds[sound].frames++;

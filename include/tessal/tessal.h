@@ -7,7 +7,7 @@
  *     distance_computation_create2("model.bin", featureBytes, 0, 0, NULL, 0, &handle);
  *     distance_computation_setfeature(handle, 1, frame, features);
  *     distance_computation_computescores(handle, 1, frame, 0, 0);
- *     for (s = 0; s < states; s++) scores[s] = 0x7FFF;          (what is to be filled in)
+ *     for (s = 0; s < 32768; s++) scores[s] = 0x7FFF;           (what is to be filled in)
  *     distance_computation_fillscores(handle, scores, &status);
  *     distance_computation_close(handle);
  *
@@ -73,12 +73,12 @@ typedef struct OOCAllocator {
 
 /* Opens a handle whose memory all comes from `allocator`, which must outlive it.
  *
- * model: the path of a model file. (Components of the engine pass a record that shares a model.)
- * featureBytes: the size of one feature vector, not less than the model needs. Its last byte tells,
- *     when it is not 0, that the engine must not adapt to the frame.
- * reserved: kept and never read.
- * firstState: scores of states below it are neither computed nor copied.
- * handle: written only on success. */
+ * model: the path of a model file. Components of the engine pass a record that shares a model; it
+ *     is told by its first four bytes, DA CE FE CA. A host whose paths come from outside begins
+ * them with a folder, such as "./", so that none can be taken for a record. featureBytes: the size
+ * of one feature vector, not less than the model needs. Its last byte tells, when it is not 0, that
+ * the engine must not adapt to the frame. reserved: kept and never read. firstState: scores of
+ * states below it are neither computed nor copied. handle: written only on success. */
 TESSAL_API uint32_t distance_computation_create1(const void* model, OOCAllocator* allocator,
                                                  uint64_t featureBytes, uint64_t reserved,
                                                  uint16_t firstState, DistanceComputation** handle);
@@ -113,8 +113,12 @@ TESSAL_API uint32_t distance_computation_computescores(DistanceComputation* hand
                                                        uint32_t frameKind, uint32_t frameIndex,
                                                        uint64_t reservedA, uint64_t reservedB);
 
-/* Replaces every entry of `scores` (one for each state, from firstState on) that holds 0x7FFF by
- * the score of the frame computed last. *status becomes 0. */
+/* Replaces every entry of `scores` (scores[s] for state s, from firstState on) that holds 0x7FFF by
+ * the score of the frame computed last. *status becomes 0.
+ *
+ * There must be an entry for every state of the model, and nothing tells how many it has:
+ * DISTANCE_COMPUTATION_MAX_STATES entries are enough for any model. */
+#define DISTANCE_COMPUTATION_MAX_STATES 32768
 TESSAL_API uint32_t distance_computation_fillscores(DistanceComputation* handle, uint16_t* scores,
                                                     uint32_t* status);
 

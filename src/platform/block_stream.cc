@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
+#include <utility>
 
 #include "platform/bytes.h"
 
@@ -120,7 +122,7 @@ Ref<RandomReader> OpenMemoryReader(std::span<const std::byte> bytes, MemoryResou
 }
 
 BlockStreamReader::BlockStreamReader(Ref<RandomReader> source, MemoryResource* resource)
-    : source_(std::move(source)), resource_(resource), entries_(resource) {
+    : source_(std::move(source)), resource_(resource), entries_(resource), byId_(resource) {
   const std::uint64_t size = source_->Size();
   if (size < kHeaderSize + kTrailerSize) throw DataError(kDamaged);
   std::byte header[kHeaderSize];
@@ -141,19 +143,24 @@ BlockStreamReader::BlockStreamReader(Ref<RandomReader> source, MemoryResource* r
   source_->ReadAt(directory, bytes.bytes());
   ByteReader in(bytes.bytes(), kDamaged);
   entries_.resize(static_cast<std::size_t>(count));
+  std::uint64_t end = kHeaderSize;  // of the sections so far
   for (Entry& entry : entries_) {
     entry.id = in.U32();
     entry.version = in.U32();
     entry.offset = in.U64();
     entry.size = in.U64();
-    in.Check(entry.offset >= kHeaderSize && entry.offset <= directory &&
+    in.Check(entry.offset >= end && entry.offset <= directory &&
              entry.size <= directory - entry.offset);
+    end = entry.offset + entry.size;
   }
+  byId_.resize(entries_.size());
+  std::iota(byId_.begin(), byId_.end(), 0u);
+  std::ranges::sort(byId_, {}, [this](std::uint32_t i) { return std::pair(entries_[i].id, i); });
 }
 
-std::uint32_t BlockStreamReader::NbrSections(SectionId id) const noexcept {
-  return static_cast<std::uint32_t>(std::count_if(
-      entries_.begin(), entries_.end(), [id](const Entry& entry) { return entry.id == id; }));
+std::span<const std::uint32_t> BlockStreamReader::PositionsOf(SectionId id) const noexcept {
+  const auto idAt = [this](std::uint32_t i) { return entries_[i].id; };
+  return std::ranges::equal_range(byId_, id, {}, idAt);
 }
 
 void BlockStreamReader::CheckType(StreamType type, StreamVersion accepted,
@@ -164,10 +171,8 @@ void BlockStreamReader::CheckType(StreamType type, StreamVersion accepted,
 
 const BlockStreamReader::Entry* BlockStreamReader::Find(SectionId id,
                                                         std::uint32_t index) const noexcept {
-  for (const Entry& entry : entries_) {
-    if (entry.id == id && index-- == 0) return &entry;
-  }
-  return nullptr;
+  const std::span<const std::uint32_t> positions = PositionsOf(id);
+  return index < positions.size() ? &entries_[positions[index]] : nullptr;
 }
 
 Buffer BlockStreamReader::Read(const Entry& entry) const {

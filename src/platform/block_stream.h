@@ -12,8 +12,9 @@
 //     directory = entry* streamSize:u64 count:u32 magic:u32, from the next multiple of 16 on
 //     entry     = id:u32 version:u32 offset:u64 size:u64
 //
-// So a writer needs no seek, and a reader finds everything from the end. A stream of type
-// 0x11223344 and version 0x10000 with the one section (id 7, version 0x10000, bytes "ab"):
+// Sections stand in the order of their entries and never overlap, so that a stream holds no more
+// than its size. A writer needs no seek, and a reader finds everything from the end. A stream of
+// type 0x11223344 and version 0x10000 with the one section (id 7, version 0x10000, bytes "ab"):
 //
 //     54 53 42 31  44 33 22 11  00 00 01 00  00 00 00 00
 //     61 62 00 00  00 00 00 00  00 00 00 00  00 00 00 00
@@ -102,7 +103,9 @@ class BlockStreamReader {
   StreamVersion Version() const noexcept { return version_; }
   // All sections, dependencies included.
   std::uint32_t NbrSections() const noexcept { return static_cast<std::uint32_t>(entries_.size()); }
-  std::uint32_t NbrSections(SectionId id) const noexcept;
+  std::uint32_t NbrSections(SectionId id) const noexcept {
+    return static_cast<std::uint32_t>(PositionsOf(id).size());
+  }
   bool HasSection(SectionId id) const noexcept { return NbrSections(id) != 0; }
   // The stored version of section `index` of `id`, if there is one.
   std::optional<StreamVersion> GetSectionVersion(SectionId id, std::uint32_t index) const noexcept;
@@ -143,6 +146,8 @@ class BlockStreamReader {
     std::uint64_t offset;
     std::uint64_t size;
   };
+  // Where the sections of `id` stand in entries_.
+  std::span<const std::uint32_t> PositionsOf(SectionId id) const noexcept;
   const Entry* Find(SectionId id, std::uint32_t index) const noexcept;
   Buffer Read(const Entry& entry) const;
   Section Open(const Entry& entry) const;
@@ -152,6 +157,7 @@ class BlockStreamReader {
   StreamType type_ = 0;
   StreamVersion version_ = 0;
   std::pmr::vector<Entry> entries_;
+  std::pmr::vector<std::uint32_t> byId_;  // positions in entries_, by id and then ascending
 };
 
 // Where a stream is written to.

@@ -98,6 +98,25 @@ TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
   EXPECT_THROW(kept->ReadAt(4, part), DataError);
 }
 
+// Each entry lies inside the stream, but two claim the same bytes, or stand in the wrong order.
+TEST(BlockStreamTest, SectionsMayNotOverlap) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, 5, 0x10000);
+  writer.WriteSection(1, 0x10000, Text("0123456789abcdef"));
+  writer.WriteSection(2, 0x10000, {});
+  writer.WriteSection(3, 0x10000, Text("0123456789abcdef"));
+  writer.Close();
+  constexpr std::size_t kFirst = 48 + 8, kLast = 48 + 2 * 24 + 8;  // where the offsets stand
+  const std::vector<std::byte> good(out.bytes().begin(), out.bytes().end());
+  ASSERT_EQ(LoadLe<std::uint64_t>(good.data() + kLast), 32u);
+  EXPECT_NO_THROW(BlockStreamReader(OpenMemoryReader(good, kMemory), kMemory));
+  for (const auto& [at, offset] : {std::pair{kLast, 31u}, {kLast, 16u}, {kFirst, 32u}}) {
+    std::vector<std::byte> bad = good;
+    StoreLe<std::uint64_t>(bad.data() + at, offset);
+    EXPECT_THROW(BlockStreamReader(OpenMemoryReader(bad, kMemory), kMemory), DataError) << offset;
+  }
+}
+
 // A file of the host that counts how often it is closed.
 struct HostFile {
   std::vector<std::byte> bytes;

@@ -37,16 +37,16 @@ struct Chunk {
   // Bytes that the user of a chunk may write.
   std::size_t UsableSize() const noexcept { return Size() - sizeof prevSize; }
 
-  Chunk* At(std::size_t offset) noexcept {
+  Chunk* At(std::ptrdiff_t offset) noexcept {
     return reinterpret_cast<Chunk*>(reinterpret_cast<std::byte*>(this) + offset);
   }
-  Chunk* Next() noexcept { return At(Size()); }
+  Chunk* Next() noexcept { return At(static_cast<std::ptrdiff_t>(Size())); }
   // REQUIRES: !PrevInUse().
-  Chunk* Previous() noexcept { return At(-prevSize); }
+  Chunk* Previous() noexcept { return At(-static_cast<std::ptrdiff_t>(prevSize)); }
 
   void* Payload() noexcept { return At(kHeaderSize); }
   static Chunk* OfPayload(void* payload) noexcept {
-    return static_cast<Chunk*>(payload)->At(-kHeaderSize);
+    return static_cast<Chunk*>(payload)->At(-std::ptrdiff_t{kHeaderSize});
   }
 
   // Both leave this chunk's kPrevInUse as it is and tell the next chunk.

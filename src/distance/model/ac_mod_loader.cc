@@ -17,10 +17,15 @@ constexpr StreamVersion kVersion = 0x10000;
 constexpr std::uint32_t kMaxStates = 32768;  // bits 15 and 16 of a state id are flags
 // Factors of the speaker profile, for all transform sets together. Nothing else in a model file
 // would tell a damaged number of sets from a true one, and each set costs memory.
-constexpr std::uint32_t kMaxFactors = 1 << 20;
-// States may share their means, so a small table can describe very many components. Calculators of
-// type 1 lay out the means of each state anew, so there is a limit to how many values may come on
-// top of those that are stored: 8000 states that share 200 components of 39 dimensions.
+constexpr std::uint32_t kMaxFactors = 1 << 18;
+// Calculators remember something for each group, and for each state in each parameter set.
+constexpr std::uint32_t kMaxGroups = 4096;
+constexpr std::size_t kMaxParamSets = 32;
+// Of phone symbols and rewrite rules.
+constexpr std::uint16_t kMaxTextWidth = 1024;
+// States may share their means, so a small table can describe very many components, all of which
+// are scored. So there is a limit to how many values may come on top of those that are stored: 8000
+// states that share 200 components of 39 dimensions.
 constexpr std::uint64_t kMaxSharedMeans = std::uint64_t{1} << 26;
 
 void Check(bool condition) {
@@ -174,6 +179,7 @@ class Loader {
     AcModHeader& header = tables_.header;
     const std::span<const std::uint16_t> all = Fetch<std::uint16_t>(id::kGroups);
     if (all.empty()) return;
+    Check(header.nbrGroups <= kMaxGroups);
     const std::uint64_t groupSize = std::uint64_t{header.nbrGroups} + 1 + header.nbrGroupEntries;
     const std::uint64_t stateSize =
         std::uint64_t{header.nbrGroupStates} + 1 + header.nbrGroupStateEntries;
@@ -211,6 +217,7 @@ class Loader {
     if (!stream_.HasSection(id::kParamSets)) return;
     Check(!all.empty() && all[0] >= 1 && all.size() == 1 + 4u * all[0]);
     const std::size_t count = all[0];
+    Check(count <= kMaxParamSets);
     header.nbrParamSets = all[0];
     header.hasParamSetData = true;
     header.paramSetDimStart = all.subspan(1, count);
@@ -249,7 +256,7 @@ class Loader {
     const std::span<std::uint16_t> packed = Fetch<std::uint16_t>(id::kPackedMeans);
     const std::optional<Buffer> weights = stream_.FetchSection(id::kComponentWeights, 0, kVersion);
     const std::size_t nbrComponents = weights ? weights->size() : 0;
-    Check(CheckMixtures(0, packed.size(), nbrComponents) <= packed.size() + kMaxSharedMeans);
+    CheckMixtures(0, packed.size(), nbrComponents);
 
     Keep(Buffer(resource_, nbrComponents * sizeof(std::int16_t)));
     const std::span<std::int16_t> constants = tables_.storage.back().as<std::int16_t>();
@@ -266,18 +273,16 @@ class Loader {
   }
 
   // The components of every state must lie inside the tables, of which a missing one has size 0.
-  // Returns how many means all states have, shared ones counted again.
-  std::uint64_t CheckMixtures(std::size_t means, std::size_t packedMeans,
-                              std::size_t components) const {
+  void CheckMixtures(std::size_t means, std::size_t packedMeans, std::size_t components) const {
     const AcModHeader& header = tables_.header;
     const std::span<const std::uint8_t> counts = header.stateComponentCounts;
-    if (std::ranges::all_of(counts, [](std::uint8_t count) { return count == 0; })) return 0;
+    if (std::ranges::all_of(counts, [](std::uint8_t count) { return count == 0; })) return;
     Check(!header.stateMeanOffsets.empty() && (means != 0 || packedMeans != 0));
     Check(components == 0 || !header.stateComponentOffsets.empty());
     const std::uint64_t meansEnd = means == 0         ? packedMeans
                                    : packedMeans == 0 ? means
                                                       : std::min(means, packedMeans);
-    std::uint64_t allMeans = 0;
+    std::uint64_t allValues = 0;
     for (std::uint32_t state = 0; state < header.nbrDirectStates; state++) {
       std::uint64_t nbrMeans = 0;
       std::uint64_t nbrComponents = 0;
@@ -285,13 +290,13 @@ class Loader {
         const std::uint64_t count = header.ComponentCount(state, set);
         nbrMeans += count * header.SetSize(set);
         nbrComponents += count;
+        allValues += count * std::max(header.SetSize(set), 1u);  // a set may have no dimensions
       }
       if (nbrComponents == 0) continue;
       Check(header.stateMeanOffsets[state] + nbrMeans <= meansEnd);
       Check(components == 0 || header.stateComponentOffsets[state] + nbrComponents <= components);
-      allMeans += nbrMeans;
     }
-    return allMeans;
+    Check(allValues <= meansEnd + kMaxSharedMeans);
   }
 
   void LoadTree() {
@@ -355,6 +360,7 @@ class Loader {
     phonemes.symbolWidth = in.U16();
     phonemes.ruleWidth = in.U16();
     CheckSectionEnd(in);
+    Check(phonemes.symbolWidth <= kMaxTextWidth && phonemes.ruleWidth <= kMaxTextWidth);
 
     phonemes.hasRules = stream_.HasSection(id::kRewriteRules);
     phonemes.hasSymbols = stream_.HasSection(id::kPhoneSymbols);

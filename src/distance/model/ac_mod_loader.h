@@ -8,7 +8,10 @@
 // - Offsets of groups and group states ascend and stay inside; members of groups are direct states;
 //   entries of group states are groups. The filler group state exists, and its first group has a
 //   member. So do the states that decoders add up.
-// - nbrMixtureStates <= nbrDirectStates. Parameter sets ascend and end at featureDim at the latest.
+// - There are at most 4096 groups, each of which costs calculators 2 KB.
+// - nbrMixtureStates <= nbrDirectStates. There are at most 32 parameter sets; they ascend and end
+// at
+//   featureDim at the latest.
 // - If some state has components, the model has mean offsets, and each of `means`, `precisions` and
 //   `packedMeans` that is not empty holds all components of all states; so does each of
 //   `componentWeights` and `componentConstants`. At least one of `means` and `packedMeans` is

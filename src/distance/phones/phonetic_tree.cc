@@ -10,6 +10,8 @@ namespace {
 constexpr std::int8_t kUnitLeaf = -128;
 constexpr std::int8_t kLastLeafTag = -126;  // the two above are leaves that nothing should reach
 constexpr std::size_t kMaxUnits = 0xFFFF;
+// Trees of real models ask a few dozen questions before they know the unit.
+constexpr std::uint16_t kMaxDepth = 256;
 
 bool IsLeaf(const PhoneticTreeNode& node) noexcept { return node.tag <= kLastLeafTag; }
 
@@ -19,10 +21,14 @@ void PhoneticTree::Check(std::uint32_t nbrStates, MemoryResource* resource) cons
   const auto check = [](bool condition) {
     if (!condition) throw DataError("Invalid language file");
   };
-  // How many leaves can be reached from each node. Jumps lead forward, so the last node comes
-  // first. Trees may share nodes; without a limit to the leaves a small table could then describe a
-  // tree that takes for ever to list.
-  std::pmr::vector<std::uint32_t> leaves(nodes.size(), 1, resource);
+  // How many leaves can be reached from each node, and how far away they are. Jumps lead forward,
+  // so the last node comes first. Trees may share nodes; without limits a small table could then
+  // describe a tree that takes for ever to list, or many that take long to walk.
+  struct Below {
+    std::uint32_t leaves = 1;
+    std::uint16_t depth = 0;
+  };
+  std::pmr::vector<Below> below(nodes.size(), resource);
   for (std::size_t i = nodes.size(); i-- > 0;) {
     const PhoneticTreeNode& node = nodes[i];
     if (IsLeaf(node)) {
@@ -31,8 +37,12 @@ void PhoneticTree::Check(std::uint32_t nbrStates, MemoryResource* resource) cons
     }
     check(node.question < nbrQuestions && node.no != 0 && node.yes != 0 &&
           std::max(node.no, node.yes) < nodes.size() - i);
-    leaves[i] = static_cast<std::uint32_t>(
-        std::min<std::size_t>(leaves[i + node.no] + leaves[i + node.yes], kMaxUnits + 1));
+    const Below& no = below[i + node.no];
+    const Below& yes = below[i + node.yes];
+    below[i].leaves =
+        static_cast<std::uint32_t>(std::min<std::size_t>(no.leaves + yes.leaves, kMaxUnits + 1));
+    below[i].depth =
+        static_cast<std::uint16_t>(std::min(std::max(no.depth, yes.depth) + 1, kMaxDepth + 1));
   }
   check(nodes.empty() || answers.size() >= (contextRowLimit + std::size_t{1}) * nbrQuestions);
   for (std::size_t phone = 0; phone < treesPerPhone.size(); phone++) {
@@ -40,7 +50,8 @@ void PhoneticTree::Check(std::uint32_t nbrStates, MemoryResource* resource) cons
     if (trees == 0) continue;
     check(trees <= nbrRootsPerPhone && phone * nbrRootsPerPhone + trees <= roots.size());
     for (const std::uint32_t root : roots.subspan(phone * nbrRootsPerPhone, trees)) {
-      check(root < nodes.size() && leaves[root] <= kMaxUnits);
+      check(root < nodes.size() && below[root].leaves <= kMaxUnits &&
+            below[root].depth <= kMaxDepth);
     }
   }
 }

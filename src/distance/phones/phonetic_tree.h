@@ -61,8 +61,9 @@ class PhoneticTree {
   PhoneId AnyPhone() const noexcept { return contextRowLimit; }
 
   // Throws a DataError ("Invalid language file") unless every jump leads forward and stays inside,
-  // every tree in use has a root, at most 65535 leaves, and questions that all neighbours can
-  // answer, and every leaf names a unit below `nbrStates`. Other operations rely on it.
+  // every tree in use has a root, at most 65535 leaves, at most 256 questions on each way, and
+  // questions that all neighbours can answer, and every leaf names a unit below `nbrStates`. Other
+  // operations rely on it.
   void Check(std::uint32_t nbrStates, MemoryResource* resource) const;
 
   // The units of phones[first .. first + count), appended to `units`. The phones before and after

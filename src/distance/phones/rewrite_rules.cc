@@ -9,8 +9,14 @@ namespace {
 
 constexpr std::size_t kGroupPrefix = 3;
 
-// Texts are some dozen characters long, and rules hardly change that.
-constexpr std::size_t kMaxTextSize = 1u << 16;
+// Texts are some dozen characters long, and rules hardly change that. A text may become this much
+// longer, and 16 times as long as it was.
+constexpr std::size_t kMaxGrowth = 4096;
+constexpr std::size_t kMaxFactor = 16;
+
+// How far that may go on average, over all rules: with it, the steps of a conversion are limited.
+constexpr std::size_t kMaxAverageGrowth = 1024;
+constexpr std::size_t kStepsOfReplacement = 64;  // one step: a character that is compared
 
 std::string_view Field(std::span<const char> rules, std::size_t index, std::size_t width) {
   const std::string_view field(rules.data() + index * width, width);
@@ -47,7 +53,13 @@ RewriteRules::RewriteRules(std::span<const char> rules, std::size_t width, Memor
 }
 
 void RewriteRules::Apply(std::pmr::string& text) {
-  const std::size_t limit = kMaxTextSize + 16 * text.size();
+  const std::size_t maxSize = kMaxGrowth + kMaxFactor * text.size();
+  std::size_t steps =
+      (rules_.size() + kStepsOfReplacement) * (kMaxAverageGrowth + kMaxFactor * text.size());
+  const auto take = [&](std::size_t count) {
+    if (count > steps || text.size() > maxSize) throw LimitError("Endless rewrite rules");
+    steps -= count;
+  };
   if (!text.starts_with(' ')) text.insert(0, 1, ' ');
 
   std::uint32_t lastFoundGroup = kNoGroup;
@@ -61,11 +73,12 @@ void RewriteRules::Apply(std::pmr::string& text) {
     }
     if (rule.group != kNoGroup && !groupFound_[rule.group]) continue;
 
+    take(text.size());
     const bool fromFound = rule.group != kNoGroup && rule.group == lastFoundGroup;
     std::size_t at = text.find(rule.pattern, fromFound ? lastFoundPosition : 0);
     while (at != text.npos) {
       text.replace(at, rule.pattern.size(), rule.replacement);
-      if (text.size() > limit) throw LimitError("Endless rewrite rules");
+      take(kStepsOfReplacement);
       at = text.find(rule.pattern, at);
     }
   }

@@ -36,8 +36,8 @@ class RewriteRules {
   std::string_view Pattern(std::size_t rule) const noexcept { return rules_[rule].pattern; }
 
   // Rewrites `text`, which gets a space at the front if it has none. A text of which nothing is
-  // left becomes ", ". Throws a LimitError when rules that feed each other blow the text up beyond
-  // all measure.
+  // left becomes ", ". Throws a LimitError when rules that feed each other blow the text up, or
+  // take more steps, beyond all measure.
   void Apply(std::pmr::string& text);
 
  private:

@@ -94,7 +94,11 @@ TranscriptionConverter::TranscriptionConverter(const AcModPhonemeSet& phonemes,
   }
 
   work_.text = " # # ";
-  if (RewriteAndSplit(work_) && !work_.phones.empty()) boundaryPhone_ = work_.phones.front();
+  try {
+    if (RewriteAndSplit(work_) && !work_.phones.empty()) boundaryPhone_ = work_.phones.front();
+  } catch (const LimitError&) {
+    throw DataError("Invalid language file");
+  }
 }
 
 TranscriptionUnits TranscriptionConverter::FetchUnits(std::string_view text) {

@@ -69,7 +69,7 @@ DistCalc::DistCalc(Ref<AcMod> model, ModelFamily family, MemoryResource* resourc
       builtOffsets_(header_.groupStateTable[header_.nbrGroupStates] - header_.groupStateTable[0],
                     resource),
       groupBests_(resource),
-      history_(header_.nbrGroups, resource),
+      history_(family == ModelFamily::Network ? 0 : header_.nbrGroups, resource),
       mean_(header_, FillerPenalty(header_, family), resource) {
   BuildGroupStateOffsets();
   SetScoringMode();

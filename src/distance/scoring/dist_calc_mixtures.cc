@@ -45,10 +45,17 @@ std::pmr::vector<bool> NeutralStates(const AcMod& model, MemoryResource* resourc
   std::pmr::vector<bool> states(model.GetHeader().NbrStates(), false, resource);
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   std::pmr::vector<UnitId> units(resource);
+  // A phone has a few units. The table may name one again, which changes nothing.
+  std::size_t unitsLeft = std::size_t{1} << 20;
+  std::pmr::vector<bool> seen(std::size_t{1} << 16, false, resource);
   for (const std::uint16_t phone : model.BorrowUnitTable600()) {
+    if (seen[phone]) continue;
+    seen[phone] = true;
     const PhoneId phones[] = {tree.contextRowLimit, phone, tree.contextRowLimit};
     units.clear();
     tree.MapPhonesToUnits(phones, 1, 1, 0, units);
+    if (units.size() > unitsLeft) throw DataError("Invalid language file");
+    unitsLeft -= units.size();
     for (const UnitId unit : units) states[unit] = true;
   }
   return states;

@@ -31,6 +31,9 @@ namespace {
 // Mostly empty blocks would be no faster than plain code: here those of one or two components.
 constexpr std::size_t kMaxBytesOfMean = 24;
 
+// Of copies of shared means.
+constexpr std::size_t kMaxSharedBytes = std::size_t{32} << 20;
+
 // Weights of parameter sets are in tenths.
 std::int32_t InTenths(std::int64_t sum) noexcept { return Saturate<std::int32_t>(sum / 10); }
 
@@ -83,6 +86,7 @@ void NNMixtures::VisitMixtures(std::uint32_t j, Visitor visit) const {
 
 void NNMixtures::LayOut(MemoryResource* resource) {
   firstBlocks_.assign(header_.nbrDirectStates, kPlain);
+  const std::size_t maxSize = kMaxBytesOfMean * header_.means.size() + kMaxSharedBytes;
   std::size_t size = 0;
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
     bool fits = true;
@@ -93,7 +97,7 @@ void NNMixtures::LayOut(MemoryResource* resource) {
       stateSize += NbrNNBlocks(mixture) * set.blockSize;
       nbrMeans += std::size_t{mixture.components} * mixture.dims;
     });
-    if (!fits || stateSize > kMaxBytesOfMean * nbrMeans) continue;
+    if (!fits || stateSize > kMaxBytesOfMean * nbrMeans || stateSize > maxSize - size) continue;
     firstBlocks_[j] = static_cast<std::uint32_t>(size / kNNBlockAlignment);
     size += stateSize;
   }

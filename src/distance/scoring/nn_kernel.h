@@ -30,6 +30,7 @@ std::int32_t ComputeDistance(const NNMixture& mixture, const std::uint8_t* featu
 //
 // With vector instructions it holds a copy of the model's means and precisions: 3 bytes for each
 // pair of them, as in the model, with the components of a mixture filled up to a multiple of 16.
+// Where states share their means, the copies don't: after 32 MB of that, the rest gets none.
 // Without vector instructions it holds nothing.
 class NNMixtures {
  public:
@@ -51,7 +52,8 @@ class NNMixtures {
   void ForgetFeatures() noexcept { expandedFrom_ = nullptr; }
 
   // Whether vector instructions are used for a state: where they are there, for all but those whose
-  // distances could exceed 32 bits on the way, and those with very few components.
+  // distances could exceed 32 bits on the way, those with very few components, and those for which
+  // there is no room.
   bool IsVectorised(std::uint32_t j) const noexcept {
     return blocks_ != nullptr && firstBlocks_[j] != kPlain;
   }
