@@ -74,12 +74,14 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
     : Context(std::move(model), stream, std::move(hostPool)), state_(state) {
   AddParams();
   const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
-  if (!dictionary || stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT) != 1) {
+  const bool hasOne = stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT) == 1;
+  // Without a model nobody can search the grammar, and it needs no dictionary.
+  if (BorrowAcMod() != nullptr && !hasOne) {
     throw DataError(
         "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT or section occurs more "
         "than once");
   }
-  hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), BorrowAcMod());
+  if (dictionary) hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), BorrowAcMod());
   if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
     idTable_ = ReadIdArray(ids->bytes());
   }
@@ -132,6 +134,8 @@ void FstContext::AddParams() {
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
   params_.AddPrivateParam(0x60c9a7e4, 1, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(0x3c1724b0, 0, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kIsArchivable, 0, ParameterCheck_Boolean);
 }
 
 // The network of words wins: the other one was made from it.
@@ -404,8 +408,10 @@ void FstContext::OnParamSet(ParamId id) {
 
 void FstContext::ArchiveGrammar(BlockStreamWriter& writer) {
   ByteWriter out;
-  hmmDict_->WriteBuffer(out);
-  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
+  if (hmmDict_) {
+    hmmDict_->WriteBuffer(out);
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
+  }
   if (syntaxFst_ != nullptr) {
     writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kVersion, syntaxFst_->FillBuffer());
     out.Clear();

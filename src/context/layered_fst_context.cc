@@ -87,7 +87,6 @@ LayeredFstContext::LayeredFstContext(const CtxFactory::Source& source)
     : FstContext(source.model, CheckType(source.stream), source.strings, kCtxStateReady),
       extInfo_(ExtInfo::CreateFromStream(source.stream)),
       fieldInfo_(FieldInfo::CreateFromStream(source.stream)) {
-  params_.AddPrivateParam(kIsArchivable, 0, ParameterCheck_Boolean);
   data_ = std::make_unique<Data>(*this);
   top_ = data_.get();
   Add<CtxLayerScore>();
@@ -122,7 +121,7 @@ LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,
                                      std::optional<std::string> base)
     : FstContext(std::move(model), FirstWords(), kCtxStateReady),
       extInfo_(std::make_shared<ExtInfo>()) {
-  params_.AddPrivateParam(kIsArchivable, 1, ParameterCheck_Boolean);
+  params_.SetParam(kIsArchivable, 1);
   params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, params_.GetParam(kCtxWordPenalty));
   hmmDict_ = std::make_shared<HMMDict>(BorrowAcMod());
   wakeUpWords_ = std::make_unique<WakeUpWords>(

@@ -139,6 +139,7 @@ void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBl
 
 void CtxLayerHostSlots::RemoveGuest(std::string_view slot) {
   if (!inject_) throw ArgError("szSlotName, no slots defined");
+  if (guests().empty()) return;
   const auto found = view().extInfo->FindSlotByName(slot);
   if (!found) throw ArgError("szSlotName");
   if (GuestIn(found->index) == nullptr) return;

@@ -1,0 +1,233 @@
+#include "context/layers/patch.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory_resource>
+#include <optional>
+
+#include "context/layers/rules.h"
+#include "testing/fst_probes.h"
+#include "testing/full_grammar.h"
+#include "testing/phrases.h"
+
+namespace tessal {
+namespace {
+
+using namespace testing;
+
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
+Ref<RandomReader> OpenBytes(std::span<const std::byte> bytes) {
+  return OpenMemoryReader(bytes, kMemory);
+}
+
+// A network as plain data, which can be edited by hand.
+struct Graph {
+  struct State {
+    bool isFinal = false;
+    std::vector<fst::FSTArc> arcs;
+  };
+  std::map<fst::StateId, State> states;
+  // Arcs lead only to states of a higher rank, so that there is no cycle.
+  std::map<fst::StateId, std::uint32_t> ranks;
+  std::vector<std::string> words{"?"};
+
+  fst::StateId end = 0;  // behind all states, and those of updates
+
+  fst::FSTArc RandomArc(fst::TestRandom& random, fst::StateId from) const {
+    std::vector<fst::StateId> targets;
+    for (const auto& [state, rank] : ranks) {
+      if (rank > ranks.at(from)) targets.push_back(state);
+    }
+    if (targets.empty()) return {from, fst::kLabelNoInput, 0x40000000, 0};
+    const bool hasWord = random.Percent(50);
+    const auto word = static_cast<fst::Label>(1 + random() % (words.size() - 1));
+    return {targets[random() % targets.size()], 1 + random() % 5,
+            hasWord ? word : fst::FST_LABEL_EPSILON, random.Between(0, 9)};
+  }
+};
+
+GrammarData GrammarOf(const Graph& graph) {
+  GrammarData data;
+  data.Spell("abcdefgh");
+  for (std::uint32_t i = 0; i < graph.words.size(); ++i) data.AddWord(graph.words[i], i);
+  for (const auto& [id, state] : graph.states) {
+    data.fst.AddState(id, state.isFinal ? fst::FSTFlagStateIsFinal : 0);
+    for (const fst::FSTArc& arc : state.arcs) data.fst.AddArc(id, arc);
+  }
+  data.fst.SetInitialState(0);
+  return data;
+}
+
+// Changes the graph, and writes down the change as an update.
+std::vector<std::byte> Edit(Graph& graph, fst::TestRandom& random, const std::string& madeFor,
+                            const std::string& identity, std::optional<fst::StateId>* marked) {
+  const fst::StateId first = graph.end + random() % 3;
+  const auto nbrOldWords = static_cast<std::uint32_t>(graph.words.size());
+  for (int i = 0; i < 2; ++i) graph.words.push_back(identity + std::to_string(i));
+
+  std::vector<fst::StateId> changed;
+  for (const auto& [state, unused] : graph.states) {
+    if (random.Percent(40)) changed.push_back(state);
+  }
+  // The new states come first, so that the changed ones can lead to them.
+  const std::uint32_t nbrNew = 1 + random() % 3;
+  for (std::uint32_t i = 0; i < nbrNew; ++i) graph.ranks[first + i] = random() % 1000;
+  fst::FSTFlatBuilder network;
+  const auto put = [&](fst::StateId place, const Graph::State& state, bool isDelta) {
+    network.AddState(place, state.isFinal ? fst::FSTFlagStateIsFinal : 0);
+    for (const fst::FSTArc& arc : state.arcs) network.AddArc(place, arc);
+    if (isDelta) network.AddArc(place, fst::FSTPatched::kDeltaArc);
+  };
+  const auto make = [&](fst::StateId state) {
+    Graph::State made{random.Percent(30), {}};
+    const std::uint32_t nbrArcs = 1 + random() % 2;
+    for (std::uint32_t i = 0; i < nbrArcs; ++i) made.arcs.push_back(graph.RandomArc(random, state));
+    return made;
+  };
+  for (std::uint32_t i = 0; i < nbrNew; ++i) {
+    graph.states[first + i] = make(first + i);
+    put(i, graph.states[first + i], false);
+  }
+  ByteWriter map;
+  for (std::uint32_t i = 0; i < changed.size(); ++i) {
+    const Graph::State made = make(changed[i]);
+    const bool isDelta = random.Percent(50);
+    put(nbrNew + i, made, isDelta);
+    map.U32(changed[i]);
+    map.U32(nbrNew + i);
+    Graph::State& state = graph.states[changed[i]];
+    if (!isDelta) state = {};
+    state.isFinal |= made.isFinal;
+    state.arcs.insert(state.arcs.end(), made.arcs.begin(), made.arcs.end());
+  }
+  network.SetInitialState(0);
+  graph.end = first + nbrNew + static_cast<std::uint32_t>(changed.size());
+
+  UpdateSpec update{first, network.Finish(), std::move(map)};
+  update.words = {graph.words.begin() + nbrOldWords, graph.words.end()};
+  update.firstId = nbrOldWords;
+  update.identity = identity;
+  update.madeFor = madeFor;
+  ExtInfo info;
+  if (marked != nullptr) {
+    *marked = first;
+    info.AddActivatable(0x40000001, "new", std::vector<fst::StateId>{first});
+    update.extInfo = &info;
+  }
+  return WriteUpdate(update);
+}
+
+TEST(PatchTest, UpdatesAreEditsOfTheNetwork) {
+  int nbrDifferent = 0;
+  for (std::uint32_t seed = 1; seed <= 200; ++seed) {
+    SCOPED_TRACE(seed);
+    fst::TestRandom random(seed);
+    Graph graph;
+    graph.words = {"?", "one", "two", "three"};
+    graph.end = 6;
+    for (fst::StateId id = 0; id < 6; ++id) {
+      graph.ranks[id] = 200 * id;
+      graph.states[id].isFinal = id == 5;
+    }
+    for (fst::StateId id = 0; id < 5; ++id) {
+      for (int i = 0; i < 2; ++i) graph.states[id].arcs.push_back(graph.RandomArc(random, id));
+    }
+    const auto stored = StoreGrammar(GrammarOf(graph), Form::Units, "grammar");
+    const auto grammar = LoadGrammar(stored);
+    const auto original = PhrasesOf(*grammar);
+    const auto check = [&](LayeredFstContext& ctx) {
+      const auto expected = PhrasesOf(*LoadGrammar(StoreGrammar(GrammarOf(graph), Form::Units)));
+      EXPECT_EQ(PhrasesOf(ctx), expected);
+      EXPECT_EQ(PhrasesOf(ctx), expected);
+      nbrDifferent += expected != original;
+    };
+    std::optional<fst::StateId> marked;
+    Graph other = graph;
+    const auto former = Edit(graph, random, "grammar", "former", &marked);
+    auto& patchable = *grammar->QueryInterface<IPatchable>();
+    patchable.ApplyUpdate(OpenBytes(former), nullptr);
+    check(*grammar);
+
+    // One that was made for the changed grammar can't be applied alone, but merged.
+    const auto further = Edit(graph, random, "former", "further", nullptr);
+    UpdateRefusal refusal{};
+    patchable.ApplyUpdate(OpenBytes(further), &refusal);
+    EXPECT_EQ(refusal, UpdateRefusal::WrongGrammar);
+    EXPECT_THROW(patchable.ApplyUpdate(OpenBytes(further), nullptr), DataError);
+    patchable.ApplyUpdate(OpenBytes(stored), &refusal);
+    EXPECT_EQ(refusal, UpdateRefusal::WrongType);
+    const auto update = FstUpdate::Open(OpenBytes(former), "grammar", LetterModel().get(),
+                                        fst::FSTStatePool::Create(), false, nullptr);
+    update->ApplyUpdate(OpenBytes(further), nullptr);
+    MemoryOutputStream merged;
+    BlockStreamWriter writer(merged, kMemory);
+    update->Archive(writer);
+    writer.Close();
+    patchable.ApplyUpdate(OpenBytes(merged.bytes()), nullptr);
+    check(*grammar);
+
+    // What the former update named is still found.
+    auto& rules = *grammar->QueryInterface<ICtxRuleActivation>();
+    rules.DeactivateRule("new");
+    graph.states[*marked] = {};
+    check(*grammar);
+
+    // The newest counts, not one on top of the other.
+    const auto alternative = Edit(other, random, "grammar", "alternative", nullptr);
+    patchable.ApplyUpdate(OpenBytes(alternative), nullptr);
+    graph = other;
+    check(*grammar);
+  }
+  EXPECT_GT(nbrDifferent, 400);
+}
+
+// A network that is compiled while it is searched keeps only the states that its grammar
+// information names.
+TEST(PatchTest, UpdatesOfWordNetworksNameLastingStates) {
+  const auto grammar = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Words, "grammar"));
+  const auto before = PhrasesOf(*grammar);
+  const fst::StateId last = grammar->FetchSearchFst()->GetMaxStateId();
+  const auto update = OneMoreWord(*grammar, last, grammar->GetNbrStrings(), 1);
+  EXPECT_THROW(grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(update), nullptr),
+               DataError);
+  EXPECT_EQ(PhrasesOf(*grammar), before);
+}
+
+TEST(PatchTest, DamagedUpdatesChangeNothing) {
+  fst::TestRandom random(9);
+  const auto grammar =
+      LoadGrammar(StoreGrammar(FullGrammar({{0, 0, 0, 0}}), Form::Compiled, "grammar"));
+  const auto original = PhrasesOf(*grammar);
+  const fst::StateId greet = grammar->BorrowExtInfo()->FindActivatable(kGreet)->states[0];
+  const auto update = OneMoreWord(*grammar, greet, grammar->GetNbrStrings(), 1);
+  auto& patchable = *grammar->QueryInterface<IPatchable>();
+  patchable.ApplyUpdate(OpenBytes(update), nullptr);
+  const auto shown = PhrasesOf(*grammar);
+  ASSERT_EQ(shown.size(), original.size() + 1);
+  int nbrApplied = 0;
+  for (int i = 0; i < 10000; ++i) {
+    auto bytes = update;
+    fst::Damage(bytes, random);
+    bool isApplied = false;
+    try {
+      UpdateRefusal refusal{};
+      patchable.ApplyUpdate(OpenBytes(bytes), &refusal);
+      isApplied = refusal == UpdateRefusal::None;
+      if (isApplied) PhrasesOf(*grammar, 12);
+    } catch (const Error&) {
+    }
+    if (isApplied) {
+      ++nbrApplied;
+      patchable.ApplyUpdate(OpenBytes(update), nullptr);
+    }
+    if (i % 50 == 0) {
+      ASSERT_EQ(PhrasesOf(*grammar), shown);
+    }
+  }
+  EXPECT_GT(nbrApplied, 100);
+}
+
+}  // namespace
+}  // namespace tessal
