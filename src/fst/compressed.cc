@@ -153,7 +153,7 @@ class ArcReader {
 }  // namespace
 
 FSTCompressed::FSTCompressed(StoredFST source, Ref<FSTStatePool> pool)
-    : FSTStored(std::move(source), std::move(pool)) {
+    : FSTStored(std::move(source), std::move(pool)), arcCount_(stored().size()) {
   const std::uint32_t mode = stored().header().mode;
   const auto readWord = [this](std::uint64_t position) {
     return LoadLe<std::uint32_t>(stored().Load(position, 4).data());
@@ -191,7 +191,8 @@ std::vector<std::byte> FSTCompressed::FillBuffer() {
 }
 
 FSTMemoryInfo FSTCompressed::GetMemoryInfo() {
-  const FSTMemoryInfo tables{arcTable_.OwnBytes() + chainInputs_.OwnBytes(), 0};
+  const FSTMemoryInfo tables{arcTable_.OwnBytes() + chainInputs_.OwnBytes() + arcCount_.OwnBytes(),
+                             0};
   return FSTStored::GetMemoryInfo() + tables;
 }
 
@@ -220,6 +221,7 @@ FSTState FSTCompressed::FetchState(StateId id, FSTQuery query) {
 
   const std::uint32_t nbrArcs = IsChainRecord(first) ? 1 : ReadCount(fields, first);
   CheckFSTBuffer(nbrArcs <= maxArcs_);
+  arcCount_.Add(id, nbrArcs);
   FSTStateDraft draft(*statePool(), id, nbrArcs);
   draft.SetFlags(FlagsOf(first));
   draft.SetFinalWeight(ReadFinalWeight(fields, first));

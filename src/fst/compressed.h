@@ -49,6 +49,7 @@ class FSTCompressed final : public FSTStored {
   bool isCyclic_;
   StoredSection arcTable_;
   StoredSection chainInputs_;
+  StoredArcCount arcCount_;
 };
 
 }  // namespace tessal::fst

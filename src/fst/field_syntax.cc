@@ -30,7 +30,7 @@ Ref<FSTFieldSyntax> FSTFieldSyntax::FromFST(FST& source) {
 }
 
 FSTFieldSyntax::FSTFieldSyntax(StoredFST from, Ref<FSTStatePool> pool)
-    : FSTStored(std::move(from), std::move(pool)) {
+    : FSTStored(std::move(from), std::move(pool)), arcCount_(MaxFieldSyntaxArcs(stored().size())) {
   constexpr std::uint64_t kFirstSection = kFSTHeaderSize + 24;
   properties().Set(kPropertyStored, true);
   CheckFSTBuffer(stored().header().mode == 1 && stored().size() >= kFirstSection);
@@ -52,7 +52,9 @@ FSTFieldSyntax::FSTFieldSyntax(StoredFST from, Ref<FSTStatePool> pool)
   defaultWeight_ = static_cast<Weight>(FindTag(FieldSyntaxTag::kDefaultWeight).value_or(0));
   commonFlags_ = FindTag(FieldSyntaxTag::kCommonFlags).value_or(FSTFlagStateIsTagged) &
                  kStateFlags & ~FSTFlagStateHasEpsilonArcs;
-  maxArcs_ = std::min(FindTag(FieldSyntaxTag::kMaxArcs).value_or(kMaxStoredArcs), kMaxStoredArcs);
+  const auto maxArcs = static_cast<std::uint32_t>(
+      std::min<std::uint64_t>(kMaxStoredArcs, MaxFieldSyntaxArcs(stored().size())));
+  maxArcs_ = std::min(FindTag(FieldSyntaxTag::kMaxArcs).value_or(maxArcs), maxArcs);
   FindExplicitTargets();
 }
 
@@ -95,6 +97,19 @@ FSTFieldSyntax::RecordHead FSTFieldSyntax::ReadHead(RecordReader& record) const 
   return {nbrItems, first & (kFieldSyntaxOutputs | kFieldSyntaxWeights)};
 }
 
+Label FSTFieldSyntax::SkipInputs(StateId id, const RecordHead& head, RecordReader& record) {
+  FieldColumnReader inputs(record);
+  std::uint64_t nbrArcs = 0;
+  Label last = 0;
+  for (std::uint32_t i = 0; i < head.nbrItems; ++i) {
+    const FieldColumnReader::Item item = inputs.Next();
+    nbrArcs += item.count;
+    last = item.Last();
+  }
+  arcCount_.Add(id, nbrArcs);
+  return last;
+}
+
 // The states that share a record lie side by side. There may be a million of them, so the first is
 // found in steps that double, and then by halves.
 std::uint32_t FSTFieldSyntax::NbrSharedBefore(StateId id) const noexcept {
@@ -129,21 +144,17 @@ StateId FSTFieldSyntax::ImpliedTargetOf(StateId id) {
     const auto known = targetsOfLongRecords_.find(from);
     if (known != targetsOfLongRecords_.end()) return known->second;
   }
-  FieldColumnReader inputs(record);
-  for (std::uint32_t i = 0; i < head.nbrItems; ++i) inputs.Next();
+  SkipInputs(from, head, record);
   const StateId target = FieldColumnReader(record).Next().first;
   if (isLong) targetsOfLongRecords_.emplace(from, target);
   return target;
 }
 
 // Epsilon arcs are the last in a record.
-bool FSTFieldSyntax::HasEpsilonArcs(std::uint32_t entry) const {
-  RecordReader record = RecordOf(entry);
+bool FSTFieldSyntax::HasEpsilonArcs(StateId id) {
+  RecordReader record = RecordOf(EntryOf(id));
   const RecordHead head = ReadHead(record);
-  FieldColumnReader inputs(record);
-  Label last = 0;
-  for (std::uint32_t i = 0; i < head.nbrItems; ++i) last = inputs.Next().Last();
-  return last == FST_LABEL_EPSILON;
+  return SkipInputs(id, head, record) == FST_LABEL_EPSILON;
 }
 
 StateId FSTFieldSyntax::GetInitialStateId() { return *FindTag(FieldSyntaxTag::kInitialState); }
@@ -153,7 +164,7 @@ std::uint32_t FSTFieldSyntax::GetStateFlags(StateId id) {
   const std::uint32_t entry = EntryOf(id);
   return commonFlags_ | ((entry & kFieldSyntaxFinal) != 0 ? FSTFlagStateIsFinal : 0) |
          ((entry & kFieldSyntaxLabelsSlot) != 0 ? FSTFlagStateLabelsSlot : 0) |
-         (HasEpsilonArcs(entry) ? FSTFlagStateHasEpsilonArcs : 0);
+         (HasEpsilonArcs(id) ? FSTFlagStateHasEpsilonArcs : 0);
 }
 
 FSTState FSTFieldSyntax::FetchState(StateId id, FSTQuery query) {
@@ -177,6 +188,8 @@ FSTState FSTFieldSyntax::FetchState(StateId id, FSTQuery query) {
       draft.AddArc({kNoState, label, label, defaultWeight_});
     }
   }
+
+  arcCount_.Add(id, draft.Arcs().size());
 
   const std::span<FSTArc> arcs = draft.Arcs();
   const auto readColumn = [&](const auto& set) {
@@ -217,7 +230,7 @@ FSTMemoryInfo FSTFieldSyntax::GetMemoryInfo() {
   FSTMemoryInfo info = FSTStored::GetMemoryInfo();
   info.own += sizeof *this - sizeof(FSTStored) + tags_.OwnBytes() + states_.OwnBytes() +
               explicitTargets_.capacity() * sizeof(StateId) +
-              targetsOfLongRecords_.size() * 2 * sizeof(StateId);
+              targetsOfLongRecords_.size() * 2 * sizeof(StateId) + arcCount_.OwnBytes();
   return info;
 }
 

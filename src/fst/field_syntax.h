@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "fst/arc_set.h"
 #include "fst/stored_reader.h"
 
 namespace tessal::fst {
@@ -26,6 +27,14 @@ inline constexpr std::uint32_t kFieldSyntaxFinal = 0x80000000;
 // In a record's first byte.
 inline constexpr std::uint32_t kFieldSyntaxOutputs = 0x20;
 inline constexpr std::uint32_t kFieldSyntaxWeights = 0x10;
+
+// How many arcs all states may have together in a buffer of this size. A word's arc takes no room
+// of its own when its number follows that of the word before and both lead to the same state, so a
+// few bytes can hold a loop over a whole vocabulary, or a list of single words. Beyond a generous
+// number of these, arcs must lead to states, which take room.
+constexpr std::uint64_t MaxFieldSyntaxArcs(std::uint64_t bufferSize) noexcept {
+  return (1u << 21) + 16 * bufferSize;
+}
 
 // Whether a label grows from state to state when states share a record: words do, tags don't.
 constexpr bool HasFieldSyntaxRaise(Label label) noexcept {
@@ -64,9 +73,11 @@ class FSTFieldSyntax final : public FSTStored {
   bool HasRecord(StateId id) const noexcept;
   RecordReader RecordOf(std::uint32_t entry) const;
   RecordHead ReadHead(RecordReader& record) const;
+  // Reads the first column, which has the inputs, and returns the last one.
+  Label SkipInputs(StateId id, const RecordHead& head, RecordReader& record);
   std::uint32_t NbrSharedBefore(StateId id) const noexcept;
   StateId ImpliedTargetOf(StateId id);
-  bool HasEpsilonArcs(std::uint32_t entry) const;
+  bool HasEpsilonArcs(StateId id);
 
   StoredSection tags_;
   StoredSection states_;
@@ -80,7 +91,8 @@ class FSTFieldSyntax final : public FSTStored {
   std::vector<StateId> explicitTargets_;
   // The first targets of long records, once they were read for another state: they stand behind all
   // inputs, and thousands of states may ask for them.
-  boost::unordered_flat_map<StateId, StateId> targetsOfLongRecords_;
+  boost::unordered_flat_map<StateId, StateId, StateIdHash> targetsOfLongRecords_;
+  StoredArcCount arcCount_;
 };
 
 }  // namespace tessal::fst

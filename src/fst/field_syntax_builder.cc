@@ -70,6 +70,7 @@ class Layout : private FSTDfsContext {
   StateId maxStateId = 0;
   std::uint32_t commonFlags = kStateFlags;
   std::uint32_t anyFlags = 0;
+  std::uint64_t nbrArcs = 0;
   std::uint32_t maxBranchFactor = 0;
   bool hasFinalWeights = false;
 
@@ -104,6 +105,7 @@ class Layout : private FSTDfsContext {
     maxStateId = std::max(maxStateId, state.id());
     commonFlags &= state.flags();
     anyFlags |= state.flags();
+    nbrArcs += state.Arcs().size();
     maxBranchFactor = std::max(maxBranchFactor, static_cast<std::uint32_t>(state.Arcs().size()));
     hasFinalWeights |= state.IsFinal() && state.finalWeight() != 0;
   }
@@ -180,6 +182,9 @@ void FSTFieldSyntaxBuilder::Build(FST& source) {
   WriteBytes(std::as_bytes(std::span(tags)));
 
   const std::uint32_t end = offset();
+  if (layout.nbrArcs > MaxFieldSyntaxArcs(end)) {
+    throw LimitError("Cannot create FSTFieldSyntax buffer: too many arcs");
+  }
   FSTProperties properties;
   properties.Inherit(source.properties(), kStoredProperties);
   properties.Set(kPropertyStored, true);

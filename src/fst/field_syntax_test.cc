@@ -206,6 +206,11 @@ TEST(FSTFieldSyntaxTest, SaysWhatItCannotHold) {
   far.AddState(kNoState - 1, FSTFlagStateIsFinal);
   far.SetInitialState(0);
   EXPECT_THROW(FSTFieldSyntax::FromFST(*far.Finish()), LimitError);
+  // In a few bytes, which no reader would believe.
+  FSTFlatBuilder words;
+  words.SetInitialState(0);
+  for (Label word = 0; word < MaxFieldSyntaxArcs(1000); ++word) words.AddArc(0, {0, word, word, 0});
+  EXPECT_THROW(FSTFieldSyntax::FromFST(*words.Finish()), LimitError);
 }
 
 }  // namespace

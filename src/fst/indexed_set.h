@@ -12,6 +12,11 @@
 
 namespace tessal::fst {
 
+// Where hashes start: another number in every run of the program. So nobody can make data whose
+// entries all meet in one place of a table.
+std::uint64_t MakeHashSeed() noexcept;
+inline const std::uint64_t kHashSeed = MakeHashSeed();
+
 // Mixes 32-bit words into a hash whose every bit depends on all words so far, in order.
 template <class... Words>
 constexpr std::uint64_t MixWords(std::uint64_t hash, Words... words) noexcept {
@@ -20,12 +25,9 @@ constexpr std::uint64_t MixWords(std::uint64_t hash, Words... words) noexcept {
   return hash;
 }
 template <class... Words>
-constexpr std::uint64_t HashWords(Words... words) noexcept {
-  return MixWords(0x9E3779B97F4A7C15, words...);
+std::uint64_t HashWords(Words... words) noexcept {
+  return MixWords(kHashSeed, words...);
 }
-
-// A number that nobody outside can foresee, another one for each table.
-std::uint64_t MakeTableSeed(const void* table) noexcept;
 
 // The n-th distinct entry has index n, for good: entries are never removed but all at once.
 //
@@ -33,9 +35,6 @@ std::uint64_t MakeTableSeed(const void* table) noexcept;
 // bits (see HashWords), equal for entries and keys that belong together, and `equal(entry, key)`
 // compares. Both may hold state and may throw, which leaves the set as it was. Each entry is hashed
 // once: half of its hash is kept, and most comparisons of unequal entries end there.
-//
-// Each set spreads hashes in a way of its own, so that stored data can't be made whose entries all
-// meet in one place.
 template <class Entry, class Hash, class Equal = std::equal_to<>>
 class IndexedSet {
  public:
@@ -114,9 +113,8 @@ class IndexedSet {
 
   template <class Key>
   std::uint32_t HashOf(const Key& key) const {
-    std::uint64_t hash = (hash_(key) ^ seed_) * 0x9FB21C651E98DF25;
-    hash = (hash ^ (hash >> 32)) * 0xD6E8FEB86659FD93;
-    return static_cast<std::uint32_t>(hash >> 32);
+    const std::uint64_t hash = hash_(key);
+    return static_cast<std::uint32_t>(hash ^ (hash >> 29));
   }
 
   // The slot of the entry, or the free one where it belongs.
@@ -145,7 +143,6 @@ class IndexedSet {
 
   std::vector<Entry> entries_;
   std::vector<Slot> slots_;  // a power of two
-  std::uint64_t seed_ = MakeTableSeed(this);
   [[no_unique_address]] Hash hash_;
   [[no_unique_address]] Equal equal_;
 };

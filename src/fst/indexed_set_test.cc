@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <map>
 #include <stdexcept>
 #include <string>
+#include <unordered_map>
+#include <vector>
 
 #include "testing/random_fst.h"
 
@@ -42,6 +45,58 @@ TEST(IndexedSetTest, NumbersEntriesInTheOrderOfTheirFirstAppearance) {
   fails = false;
   EXPECT_EQ(set.size(), expected.size());
   EXPECT_EQ(set.Find("new"), set.kNone);
+}
+
+using Key = std::array<std::uint32_t, 3>;
+
+// Makes keys of three words whose hashes are all the same when hashing starts at `seed`: two words
+// lead to the same upper half, and the third word settles the lower one.
+std::vector<Key> MakeCollidingKeys(std::uint64_t seed) {
+  constexpr std::uint64_t kFactor = 0xD6E8FEB86659FD93;
+  std::uint64_t inverse = kFactor;
+  for (int i = 0; i < 5; ++i) inverse *= 2 - kFactor * inverse;
+  constexpr std::uint32_t kTries = 1 << 20;
+  constexpr std::uint64_t kUpperHalf = 12345;
+  std::unordered_map<std::uint64_t, std::uint32_t>
+      firstWords;  // by the upper half to which they lead
+  for (std::uint32_t word = 0; word < kTries; ++word) firstWords[MixWords(seed, word) >> 32] = word;
+  std::vector<Key> keys;
+  for (std::uint32_t lower = 0; lower < kTries; ++lower) {
+    const std::uint64_t second = (kUpperHalf << 32 | (lower ^ kUpperHalf)) * inverse;
+    const auto first = firstWords.find(second >> 32);
+    if (first == firstWords.end()) continue;
+    const auto word = static_cast<std::uint32_t>(second ^ MixWords(seed, first->second));
+    keys.push_back({first->second, word, lower});
+  }
+  return keys;
+}
+
+// Otherwise a grammar could be made whose arcs take a minute to count.
+TEST(IndexedSetTest, NobodyCanForeseeWhichKeysCollide) {
+  struct HashKey {
+    std::uint64_t seed;
+    std::uint64_t operator()(const Key& key) const {
+      return MixWords(seed, key[0], key[1], key[2]);
+    }
+  };
+  struct CountingEqual {
+    std::uint32_t* comparisons;
+    bool operator()(const Key& a, const Key& b) const {
+      ++*comparisons;
+      return a == b;
+    }
+  };
+  constexpr std::uint64_t kForeseen = 0x9E3779B97F4A7C15;
+  const auto keys = MakeCollidingKeys(kForeseen);
+  ASSERT_GT(keys.size(), 100u);
+  const auto countComparisons = [&keys](std::uint64_t seed) {
+    std::uint32_t comparisons = 0;
+    IndexedSet<Key, HashKey, CountingEqual> set(HashKey{seed}, {&comparisons});
+    for (const auto& key : keys) set.FindOrAdd(key);
+    return comparisons;
+  };
+  EXPECT_EQ(countComparisons(kForeseen), keys.size() * (keys.size() - 1) / 2);
+  EXPECT_LT(countComparisons(HashWords()), 10u);
 }
 
 }  // namespace

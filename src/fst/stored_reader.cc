@@ -29,6 +29,13 @@ class BufferReader final : public RandomReader {
 
 void ThrowWrongFSTBuffer() { throw DataError(kWrongFSTBuffer); }
 
+void StoredArcCount::Count(StateId id, std::uint64_t nbrArcs) {
+  CheckFSTBuffer(nbrArcs <= left_);
+  if (id / 64 >= counted_.size()) counted_.resize(std::size_t{id} / 64 + 1);
+  counted_[id / 64] |= std::uint64_t{1} << id % 64;
+  left_ -= nbrArcs;
+}
+
 Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer) {
   return MakeFST<BufferReader>(std::move(buffer));
 }

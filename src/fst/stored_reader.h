@@ -27,9 +27,34 @@ inline void CheckFSTBuffer(bool condition) {
     ThrowWrongFSTBuffer();
 }
 
-// No state of a stored FST may have more arcs than the buffer announces, nor more than this. So a
-// few damaged bytes can't ask for gigabytes.
+// No state of a stored FST may have more arcs than the buffer announces, nor more than this. See
+// also StoredArcCount.
 inline constexpr std::uint32_t kMaxStoredArcs = 1u << 24;
+
+// Notices records that lie inside each other, or that all say much more than their bytes can: a few
+// bytes would stand for billions of arcs, and a walk through the FST would never end.
+class StoredArcCount {
+ public:
+  // `limit`: no sound FST of this size has more arcs.
+  explicit StoredArcCount(std::uint64_t limit) noexcept : left_(limit) {}
+
+  // For every state that is read, before its arcs take memory. Counts each state once; throws when
+  // they have too many arcs together.
+  void Add(StateId id, std::uint64_t nbrArcs) {
+    // Single arcs can't be more than there are ids.
+    if (nbrArcs > 1 && !IsCounted(id)) Count(id, nbrArcs);
+  }
+  std::size_t OwnBytes() const noexcept { return counted_.capacity() * sizeof(std::uint64_t); }
+
+ private:
+  bool IsCounted(StateId id) const noexcept {
+    return id / 64 < counted_.size() && (counted_[id / 64] >> id % 64 & 1) != 0;
+  }
+  void Count(StateId id, std::uint64_t nbrArcs);
+
+  std::uint64_t left_;
+  std::vector<std::uint64_t> counted_;  // a bit for each id
+};
 
 // Lends the buffer to whoever holds the reader.
 Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer);

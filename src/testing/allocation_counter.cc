@@ -10,12 +10,14 @@ namespace tessal::testing {
 namespace {
 
 std::atomic<std::size_t> globalAllocations = 0;
+std::atomic<std::size_t> globalBytes = 0;
 std::atomic<std::size_t> globalAllocationsLeft = SIZE_MAX;
 
-[[maybe_unused]] void CountGlobalAllocation() {
+[[maybe_unused]] void CountGlobalAllocation(std::size_t size) {
   if (globalAllocationsLeft == 0) throw std::bad_alloc();
   globalAllocationsLeft--;
   globalAllocations++;
+  globalBytes += size;
 }
 
 // malloc for any alignment: for large ones, what malloc gave stands in front of the block.
@@ -56,6 +58,7 @@ void CountingResource::do_deallocate(void* block, std::size_t size, std::size_t 
 }
 
 std::size_t GlobalAllocations() noexcept { return globalAllocations; }
+std::size_t GlobalBytes() noexcept { return globalBytes; }
 
 void FailGlobalAfter(std::size_t count) noexcept { globalAllocationsLeft = count; }
 
@@ -69,7 +72,7 @@ void FailGlobalAfter(std::size_t count) noexcept { globalAllocationsLeft = count
 // A program that asks for the number gets these in place of the library's. Its forms for arrays and
 // those that don't throw end up here as well.
 void* operator new(std::size_t size) {
-  tessal::testing::CountGlobalAllocation();
+  tessal::testing::CountGlobalAllocation(size);
   void* const block = std::malloc(size == 0 ? 1 : size);
   if (block == nullptr) throw std::bad_alloc();
   return block;
@@ -78,7 +81,7 @@ void operator delete(void* block) noexcept { std::free(block); }
 void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
 void* operator new(std::size_t size, std::align_val_t alignment) {
-  tessal::testing::CountGlobalAllocation();
+  tessal::testing::CountGlobalAllocation(size);
   return tessal::testing::AllocateAligned(size, static_cast<std::size_t>(alignment));
 }
 void operator delete(void* block, std::align_val_t alignment) noexcept {

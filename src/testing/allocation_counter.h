@@ -1,6 +1,6 @@
 // Counts allocations, for tests that promise there are none, or none but from a given resource.
 //
-// A program that uses GlobalAllocations() gets a global operator new that counts.
+// A program that uses any of these functions gets a global operator new that counts.
 #pragma once
 
 #include <cstddef>
@@ -13,6 +13,8 @@ namespace tessal::testing {
 // default memory resource. Always 0 under the address sanitizer, which has an operator new of its
 // own.
 std::size_t GlobalAllocations() noexcept;
+// The bytes for which they asked, whether or not they were given back.
+std::size_t GlobalBytes() noexcept;
 
 // Lets only `count` more of them succeed; SIZE_MAX lets all. Not under the address sanitizer.
 void FailGlobalAfter(std::size_t count) noexcept;

@@ -48,7 +48,7 @@ class LexiconBuilder {
   };
   struct NodeHash {
     std::uint64_t operator()(const Node& node) const {
-      std::uint64_t hash = node.isFinal;
+      std::uint64_t hash = HashWords(node.isFinal);
       for (const FSTArc& arc : node.arcs) hash = MixWords(hash, arc.input, arc.target);
       return hash;
     }

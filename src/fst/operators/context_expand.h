@@ -99,7 +99,7 @@ class FSTContextExpand final : public FSTUnaryOperator {
   using ContextStates = IndexedSet<FSTContextTuple, TupleHash, SameTuple>;
   ContextStates contextStates_;
   // The unit before each source state that was reached under its own id.
-  boost::unordered_flat_map<StateId, std::uint16_t> leftUnits_;
+  boost::unordered_flat_map<StateId, std::uint16_t, StateIdHash> leftUnits_;
   bool allReached_ = false;
 
   // Of the state that is being made.

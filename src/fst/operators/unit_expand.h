@@ -73,7 +73,7 @@ class FSTUnitExpand final : public FSTUnaryOperator {
   Unit neutralUnit_;
   std::uint32_t mode_;
 
-  boost::unordered_flat_map<StateId, FSTUnitRecord> unitRecords_;
+  boost::unordered_flat_map<StateId, FSTUnitRecord, StateIdHash> unitRecords_;
   struct EpsilonArc {
     StateId from;
     StateId to;

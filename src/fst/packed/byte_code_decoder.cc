@@ -277,7 +277,8 @@ FSTArc ArcReader<kCode, kHasShuffle>::ReadChainArc() {
 template <const FSTPackedByteCode& kCode, bool kHasShuffle>
 class Decoder : public FSTPackedDecoder {
  public:
-  explicit Decoder(const FSTPackedSections& sections) : sections_(sections) {
+  explicit Decoder(const FSTPackedSections& sections)
+      : FSTPackedDecoder(sections), sections_(sections) {
     CheckFSTBuffer(sections.FindTable(kCode.inputTable) != nullptr &&
                    sections.FindTable(kCode.pairTable) != nullptr);
     context_.inputs = TableOf(kCode.inputTable, PackedTupleSize(kCode.inputTable));
@@ -302,6 +303,7 @@ class Decoder : public FSTPackedDecoder {
     FieldReader fields = reader.LookAhead();
     if (IsChain(fields)) return 0;
     const Head head = ReadHead(fields);
+    arcCount_.Add(id, head.nbrArcs);
     Arcs arcs(context_, forms_.data(), id, reader, fields);
     // The epsilon arcs come first, or behind even smaller labels.
     std::array<FSTArc, FSTPackedRunTable::kMaxLength> next;
@@ -337,9 +339,9 @@ class Decoder : public FSTPackedDecoder {
       return std::move(draft).Finish(query);
     }
     const Head head = ReadHead(fields);
-    // Every arc takes a byte at least.
     CheckFSTBuffer(head.nbrArcs <= sections_.maxArcs &&
                    head.nbrArcs <= sections_.statesEnd - reader.position());
+    arcCount_.Add(id, head.nbrArcs);
     FSTStateDraft draft(pool, id, head.nbrArcs);
     draft.SetFlags(head.flags);
     draft.SetFinalWeight(head.finalWeight);

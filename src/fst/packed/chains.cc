@@ -66,7 +66,7 @@ void FSTPacked3StateStats::FindClasses() {
   // A chain is hashed once and compared only with one that has the same hash: however long and
   // alike chains are, the time grows with their states.
   const auto hash = [&](StateId head) {
-    std::uint64_t sum = Length(head);
+    std::uint64_t sum = HashWords(Length(head));
     forEachInput(head, Length(head), [&sum](Label input) {
       sum = MixWords(sum, input);
       return true;

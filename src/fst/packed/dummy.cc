@@ -51,7 +51,7 @@ void FSTPackerDummy::PatchTarget(const FSTPackedOutput::Fixup& fixup, std::uint3
 }
 
 FSTPackedDummyDecoder::FSTPackedDummyDecoder(const FSTPackedSections& sections)
-    : sections_(sections) {
+    : FSTPackedDecoder(sections), sections_(sections) {
   CheckFSTBuffer(sections.tables.size() == 1 && sections.tables[0].type == kTupleType);
   const StoredSection& table = sections.tables[0].section;
   labels_ = table.data();
@@ -67,6 +67,7 @@ FSTState FSTPackedDummyDecoder::FetchState(StateId id, FSTQuery query, FSTStateP
   const std::uint32_t nbrArcs = header & kNbrArcsMask;
   CheckFSTBuffer(nbrArcs <= sections_.maxArcs &&
                  nbrArcs <= (sections_.statesEnd - record.position()) / 8);
+  arcCount_.Add(id, nbrArcs);
 
   FSTStateDraft draft(pool, id, nbrArcs);
   draft.SetFlags(header);

@@ -192,7 +192,7 @@ class RunCounter {
   struct Hash {
     const std::vector<LabelCounter::Arc>& arcs;
     std::uint64_t operator()(const Place& run) const noexcept {
-      std::uint64_t hash = 0;
+      std::uint64_t hash = HashWords();
       for (std::uint32_t i = 0; i < run.second; ++i) {
         hash = MixWords(hash, arcs[run.first + i].entry);
       }

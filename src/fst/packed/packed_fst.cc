@@ -140,7 +140,7 @@ Weight FSTPacked3::GetFinalStateWeight(StateId id) {
 
 FSTMemoryInfo FSTPacked3::GetMemoryInfo() {
   FSTMemoryInfo info = FSTStored::GetMemoryInfo();
-  info.own += sizeof *this - sizeof(FSTStored) + copies_.OwnBytes() +
+  info.own += sizeof *this - sizeof(FSTStored) + copies_.OwnBytes() + decoder_->OwnBytes() +
               sections_.params.capacity() * sizeof(FSTPackedSections::Param) +
               sections_.tables.capacity() * sizeof(FSTPackedSections::Table);
   for (const auto& table : sections_.tables) info.own += table.section.OwnBytes();

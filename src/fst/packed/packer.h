@@ -174,6 +174,15 @@ class FSTPackedDecoder {
   virtual FSTState FetchState(StateId id, FSTQuery query, FSTStatePool& pool) = 0;
   virtual std::uint32_t GetStateFlags(StateId id) = 0;
   virtual Weight GetFinalStateWeight(StateId id) = 0;
+
+  std::size_t OwnBytes() const noexcept { return arcCount_.OwnBytes(); }
+
+ protected:
+  // Every arc takes a byte at least.
+  explicit FSTPackedDecoder(const FSTPackedSections& sections) noexcept
+      : arcCount_(sections.stored.size()) {}
+
+  StoredArcCount arcCount_;
 };
 
 }  // namespace tessal::fst

@@ -19,8 +19,8 @@ constexpr std::uint32_t UnitOf(std::uint32_t runType) { return runType == 6 ? 2 
 
 }  // namespace
 
-std::uint32_t FSTPackedRunTable::Hash::operator()(Run run) const noexcept {
-  std::uint64_t hash = 0;
+std::uint64_t FSTPackedRunTable::Hash::operator()(Run run) const noexcept {
+  std::uint64_t hash = HashWords();
   for (const FSTPackedTuple& tuple : run) {
     hash = MixWords(hash, tuple.input, tuple.output, tuple.weight);
   }

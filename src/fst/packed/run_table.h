@@ -44,7 +44,7 @@ class FSTPackedRunTable {
     Run Tuples() const noexcept { return {tuples.data(), length}; }
   };
   struct Hash {
-    std::uint32_t operator()(Run run) const noexcept;
+    std::uint64_t operator()(Run run) const noexcept;
   };
   struct Same {
     bool operator()(const Entry& entry, Run run) const noexcept {
