@@ -38,57 +38,68 @@ AcModLanguageInfo LoadLanguageInfo(const BlockStreamReader& stream, MemoryResour
 
 }  // namespace
 
-// The converter's parameters, under which the model's own are kept. Keeps the type flag up to date,
-// so that reading the header writes nothing.
-class AcMod::ModelConfig final : public IConfig {
+// The transcription converter reads three of them here. Keeps the type flag up to date, so that
+// reading the header writes nothing.
+class AcMod::Params final : public ConfigObject {
  public:
-  ModelConfig(TranscriptionConverter& converter, std::uint16_t& typeWord)
-      : converter_(converter), typeWord_(typeWord) {
+  explicit Params(AcMod& model) : ConfigObject(model.resource_), model_(model) {
+    const TranscriptionSettings factory;
+    params_.AddPublicParamRef(TRANSCONV_PARAM_CACHESIZE, &transcriptions.cacheSize,
+                              factory.cacheSize, ParameterCheck_NonNegative);
+    params_.AddPrivateParamRef(TRANSCONV_PARAM_MAXSTRINGSIZE, &transcriptions.maxStringSize,
+                               factory.maxStringSize, ParameterCheck_NonNegative);
+    params_.AddPrivateParamRef(TRANSCONV_PRIVPARAM_MAXPHONES, &transcriptions.maxPhones,
+                               factory.maxPhones, ParameterCheck_NonNegative);
+  }
+
+  // Adds those of the model file, and what every model has.
+  void Load(const BlockStreamReader& stream);
+
+  void ResetAllParamsToFactorySetting() override {
+    params_.ResetAllParamsToFactorySetting();
+    model_.converter_->DropCache();
     UpdateTypeFlag();
   }
 
-  ParamValue GetParam(ParamId id) const override { return converter_.GetParam(id); }
-  ParamValue GetFactorySetting(ParamId id) const override {
-    return converter_.GetFactorySetting(id);
-  }
-  bool HasParam(ParamId id) const override { return converter_.HasParam(id); }
-  bool IsParamValueValid(ParamId id, ParamValue value) const override {
-    return converter_.IsParamValueValid(id, value);
-  }
-  bool IsComputedParam(ParamId id) const override { return converter_.IsComputedParam(id); }
-  void SetParam(ParamId id, ParamValue value) override {
-    converter_.SetParam(id, value);
-    UpdateTypeFlag();
-  }
-  void ResetParamToFactorySetting(ParamId id) override {
-    converter_.ResetParamToFactorySetting(id);
-    UpdateTypeFlag();
-  }
-  void ResetAllParamsToFactorySetting() override {
-    converter_.ResetAllParamsToFactorySetting();
-    UpdateTypeFlag();
-  }
-  void UpdateComputedParam(ParamId id) override { converter_.UpdateComputedParam(id); }
-  void UpdateAllComputedParams() override { converter_.UpdateAllComputedParams(); }
-  std::pmr::vector<ParamId> ListSupportedParams() const override {
-    return converter_.ListSupportedParams();
-  }
-  std::pmr::vector<ParamId> ListComputableParams() const override {
-    return converter_.ListComputableParams();
-  }
-  std::pmr::vector<ParamId> ListAllParams() const override { return converter_.ListAllParams(); }
+  TranscriptionSettings transcriptions;
 
  private:
-  void UpdateTypeFlag() {
-    const bool set = (converter_.GetParam(ACMOD_PRIVPARAM_TYPEFLAG) & 0xF) != 0;
-    const std::uint16_t word = (typeWord_ & ~kTypeFlagBit) | (set ? kTypeFlagBit : 0);
-    // Others may be reading it; a parameter that changes nothing must not disturb them.
-    if (word != typeWord_) typeWord_ = word;
+  void OnParamSet(ParamId id) override {
+    if (id == TRANSCONV_PARAM_CACHESIZE) model_.converter_->RebuildCache();
+    if (id == ACMOD_PRIVPARAM_TYPEFLAG) UpdateTypeFlag();
   }
 
-  TranscriptionConverter& converter_;
-  std::uint16_t& typeWord_;
+  void UpdateTypeFlag() {
+    std::uint16_t& typeWord = model_.tables_.header.typeWord;
+    const bool set = (params_.GetParam(ACMOD_PRIVPARAM_TYPEFLAG) & 0xF) != 0;
+    const std::uint16_t word = (typeWord & ~kTypeFlagBit) | (set ? kTypeFlagBit : 0);
+    // Others may be reading it; a parameter that changes nothing must not disturb them.
+    if (word != typeWord) typeWord = word;
+  }
+
+  AcMod& model_;
 };
+
+void AcMod::Params::Load(const BlockStreamReader& stream) {
+  const std::optional<Buffer> section = stream.FetchSection(ac_mod_sections::kParams, 0, 0x10000);
+  if (section) {
+    ParamDB stored(model_.resource_);
+    stored.LoadAllParamsFromBinaryBuffer(section->bytes());
+    for (const ParamId id : stored.ListAllParams()) {
+      if (HasParam(id)) throw DataError(kInvalid);
+      params_.AddPrivateParam(id, stored.GetFactoryParam(id), ParameterCheck_NoCheck);
+      params_.SetParam(id, stored.GetParam(id));
+    }
+  }
+  if (!HasParam(ACMOD_PRIVPARAM_TYPEFLAG)) {
+    const bool flag = (model_.tables_.header.typeWord & kTypeFlagBit) != 0;
+    params_.AddPrivateParam(ACMOD_PRIVPARAM_TYPEFLAG, flag ? 1 : 0, ParameterCheck_NoCheck);
+  }
+  if (!section) params_.AddPrivateParam(ACMOD_PRIVPARAM_58578C88, 0, ParameterCheck_NoCheck);
+  UpdateTypeFlag();
+}
+
+IConfig& AcMod::Config() const noexcept { return *params_; }
 
 Ref<AcMod> AcMod::FromStream(const StreamCallbacks& callbacks, void* user,
                              MemoryResource* resource) {
@@ -111,9 +122,10 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
   featureInfo_ = {languageInfo_.infoStrings, fxnnSections_->GetSamplingFrequency(),
                   fxnnSections_->GetFrameShiftMs()};
   tables_ = LoadAcModTables(stream, resource);
-  converter_ = MakeOwned<TranscriptionConverter>(resource, tables_.phonemeSet, resource);
-  LoadParams(stream);
-  config_ = MakeOwned<ModelConfig>(resource, *converter_, tables_.header.typeWord);
+  params_ = MakeOwned<Params>(resource, *this);
+  converter_ = MakeOwned<TranscriptionConverter>(resource, tables_.phonemeSet,
+                                                 params_->transcriptions, resource);
+  params_->Load(stream);
   if (tables_.header.featureDim == 0) return;
   CreateSpeakerProfile();
   adaptationVector_ = Buffer(resource, tables_.header.featureDim);
@@ -122,25 +134,6 @@ AcMod::AcMod(Ref<RandomReader> source, MemoryResource* resource)
 }
 
 AcMod::~AcMod() = default;
-
-void AcMod::LoadParams(const BlockStreamReader& stream) {
-  ParamDB& params = converter_->Params();
-  const std::optional<Buffer> section = stream.FetchSection(ac_mod_sections::kParams, 0, 0x10000);
-  if (section) {
-    ParamDB stored(resource_);
-    stored.LoadAllParamsFromBinaryBuffer(section->bytes());
-    for (const ParamId id : stored.ListAllParams()) {
-      if (params.HasParam(id)) throw DataError(kInvalid);
-      params.AddPrivateParam(id, stored.GetFactoryParam(id), ParameterCheck_NoCheck);
-      params.SetParam(id, stored.GetParam(id));
-    }
-  }
-  if (!params.HasParam(ACMOD_PRIVPARAM_TYPEFLAG)) {
-    const bool flag = (tables_.header.typeWord & kTypeFlagBit) != 0;
-    params.AddPrivateParam(ACMOD_PRIVPARAM_TYPEFLAG, flag ? 1 : 0, ParameterCheck_NoCheck);
-  }
-  if (!section) params.AddPrivateParam(ACMOD_PRIVPARAM_58578C88, 0, ParameterCheck_NoCheck);
-}
 
 void AcMod::CreateSpeakerProfile() {
   SpeakerProfileModel model;

@@ -104,10 +104,10 @@ class AcMod final : public SharedRefCounted {
   // Refused with a StateError outside ACMOD_STATE_INUSE.
   void RemoveUser();
 
-  // --- parameters: those of the transcription converter, with the model's own ---
+  // --- parameters: the model's own and those of transcriptions (transcription_converter.h) ---
   // ACMOD_PRIVPARAM_TYPEFLAG also sets bit 15 of the header's typeWord: whether one of its low four
   // bits is set.
-  IConfig& Config() const noexcept { return *config_; }
+  IConfig& Config() const noexcept;
 
   // --- transcriptions ---
   // The phone lists of a text transcription; none when the text can't be converted.
@@ -157,10 +157,9 @@ class AcMod final : public SharedRefCounted {
                                         std::span<std::uint8_t> nearest) const noexcept;
 
  private:
-  class ModelConfig;
+  class Params;
 
   void Refuse(std::uint32_t state) const;
-  void LoadParams(const BlockStreamReader& stream);
   void CreateSpeakerProfile();
   void InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept;
 
@@ -169,8 +168,8 @@ class AcMod final : public SharedRefCounted {
   AcModLanguageInfo languageInfo_;
   AcModFeatureInfo featureInfo_;
   Ref<FxNNSections> fxnnSections_;
+  Owned<Params> params_;
   Owned<TranscriptionConverter> converter_;
-  Owned<IConfig> config_;
   Owned<SpeakerProfile> speakerProfile_;
 
   std::atomic<std::uint32_t> userCount_ = 0;

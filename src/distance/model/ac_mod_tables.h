@@ -8,6 +8,7 @@
 
 #include "distance/frontend/config_sections.h"
 #include "distance/model/ac_mod_header.h"
+#include "distance/phones/phoneme_set.h"
 #include "distance/phones/phonetic_tree.h"
 #include "platform/memory.h"
 #include "platform/ref.h"
@@ -23,18 +24,6 @@ struct AcModSpaClasses {
   std::uint32_t endAdapted = 0;
 
   std::uint32_t NbrSets() const noexcept { return classes[0]; }
-};
-
-struct AcModPhonemeSet {
-  std::uint16_t nbrSymbols = 0;
-  std::uint16_t nbrRules = 0;
-  std::uint16_t symbolWidth = 0;
-  std::uint16_t ruleWidth = 0;
-  // Whether the model has such a section, be it an empty one.
-  bool hasRules = false;
-  bool hasSymbols = false;
-  std::span<const char> rules;    // pattern, replacement, ...: ruleWidth bytes each, NUL-padded
-  std::span<const char> symbols;  // symbolWidth bytes each, NUL-padded
 };
 
 // The unit groups: short chains of phones, in groups. A search runs through one of the groups in a

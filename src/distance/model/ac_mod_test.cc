@@ -134,6 +134,27 @@ TEST(AcModTest, StoredParametersComeBesideTheModelsOwn) {
   EXPECT_THROW(LoadModel(fixture.spec), DataError);
 }
 
+TEST(AcModTest, TranscriptionsFollowTheirParameters) {
+  const Ref<AcMod> model = LoadModel({});
+  IConfig& config = model->Config();
+  const auto nbrPhones = [&model] { return model->FetchTranscriptionUnits("abab")[0].size(); };
+  EXPECT_EQ(nbrPhones(), 4u);
+  config.SetParam(TRANSCONV_PRIVPARAM_MAXPHONES, 3);
+  EXPECT_EQ(nbrPhones(), 3u);
+
+  // Too large an entry is refused where the cache is made, and the old size stays.
+  config.SetParam(TRANSCONV_PARAM_CACHESIZE, 0);
+  config.SetParam(TRANSCONV_PARAM_MAXSTRINGSIZE, 65536);
+  EXPECT_THROW(config.SetParam(TRANSCONV_PARAM_CACHESIZE, 64000), LimitError);
+  EXPECT_EQ(config.GetParam(TRANSCONV_PARAM_CACHESIZE), 0u);
+  EXPECT_EQ(nbrPhones(), 3u);
+  config.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(config.GetParam(TRANSCONV_PARAM_CACHESIZE), 64000u);
+  EXPECT_EQ(config.GetParam(TRANSCONV_PARAM_MAXSTRINGSIZE), 20u);
+  EXPECT_EQ(nbrPhones(), 4u);
+  EXPECT_THROW(config.SetParam(TRANSCONV_PARAM_CACHESIZE, 0x80000000u), ArgError);
+}
+
 TEST(AcModTest, AdaptationVectorGoesFromUserToUser) {
   const Fixture fixture;
   const Ref<AcMod> model = LoadModel(fixture.spec);

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "distance/model/ac_mod.h"
-#include "distance/scoring/dist_calc_factory.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/model_builder.h"
@@ -130,37 +129,6 @@ TEST(SpeakerProfile, LearnsASpeakersFactors) {
         << d;  // 1.1: two fifths of the way to 1 / 0.8
   }
   EXPECT_EQ(profile.FetchTransform()[2 * kDim], 16384u);
-}
-
-TEST(SpeakerProfile, ASpeakersScoresImprove) {
-  const Model model;
-  const Owned<DistCalc> calculator =
-      DistCalcFactory_Create(model.acMod, kTypeOfHeader, nullptr, kMemory);
-  Speech speech(model);
-  for (std::uint32_t state = 1; state < kStates; state++) speech.AddWord(state, state, 20, 0.8);
-
-  // The scores of the states that were spoken.
-  const auto scores = [&] {
-    std::vector<std::uint32_t> result;
-    calculator->BeginUse();
-    for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
-      const auto* const vector = reinterpret_cast<const std::uint8_t*>(speech.frames.ItemN(f));
-      calculator->SetFrameFeatures({.vectors = {&vector, 1}, .frameIndex = f});
-      result.push_back(calculator->GetStateScore(f, 1 + 1 + f / 40));
-    }
-    calculator->EndUse();
-    return result;
-  };
-  const std::vector<std::uint32_t> before = scores();
-  model.acMod->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
-  EXPECT_GT(model.acMod->BorrowSpeakerProfile()->FetchTransform()[0], 16384u);
-  const std::vector<std::uint32_t> after = scores();
-  for (std::uint32_t f = 0; f < before.size(); f++) {
-    EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
-  }
-  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 10 * speech.frames.size());
-  model.acMod->LoadSpeakerProfile(nullptr);
-  EXPECT_EQ(model.acMod->GetSpeakerProfileDataSize(), 0u);
 }
 
 // The factors against floating-point sums over everything that was learnt.

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "distance/model/ac_mod_tables.h"
+#include "platform/error.h"
 
 namespace tessal {
 namespace {
 
 constexpr std::uint32_t kNoPhoneAlphabet = 0x7de65041;
-constexpr ParamValue kDefaultCacheSize = 64000;
-constexpr ParamValue kDefaultEntrySize = 20;
 constexpr ParamValue kEntrySizeLimit = 0x10000;
 
 // The first `count` fields of a table; none when the model doesn't have it.
@@ -59,8 +57,9 @@ std::size_t SplitParts(std::string_view text, std::pmr::string& parts) {
 }  // namespace
 
 TranscriptionConverter::TranscriptionConverter(const AcModPhonemeSet& phonemes,
+                                               const TranscriptionSettings& settings,
                                                MemoryResource* resource)
-    : ConfigObject(resource),
+    : settings_(settings),
       resource_(resource),
       rules_(Fields(phonemes.rules, 2 * std::size_t{phonemes.nbrRules}, phonemes.ruleWidth),
              phonemes.ruleWidth, resource),
@@ -68,12 +67,6 @@ TranscriptionConverter::TranscriptionConverter(const AcModPhonemeSet& phonemes,
       symbolWidth_(phonemes.symbolWidth),
       normalizer_(resource),
       work_(resource) {
-  params_.AddPublicParamRef(TRANSCONV_PARAM_CACHESIZE, &cacheSize_, kDefaultCacheSize,
-                            ParameterCheck_NonNegative);
-  params_.AddPrivateParamRef(TRANSCONV_PARAM_MAXSTRINGSIZE, &entrySize_, kDefaultEntrySize,
-                             ParameterCheck_NonNegative);
-  params_.AddPrivateParamRef(TRANSCONV_PRIVPARAM_MAXPHONES, &maxPhones_, 0,
-                             ParameterCheck_NonNegative);
   if (!phonemes.hasRules || !phonemes.hasSymbols || symbolWidth_ == 0) return;
 
   symbols_.reserve(phonemes.nbrSymbols);
@@ -104,8 +97,8 @@ TranscriptionConverter::TranscriptionConverter(const AcModPhonemeSet& phonemes,
 TranscriptionUnits TranscriptionConverter::FetchUnits(std::string_view text) {
   if (symbols_.empty()) throw InternalError(kNoPhoneAlphabet);
   text = text.substr(0, text.find('\0'));
-  if (!cache_) cache_ = MakeCache(cacheSize_, entrySize_);
-  if (cacheSize_ != 0) return Convert(text, work_);
+  if (!cache_) RebuildCache();
+  if (settings_.cacheSize != 0) return Convert(text, work_);
   WorkContext work(resource_);  // who wants no cache wants no memory to be kept
   return Convert(text, work);
 }
@@ -173,34 +166,24 @@ void TranscriptionConverter::AppendPhones(PhoneList& list, std::span<const Phone
                                           std::optional<PhoneId> separator) const {
   if (list.empty()) separator.reset();
   const std::size_t used = list.size() + (separator ? 1 : 0);
-  if (maxPhones_ != 0 && used + phones.size() > maxPhones_) {
-    if (used >= maxPhones_) return;
-    phones = phones.first(maxPhones_ - used);
+  const std::size_t most = settings_.maxPhones;
+  if (most != 0 && used + phones.size() > most) {
+    if (used >= most) return;
+    phones = phones.first(most - used);
   }
   if (separator) list.push_back(*separator);
   list.insert(list.end(), phones.begin(), phones.end());
 }
 
-std::optional<PhoneCache> TranscriptionConverter::MakeCache(ParamValue cacheSize,
-                                                            ParamValue entrySize) const {
+std::optional<PhoneCache> TranscriptionConverter::MakeCache() const {
+  const std::size_t cacheSize = settings_.cacheSize;
+  const std::size_t entrySize = settings_.maxStringSize;
   if (cacheSize == 0) return std::nullopt;
   if (entrySize >= kEntrySizeLimit) {
     throw LimitError("Exceeding the limit for cache maxStringSize!");
   }
   if (entrySize == 0 || cacheSize / 2 < entrySize) return std::nullopt;
   return PhoneCache(cacheSize / 2 / entrySize, entrySize, resource_);
-}
-
-void TranscriptionConverter::OnParamSet(ParamId id) {
-  if (id == TRANSCONV_PARAM_CACHESIZE) cache_ = MakeCache(cacheSize_, entrySize_);
-}
-
-void TranscriptionConverter::ResetAllParamsToFactorySetting() {
-  for (const ParamId id : params_.ListAllParams()) CheckCanModifyParam(id);
-  auto cache = MakeCache(params_.GetFactoryParam(TRANSCONV_PARAM_CACHESIZE),
-                         params_.GetFactoryParam(TRANSCONV_PARAM_MAXSTRINGSIZE));
-  params_.ResetAllParamsToFactorySetting();
-  cache_ = std::move(cache);
 }
 
 }  // namespace tessal

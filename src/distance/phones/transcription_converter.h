@@ -20,26 +20,33 @@
 #include <vector>
 
 #include "distance/phones/phone_cache.h"
+#include "distance/phones/phoneme_set.h"
 #include "distance/phones/rewrite_rules.h"
 #include "distance/phones/transcription.h"
 #include "distance/phones/transcription_normalizer.h"
-#include "platform/config.h"
+#include "platform/param_db.h"
 
 namespace tessal {
-
-struct AcModPhonemeSet;  // ac_mod_tables.h
 
 inline constexpr ParamId TRANSCONV_PARAM_CACHESIZE = 0x33a14f52;      // bytes; 0: no cache
 inline constexpr ParamId TRANSCONV_PARAM_MAXSTRINGSIZE = 0x33ae7996;  // bytes of a cached part
 inline constexpr ParamId TRANSCONV_PRIVPARAM_MAXPHONES = 0x5e47322a;  // of a list; 0: no limit
 
-// Also holds the parameters of the model to which it belongs. For one thread at a time.
-class TranscriptionConverter final : public ConfigObject {
+// The values of these parameters.
+struct TranscriptionSettings {
+  ParamValue cacheSize = 64000;
+  ParamValue maxStringSize = 20;
+  ParamValue maxPhones = 0;
+};
+
+// For one thread at a time.
+class TranscriptionConverter {
  public:
-  // The texts of `phonemes` must outlive the converter. Throws a DataError when a rule could never
-  // come to an end. A model without a table of rules or of symbols has a converter too, but one
-  // that can't convert.
-  TranscriptionConverter(const AcModPhonemeSet& phonemes, MemoryResource* resource);
+  // The texts of `phonemes` and the settings must outlive the converter; it reads the settings at
+  // each conversion. Throws a DataError when a rule could never come to an end. A model without a
+  // table of rules or of symbols has a converter too, but one that can't convert.
+  TranscriptionConverter(const AcModPhonemeSet& phonemes, const TranscriptionSettings& settings,
+                         MemoryResource* resource);
   TranscriptionConverter(const TranscriptionConverter&) = delete;
   TranscriptionConverter& operator=(const TranscriptionConverter&) = delete;
 
@@ -48,13 +55,11 @@ class TranscriptionConverter final : public ConfigObject {
   // Throws an InternalError (0x7de65041) when the model has no table of rules or of symbols.
   TranscriptionUnits FetchUnits(std::string_view text);
 
-  // The database behind this object's parameters, for the model's own.
-  ParamDB& Params() noexcept { return params_; }
-
-  void ResetAllParamsToFactorySetting() override;
-
- protected:
-  void OnParamSet(ParamId id) override;
+  // The cache keeps its size until one of these is called. Rebuilding throws a LimitError when
+  // maxStringSize is too large, and leaves the cache as it was; a cache that was dropped is built
+  // by the next conversion.
+  void RebuildCache() { cache_ = MakeCache(); }
+  void DropCache() noexcept { cache_.reset(); }
 
  private:
   // Buffers of a conversion, kept from one to the next.
@@ -75,8 +80,9 @@ class TranscriptionConverter final : public ConfigObject {
   std::optional<PhoneId> FindPhone(std::string_view token) const;
   void AppendPhones(PhoneList& list, std::span<const PhoneId> phones,
                     std::optional<PhoneId> separator) const;
-  std::optional<PhoneCache> MakeCache(ParamValue cacheSize, ParamValue entrySize) const;
+  std::optional<PhoneCache> MakeCache() const;
 
+  const TranscriptionSettings& settings_;
   MemoryResource* resource_;
   RewriteRules rules_;
   std::pmr::unordered_map<std::string_view, PhoneId> symbols_;
@@ -84,9 +90,6 @@ class TranscriptionConverter final : public ConfigObject {
   TranscriptionNormalizer normalizer_;
   std::optional<PhoneId> boundaryPhone_;  // of "#"
   std::optional<PhoneCache> cache_;
-  ParamValue cacheSize_ = 0;
-  ParamValue entrySize_ = 0;
-  ParamValue maxPhones_ = 0;
   WorkContext work_;
 };
 

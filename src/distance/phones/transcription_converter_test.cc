@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "distance/model/ac_mod_tables.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 
@@ -43,6 +42,8 @@ struct Alphabet {
   AcModPhonemeSet set;
 };
 
+const TranscriptionSettings kDefaults;
+
 using Lists = std::vector<std::vector<PhoneId>>;
 
 Lists Fetch(TranscriptionConverter& converter, std::string_view text) {
@@ -61,7 +62,7 @@ const Alphabet kAlphabet({"#", "a", "t", "tS", "a:", "s", ",", "1a"},
                           {" X ", " s t "}});  // known to the rules only
 
 TEST(TranscriptionConverter, HandWorkedTexts) {
-  TranscriptionConverter converter(kAlphabet.set, std::pmr::new_delete_resource());
+  TranscriptionConverter converter(kAlphabet.set, kDefaults, std::pmr::new_delete_resource());
   const struct {
     const char* text;
     Lists expected;
@@ -106,18 +107,17 @@ TEST(TranscriptionConverter, TokensThatRulesMake) {
                                             {" # a", " a"},        //
                                             {" a a ", " a \"x "},  // a quoted token
                                             {" a # ", " a b"}});   // the last token has no space
-  TranscriptionConverter converter(alphabet.set, std::pmr::new_delete_resource());
+  TranscriptionConverter converter(alphabet.set, kDefaults, std::pmr::new_delete_resource());
   EXPECT_EQ(Fetch(converter, "ab"), Lists{});
   EXPECT_EQ(Fetch(converter, "aa"), (Lists{{0}}));
   EXPECT_EQ(Fetch(converter, "a#"), (Lists{{0}}));
 }
 
 TEST(TranscriptionConverter, ListsAreTheSameWithAndWithoutCache) {
-  TranscriptionConverter cached(kAlphabet.set, std::pmr::new_delete_resource());
-  TranscriptionConverter small(kAlphabet.set, std::pmr::new_delete_resource());
-  TranscriptionConverter uncached(kAlphabet.set, std::pmr::new_delete_resource());
-  small.SetParam(TRANSCONV_PARAM_CACHESIZE, 200);  // 5 slots
-  uncached.SetParam(TRANSCONV_PARAM_CACHESIZE, 0);
+  TranscriptionConverter cached(kAlphabet.set, kDefaults, std::pmr::new_delete_resource());
+  const TranscriptionSettings fiveSlots{.cacheSize = 200}, noCache{.cacheSize = 0};
+  TranscriptionConverter small(kAlphabet.set, fiveSlots, std::pmr::new_delete_resource());
+  TranscriptionConverter uncached(kAlphabet.set, noCache, std::pmr::new_delete_resource());
   std::mt19937 random(7);
   const std::string_view tokens[] = {"a",  "t", "tS", "a:", "s",  "'",
                                      "'2", "#", "_",  "X",  "\"", " "};
@@ -134,46 +134,36 @@ TEST(TranscriptionConverter, ListsAreTheSameWithAndWithoutCache) {
 }
 
 TEST(TranscriptionConverter, MaxPhonesCutsBothLists) {
-  TranscriptionConverter converter(kAlphabet.set, std::pmr::new_delete_resource());
-  converter.SetParam(TRANSCONV_PRIVPARAM_MAXPHONES, 3);
+  TranscriptionSettings settings{.maxPhones = 3};
+  TranscriptionConverter converter(kAlphabet.set, settings, std::pmr::new_delete_resource());
   EXPECT_EQ(Fetch(converter, "tatat"), (Lists{{2, 1, 2}}));
   EXPECT_EQ(Fetch(converter, "tat_a"), (Lists{{0, 2, 1}}));  // the second list is the same now
-  converter.SetParam(TRANSCONV_PRIVPARAM_MAXPHONES, 5);
+  settings.maxPhones = 5;
   EXPECT_EQ(Fetch(converter, "t_a"), (Lists{{0, 2, 0, 0, 1}, {0, 2, 0, 0, 0}}));
 }
 
-TEST(TranscriptionConverter, CacheParametersOfAllSizes) {
-  TranscriptionConverter converter(kAlphabet.set, std::pmr::new_delete_resource());
-  const auto set = [&converter](ParamValue cacheSize, ParamValue entrySize) {
-    converter.SetParam(TRANSCONV_PARAM_CACHESIZE, 0);
-    converter.SetParam(TRANSCONV_PARAM_MAXSTRINGSIZE, entrySize);
-    converter.SetParam(TRANSCONV_PARAM_CACHESIZE, cacheSize);
-  };
+TEST(TranscriptionConverter, CachesOfAllSizes) {
+  TranscriptionSettings settings;
+  TranscriptionConverter converter(kAlphabet.set, settings, std::pmr::new_delete_resource());
   const std::pair<ParamValue, ParamValue> sizes[] = {{1, 20}, {39, 20}, {40, 20},       {64000, 0},
                                                      {10, 1}, {10, 3},  {200000, 65535}};
   for (const auto& [cacheSize, entrySize] : sizes) {
-    set(cacheSize, entrySize);
+    settings = {.cacheSize = cacheSize, .maxStringSize = entrySize};
+    converter.RebuildCache();
     for (int i = 0; i < 2; i++) {
       EXPECT_EQ(Fetch(converter, "tat"), (Lists{{2, 1, 2}})) << cacheSize << ", " << entrySize;
       EXPECT_EQ(Fetch(converter, "a"), (Lists{{1}})) << cacheSize << ", " << entrySize;
     }
   }
-
-  // Too large an entry is refused where the cache is made, and the old size stays.
-  EXPECT_THROW(set(64000, 65536), LimitError);
-  EXPECT_EQ(converter.GetParam(TRANSCONV_PARAM_CACHESIZE), 0u);
+  settings.maxStringSize = 65536;
+  EXPECT_THROW(converter.RebuildCache(), LimitError);
   EXPECT_EQ(Fetch(converter, "tat"), (Lists{{2, 1, 2}}));
-  converter.ResetAllParamsToFactorySetting();
-  EXPECT_EQ(converter.GetParam(TRANSCONV_PARAM_CACHESIZE), 64000u);
-  EXPECT_EQ(converter.GetParam(TRANSCONV_PARAM_MAXSTRINGSIZE), 20u);
-  EXPECT_THROW(converter.SetParam(TRANSCONV_PARAM_CACHESIZE, 0x80000000u), ArgError);
-  EXPECT_EQ(converter.ListSupportedParams(), std::pmr::vector<ParamId>{TRANSCONV_PARAM_CACHESIZE});
 }
 
 TEST(TranscriptionConverter, SurvivesRunningOutOfMemory) {
   testing::CountingResource memory;
   {
-    TranscriptionConverter converter(kAlphabet.set, &memory);
+    TranscriptionConverter converter(kAlphabet.set, kDefaults, &memory);
     const std::string_view text = "tSa:tSa:tSa:tSa:tSa:tSa:tSa:tSa:_tSa:'tSa:tSa:tSa:tSa:tSa:tSa:";
     const std::size_t globalAllocations = testing::GlobalAllocations();
     std::size_t failures = 0;
@@ -199,7 +189,7 @@ TEST(TranscriptionConverter, NeedsRulesAndSymbols) {
   noRules.set.hasRules = false;
   noSymbols.set.hasSymbols = false;
   for (const Alphabet* alphabet : {&noRules, &noSymbols}) {
-    TranscriptionConverter converter(alphabet->set, std::pmr::new_delete_resource());
+    TranscriptionConverter converter(alphabet->set, kDefaults, std::pmr::new_delete_resource());
     try {
       converter.FetchUnits("a");
       ADD_FAILURE() << "converted without an alphabet";
@@ -209,7 +199,7 @@ TEST(TranscriptionConverter, NeedsRulesAndSymbols) {
   }
 
   const Alphabet emptyTable({"a", "#"}, {});
-  TranscriptionConverter converter(emptyTable.set, std::pmr::new_delete_resource());
+  TranscriptionConverter converter(emptyTable.set, kDefaults, std::pmr::new_delete_resource());
   EXPECT_EQ(Fetch(converter, "a#a"), (Lists{{0, 1, 0}}));
 }
 

@@ -61,7 +61,7 @@ bool ScoreOneFrame(const std::vector<std::byte>& file, testing::CountingResource
   }
 }
 
-TEST(AcModCostTest, SmallFilesCostLittle) {
+TEST(ModelCostTest, SmallFilesCostLittle) {
   const struct {
     const char* what;
     bool refused;

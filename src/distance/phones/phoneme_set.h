@@ -1,0 +1,21 @@
+// The phone alphabet of a model and the rules that rewrite texts, as they are stored.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace tessal {
+
+struct AcModPhonemeSet {
+  std::uint16_t nbrSymbols = 0;
+  std::uint16_t nbrRules = 0;
+  std::uint16_t symbolWidth = 0;
+  std::uint16_t ruleWidth = 0;
+  // Whether the model has such a section, be it an empty one.
+  bool hasRules = false;
+  bool hasSymbols = false;
+  std::span<const char> rules;    // pattern, replacement, ...: ruleWidth bytes each, NUL-padded
+  std::span<const char> symbols;  // symbolWidth bytes each, NUL-padded
+};
+
+}  // namespace tessal
