@@ -69,7 +69,7 @@ class ICtx : public RefCounted {
   // Throws an ArgError when the context can't be searched by one more recogniser.
   virtual void LoadOnRecognizer() = 0;
   virtual void UnloadFromRecognizer() = 0;
-  // Whether no further recogniser may load it.
+  // Whether a recogniser has it. Only grammars of the kind CTXKIND_FST may be loaded on several.
   virtual bool IsLoadedOnRecognizer() const = 0;
   // Whether a recogniser may take it now.
   virtual bool IsUsable() const { return true; }

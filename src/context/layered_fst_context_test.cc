@@ -13,7 +13,9 @@
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
 #include "context/simple_fst_context.h"
+#include "testing/allocation_counter.h"
 #include "testing/fst_probes.h"
+#include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
 #include "testing/line_log.h"
 #include "testing/phrases.h"
@@ -361,6 +363,27 @@ TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
     }
   }
   EXPECT_GT(nbrLoaded, 50);
+}
+
+// Whatever was done to the grammar, fetching a state again takes no new memory.
+TEST_P(LayersTest, WarmStatesAllocateNothing) {
+  fst::TestRandom random(11);
+  const auto host = Make(FullGrammar(RandomTuples(random)));
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  host->Config().SetParam(kLmFactor, 150);
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+  host->QueryInterface<ICtxRuleActivation>()->DeactivateRule("bye");
+  host->QueryInterface<ICtxFieldActivation>()->ActivateField("F0", "F1", FieldStatus::Open);
+  host->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
+  const SearchFst network = host->FetchSearchFst();
+  const std::vector<fst::StateId> states = fst::RecordFrontier(*network, 1000);
+  const auto fetch = [&] {
+    for (const fst::StateId state : states) network->FetchState(state, fst::kQueryAny);
+  };
+  fetch();
+  const std::size_t before = GlobalAllocations();
+  fetch();
+  EXPECT_EQ(GlobalAllocations(), before);
 }
 
 // Two searches in turns through one guest see what each sees alone.
