@@ -40,10 +40,6 @@ bool IsEpsilonArc(const FSTArc& arc) { return arc.IsEpsilon(); }
 FSTFlat::FSTFlat(Ref<FSTStatePool> pool)
     : FST(FSTKIND_FLAT, std::move(pool)), arcs_(statePool()->TakeExactly(0)) {}
 
-FSTFlat::~FSTFlat() {
-  if (--arcs_->holders == 0) FSTStatePool::GiveBack(arcs_);
-}
-
 const FSTFlat::Record* FSTFlat::FindSparse(StateId id) const noexcept {
   const std::uint32_t index = sparseIds_.Find(id);
   return index != sparseIds_.kNone ? &records_[index] : nullptr;
@@ -77,24 +73,24 @@ FSTMemoryInfo FSTFlat::GetMemoryInfo() {
 }
 
 void FSTFlat::MakePrivate() {
-  if (arcs_->holders == 1) return;
-  ArcBlock* copy = statePool()->TakeExactly(static_cast<std::size_t>(nbrArcs_));
-  std::copy_n(arcs_->Arcs(), nbrArcs_, copy->Arcs());
-  --std::exchange(arcs_, copy)->holders;
+  if (!arcs_.IsShared()) return;
+  FSTArcBlock copy = statePool()->TakeExactly(static_cast<std::size_t>(nbrArcs_));
+  std::copy_n(arcs_.Arcs(), nbrArcs_, copy.Arcs());
+  arcs_ = std::move(copy);
 }
 
 std::span<FSTArc> FSTFlat::EditArcs(StateId id) {
   MakePrivate();
   const Record& record = *Find(id);
   properties().Forget(kStoredProperties);
-  return {arcs_->Arcs() + record.firstArc, record.head.nbrArcs};
+  return {arcs_.Arcs() + record.firstArc, record.head.nbrArcs};
 }
 
 void FSTFlat::SortArcs() {
   MakePrivate();
   for (const Record& record : records_) {
     if (record.firstArc == kMissing) continue;
-    FSTArc* const first = arcs_->Arcs() + record.firstArc;
+    FSTArc* const first = arcs_.Arcs() + record.firstArc;
     FSTArc* const others = first + record.head.nbrEpsilonArcs();
     std::sort(first, others, ArcOrder());
     std::sort(others, first + record.head.nbrArcs, ArcOrder());
@@ -146,7 +142,7 @@ std::vector<std::byte> FSTFlat::FillBufferAs(const FSTHeader& header) const {
   }
   for (const Record& record : records_) {
     if (record.firstArc == kMissing) continue;
-    put(arcs_->Arcs() + record.firstArc, record.head.nbrArcs * sizeof(FSTArc));
+    put(arcs_.Arcs() + record.firstArc, record.head.nbrArcs * sizeof(FSTArc));
   }
   return buffer;
 }
@@ -223,8 +219,8 @@ Ref<FSTFlat> FSTFlatBuilder::Finish(std::uint32_t kindId) {
 
   // The states lie in the order in which they were added: neighbours in the search are neighbours
   // in memory when a walk has built the FST.
-  ArcBlock* block = flat->statePool()->TakeExactly(arcs_.size());
-  FSTStatePool::GiveBack(std::exchange(flat->arcs_, block));
+  flat->arcs_ = flat->statePool()->TakeExactly(arcs_.size());
+  FSTArc* const arcs = flat->arcs_.Arcs();
   std::vector<std::uint32_t> next(states_.size());
   std::uint32_t firstArc = 0;
   StateId maxId = 0;
@@ -234,7 +230,7 @@ Ref<FSTFlat> FSTFlatBuilder::Finish(std::uint32_t kindId) {
     maxId = std::max(maxId, states_[i].id);
     flat->maxBranchFactor_ = std::max(flat->maxBranchFactor_, states_[i].nbrArcs);
   }
-  for (std::size_t i = 0; i < arcs_.size(); ++i) block->Arcs()[next[sources_[i]]++] = arcs_[i];
+  for (std::size_t i = 0; i < arcs_.size(); ++i) arcs[next[sources_[i]]++] = arcs_[i];
 
   flat->maxStateId_ = maxId;
   const bool isSparse = maxId / 8 > states_.size() + 128;
@@ -242,7 +238,7 @@ Ref<FSTFlat> FSTFlatBuilder::Finish(std::uint32_t kindId) {
   flat->nbrDenseIds_ = isSparse ? 0 : maxId + 1;
   for (std::uint32_t i = 0; i < states_.size(); ++i) {
     const State& state = states_[i];
-    FSTArc* const end = block->Arcs() + next[i];
+    FSTArc* const end = arcs + next[i];
     FSTArc* const begin = end - state.nbrArcs;
     FSTArc* const others = std::is_partitioned(begin, end, IsEpsilonArc)
                                ? std::partition_point(begin, end, IsEpsilonArc)

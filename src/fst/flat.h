@@ -24,7 +24,6 @@ class FSTFlat final : public FST {
 
   // Without states. Use FSTFlatBuilder or one of the above.
   explicit FSTFlat(Ref<FSTStatePool> pool);
-  ~FSTFlat() override;
 
   StateId GetInitialStateId() override { return initial_; }
   FSTState FetchState(StateId id, FSTQuery query) override;
@@ -69,7 +68,7 @@ class FSTFlat final : public FST {
   FSTState FetchSparse(StateId id, FSTQuery query);
   FSTState HandOut(const Record& record, StateId id, FSTQuery query) noexcept {
     if (record.firstArc == kMissing || !CheckQuery(record.head.flags(), query)) return {};
-    return FSTState(arcs_, arcs_->Arcs() + record.firstArc, record.head, id);
+    return FSTState(arcs_, arcs_.Arcs() + record.firstArc, record.head, id);
   }
   StateId IdAt(std::size_t index) const noexcept {
     return sparseIds_.empty() ? static_cast<StateId>(index)
@@ -83,7 +82,7 @@ class FSTFlat final : public FST {
   std::vector<Record> records_;
   StateId nbrDenseIds_ = 0;  // records_.size(), or 0 when sparseIds_ is in use
   StateIdSet sparseIds_;
-  ArcBlock* arcs_;
+  FSTArcBlock arcs_;
   std::uint64_t nbrArcs_ = 0;
   std::uint32_t nbrStates_ = 0;
   StateId initial_ = kNoState;

@@ -10,11 +10,8 @@
 namespace tessal::fst {
 namespace {
 
-static_assert(sizeof(ArcBlock) == 16 && sizeof(FSTArc) == 16);
-
-constexpr std::size_t BlockBytes(std::size_t arcs) {
-  return sizeof(ArcBlock) + arcs * sizeof(FSTArc);
-}
+// The head is as large as an arc.
+constexpr std::size_t BlockBytes(std::size_t arcs) { return (1 + arcs) * sizeof(FSTArc); }
 
 }  // namespace
 
@@ -29,23 +26,25 @@ FSTStatePool::~FSTStatePool() {
   }
 }
 
-ArcBlock* FSTStatePool::TakeExactly(std::size_t arcs) {
+FSTArcBlock FSTStatePool::TakeExactly(std::size_t arcs) {
+  static_assert(sizeof(FSTArcBlock::Head) == sizeof(FSTArc));
   if (arcs >= std::numeric_limits<std::uint32_t>::max()) throw LimitError("Too many FST arcs");
   void* memory = ::operator new(BlockBytes(arcs));
   IncRefCount();
-  return new (memory) ArcBlock{1, static_cast<std::uint32_t>(arcs), {this}};
+  return FSTArcBlock(new (memory) FSTArcBlock::Head{1, static_cast<std::uint32_t>(arcs), {this}});
 }
 
-void FSTStatePool::GiveBack(ArcBlock* block) noexcept {
-  FSTStatePool* pool = block->pool;
-  const std::uint32_t kind = KindFor(block->capacity);
+// The last holder is gone.
+void FSTArcBlock::GiveBack(Head* head) noexcept {
+  FSTStatePool* const pool = head->pool;
+  const std::uint32_t kind = FSTStatePool::KindFor(head->capacity);
   // Blocks of another size were made for one FST and would not be found again.
-  const bool reusable = kind < kKinds && block->capacity == std::uint32_t{4} << kind;
+  const bool reusable = kind < FSTStatePool::kKinds && head->capacity == std::uint32_t{4} << kind;
   if (reusable && pool->idle_[kind].count < std::max(pool->sizeLimit_ >> kind, 2u)) {
-    block->nextIdle = std::exchange(pool->idle_[kind].first, block);
+    head->nextIdle = std::exchange(pool->idle_[kind].first, head);
     ++pool->idle_[kind].count;
   } else {
-    ::operator delete(block);
+    ::operator delete(head);
   }
   pool->DecRefCount();
 }
@@ -59,31 +58,30 @@ std::uint64_t FSTStatePool::IdleBytes() const noexcept {
 }
 
 FSTStateDraft::FSTStateDraft(FSTState&& state, std::size_t moreArcs)
-    : block_(nullptr),
-      nbrArcs_(state.head_.nbrArcs),
+    : nbrArcs_(state.head_.nbrArcs),
       id_(state.id_),
       flags_(state.flags()),
       finalWeight_(state.finalWeight()) {
   const std::size_t room = nbrArcs_ + moreArcs;
-  ArcBlock* block = state.block_;
-  if (block->holders == 1 && state.arcs_ == block->Arcs() && room <= block->capacity) {
-    block_ = std::exchange(state.block_, nullptr);
+  const FSTArcBlock& block = state.block_;
+  if (!block.IsShared() && state.arcs_ == block.Arcs() && room <= block.capacity()) {
+    block_ = std::move(state.block_);
     return;
   }
-  block_ = block->pool->Take(room);
-  std::copy_n(state.arcs_, nbrArcs_, block_->Arcs());
+  block_ = block.pool().Take(room);
+  std::copy_n(state.arcs_, nbrArcs_, block_.Arcs());
   state = FSTState();
 }
 
 void FSTStateDraft::Grow(std::size_t arcs) {
-  ArcBlock* grown = block_->pool->Take(std::max(arcs, std::size_t{2} * block_->capacity));
-  std::copy_n(block_->Arcs(), nbrArcs_, grown->Arcs());
-  FSTStatePool::GiveBack(std::exchange(block_, grown));
+  FSTArcBlock grown = block_.pool().Take(std::max(arcs, std::size_t{2} * block_.capacity()));
+  std::copy_n(block_.Arcs(), nbrArcs_, grown.Arcs());
+  block_ = std::move(grown);
 }
 
 void FSTStateDraft::AddArcs(std::span<const FSTArc> arcs) {
   Reserve(nbrArcs_ + arcs.size());
-  std::copy(arcs.begin(), arcs.end(), block_->Arcs() + nbrArcs_);
+  std::copy(arcs.begin(), arcs.end(), block_.Arcs() + nbrArcs_);
   nbrArcs_ += static_cast<std::uint32_t>(arcs.size());
 }
 
@@ -96,21 +94,17 @@ FSTState FSTStateDraft::Finish(FSTQuery query) && {
   // Most decoders write the epsilon arcs first, and most states have none.
   if (std::find_if(others, arcs.end(), isEpsilon) != arcs.end()) {
     // Into another block of the pool: what the standard library does would allocate memory.
-    ArcBlock* const ordered = block_->pool->Take(nbrArcs_);
-    FSTArc* const next = std::ranges::copy_if(arcs, ordered->Arcs(), isEpsilon).out;
+    FSTArcBlock ordered = block_.pool().Take(nbrArcs_);
+    FSTArc* const next = std::ranges::copy_if(arcs, ordered.Arcs(), isEpsilon).out;
     std::ranges::copy_if(arcs, next, isOther);
-    nbrEpsilonArcs = static_cast<std::uint32_t>(next - ordered->Arcs());
-    FSTStatePool::GiveBack(std::exchange(block_, ordered));
+    nbrEpsilonArcs = static_cast<std::uint32_t>(next - ordered.Arcs());
+    block_ = std::move(ordered);
   }
   if (nbrEpsilonArcs > FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
   const FSTStateHead head = FSTStateHead::Make(nbrArcs_, nbrEpsilonArcs, flags_, finalWeight_);
   if (!CheckQuery(head.flags(), query)) return {};
-  FSTState state;
-  state.block_ = std::exchange(block_, nullptr);
-  state.arcs_ = state.block_->Arcs();
-  state.head_ = head;
-  state.id_ = id_;
-  return state;
+  const FSTArc* const first = block_.Arcs();
+  return FSTState(std::move(block_), first, head, id_);
 }
 
 }  // namespace tessal::fst

@@ -23,17 +23,48 @@ namespace tessal::fst {
 
 class FSTStatePool;
 
-// The arcs follow the header, which is as large as an arc, so that no arc lies across two cache
-// lines.
-struct ArcBlock {
-  std::uint32_t holders;
-  std::uint32_t capacity;
-  union {
-    FSTStatePool* pool;  // while in use; the block then holds one reference to it
-    ArcBlock* nextIdle;
-  };
+// A block of arcs that is held together with others, or none. Whoever wants to change the arcs
+// makes sure first that it isn't shared.
+class FSTArcBlock {
+ public:
+  FSTArcBlock() = default;
+  FSTArcBlock(const FSTArcBlock& other) noexcept : head_(other.head_) {
+    if (head_ != nullptr) ++head_->holders;
+  }
+  FSTArcBlock(FSTArcBlock&& other) noexcept : head_(std::exchange(other.head_, nullptr)) {}
+  FSTArcBlock& operator=(FSTArcBlock other) noexcept {
+    std::swap(head_, other.head_);
+    return *this;
+  }
+  ~FSTArcBlock() {
+    if (head_ != nullptr && --head_->holders == 0) GiveBack(head_);
+  }
 
-  FSTArc* Arcs() noexcept { return reinterpret_cast<FSTArc*>(this + 1); }
+  explicit operator bool() const noexcept { return head_ != nullptr; }
+
+  // REQUIRES for all below: there is a block.
+
+  FSTArc* Arcs() const noexcept { return reinterpret_cast<FSTArc*>(head_ + 1); }
+  std::uint32_t capacity() const noexcept { return head_->capacity; }
+  bool IsShared() const noexcept { return head_->holders != 1; }
+  FSTStatePool& pool() const noexcept { return *head_->pool; }
+
+ private:
+  friend class FSTStatePool;
+
+  // The arcs follow the head, which is as large as one, so that no arc lies across two cache lines.
+  struct Head {
+    std::uint32_t holders;
+    std::uint32_t capacity;
+    union {
+      FSTStatePool* pool;  // while in use; the block then holds one reference to it
+      Head* nextIdle;
+    };
+  };
+  explicit FSTArcBlock(Head* head) noexcept : head_(head) {}
+  static void GiveBack(Head* head) noexcept;
+
+  Head* head_ = nullptr;
 };
 
 // Keeps blocks of arcs for reuse. It lives as long as an FST or a state needs it.
@@ -47,30 +78,29 @@ class FSTStatePool : public RefCounted {
   // Keeps about `states` small states that nobody uses; of large ones fewer, the larger they are.
   void SetSizeLimit(std::uint32_t states) noexcept { sizeLimit_ = states; }
 
-  // A block with room for at least `arcs` arcs and one holder.
-  ArcBlock* Take(std::size_t arcs) {
+  // A block with room for at least `arcs` arcs.
+  FSTArcBlock Take(std::size_t arcs) {
     const std::uint32_t kind = KindFor(arcs);
     if (kind >= kKinds) return TakeExactly(arcs);
     if (idle_[kind].first == nullptr) return TakeExactly(std::size_t{4} << kind);
-    ArcBlock* block = idle_[kind].first;
-    idle_[kind].first = block->nextIdle;
+    FSTArcBlock::Head* const head = idle_[kind].first;
+    idle_[kind].first = head->nextIdle;
     --idle_[kind].count;
-    block->holders = 1;
-    block->pool = this;
+    head->holders = 1;
+    head->pool = this;
     IncRefCount();
-    return block;
+    return FSTArcBlock(head);
   }
 
   // A block for exactly that many arcs, for FSTs that keep all their arcs in one.
-  ArcBlock* TakeExactly(std::size_t arcs);
-
-  // The last holder is gone.
-  static void GiveBack(ArcBlock* block) noexcept;
+  FSTArcBlock TakeExactly(std::size_t arcs);
 
   // Bytes of the blocks that lie idle.
   std::uint64_t IdleBytes() const noexcept;
 
  private:
+  friend class FSTArcBlock;
+
   // Blocks of kind k hold 4 << k arcs.
   static constexpr std::uint32_t kKinds = 16;
   static std::uint32_t KindFor(std::size_t arcs) noexcept {
@@ -78,7 +108,7 @@ class FSTStatePool : public RefCounted {
   }
 
   struct Idle {
-    ArcBlock* first = nullptr;
+    FSTArcBlock::Head* first = nullptr;
     std::uint32_t count = 0;
   };
   Idle idle_[kKinds];
@@ -111,33 +141,12 @@ class FSTState {
   // No state: the FST has none of this id, or the query refuses it.
   FSTState() = default;
 
-  // For FSTs that keep their arcs in blocks; others use a draft. Adds a holder to `block`, in which
-  // the arcs lie, the epsilon arcs first.
-  FSTState(ArcBlock* block, const FSTArc* arcs, const FSTStateHead& head, StateId id) noexcept
-      : block_(block), arcs_(arcs), head_(head), id_(id) {
-    ++block_->holders;
-  }
-  FSTState(const FSTState& other) noexcept
-      : block_(other.block_), arcs_(other.arcs_), head_(other.head_), id_(other.id_) {
-    if (block_ != nullptr) ++block_->holders;
-  }
-  FSTState(FSTState&& other) noexcept
-      : block_(std::exchange(other.block_, nullptr)),
-        arcs_(other.arcs_),
-        head_(other.head_),
-        id_(other.id_) {}
-  FSTState& operator=(FSTState other) noexcept {
-    std::swap(block_, other.block_);
-    arcs_ = other.arcs_;
-    head_ = other.head_;
-    id_ = other.id_;
-    return *this;
-  }
-  ~FSTState() {
-    if (block_ != nullptr && --block_->holders == 0) FSTStatePool::GiveBack(block_);
-  }
+  // For FSTs that keep their arcs in blocks; others use a draft. The arcs lie in `block`, the
+  // epsilon arcs first.
+  FSTState(FSTArcBlock block, const FSTArc* arcs, const FSTStateHead& head, StateId id) noexcept
+      : block_(std::move(block)), arcs_(arcs), head_(head), id_(id) {}
 
-  explicit operator bool() const noexcept { return block_ != nullptr; }
+  explicit operator bool() const noexcept { return static_cast<bool>(block_); }
 
   // REQUIRES for all below: there is a state.
 
@@ -168,7 +177,7 @@ class FSTState {
  private:
   friend class FSTStateDraft;
 
-  ArcBlock* block_ = nullptr;
+  FSTArcBlock block_;
   const FSTArc* arcs_ = nullptr;
   FSTStateHead head_;
   StateId id_ = kNoState;
@@ -193,16 +202,7 @@ class FSTStateDraft {
   // REQUIRES: there is a state.
   explicit FSTStateDraft(FSTState&& state, std::size_t moreArcs = 0);
 
-  FSTStateDraft(FSTStateDraft&& other) noexcept
-      : block_(std::exchange(other.block_, nullptr)),
-        nbrArcs_(other.nbrArcs_),
-        id_(other.id_),
-        flags_(other.flags_),
-        finalWeight_(other.finalWeight_) {}
-  FSTStateDraft& operator=(FSTStateDraft&&) = delete;
-  ~FSTStateDraft() {
-    if (block_ != nullptr) FSTStatePool::GiveBack(block_);
-  }
+  FSTStateDraft(FSTStateDraft&&) = default;
 
   StateId id() const noexcept { return id_; }
   void SetId(StateId id) noexcept { id_ = id; }
@@ -213,11 +213,11 @@ class FSTStateDraft {
   void SetFinalWeight(Weight weight) noexcept { finalWeight_ = weight; }
 
   // All arcs in the order in which they were added. Good until an arc is added.
-  std::span<FSTArc> Arcs() noexcept { return {block_->Arcs(), nbrArcs_}; }
+  std::span<FSTArc> Arcs() noexcept { return {block_.Arcs(), nbrArcs_}; }
 
   void AddArc(const FSTArc& arc) {
-    if (nbrArcs_ == block_->capacity) Grow(std::size_t{nbrArcs_} + 1);
-    block_->Arcs()[nbrArcs_++] = arc;
+    if (nbrArcs_ == block_.capacity()) Grow(std::size_t{nbrArcs_} + 1);
+    block_.Arcs()[nbrArcs_++] = arc;
   }
   void AddArcs(std::span<const FSTArc> arcs);
   // Adds arcs for the caller to write. The cheapest way when their number is known.
@@ -227,7 +227,7 @@ class FSTStateDraft {
     return Arcs().last(arcs);
   }
   void Reserve(std::size_t arcs) {
-    if (arcs > block_->capacity) Grow(arcs);
+    if (arcs > block_.capacity()) Grow(arcs);
   }
   // Keeps the first `arcs` arcs. REQUIRES: there are that many.
   void Truncate(std::size_t arcs) noexcept { nbrArcs_ = static_cast<std::uint32_t>(arcs); }
@@ -239,7 +239,7 @@ class FSTStateDraft {
  private:
   void Grow(std::size_t arcs);
 
-  ArcBlock* block_;
+  FSTArcBlock block_;
   std::uint32_t nbrArcs_ = 0;
   StateId id_;
   std::uint32_t flags_ = 0;

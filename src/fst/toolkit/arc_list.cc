@@ -25,7 +25,7 @@ std::size_t ArcList::HashLabels::operator()(const FSTLabels& labels) const noexc
 
 bool HaveSameArcs(ArcList& a, ArcList& b) {
   if (a.hash_ != b.hash_ || a.nbrArcs_ != b.nbrArcs_) return false;
-  if (a.block_ == b.block_ || std::ranges::equal(a.Arcs(), b.Arcs())) return true;
+  if (a.Arcs().data() == b.Arcs().data() || std::ranges::equal(a.Arcs(), b.Arcs())) return true;
   return std::ranges::all_of(a.Arcs(), [&b](const FSTArc& arc) {
     const std::uint32_t place = b.Find(LabelsOf(arc));
     return place != ArcList::kNone && b.Arcs()[place].target == arc.target;
@@ -53,25 +53,24 @@ std::uint32_t ArcList::Find(const FSTLabels& labels) noexcept {
     return found != index_->end() ? found->second : kNone;
   }
   for (std::uint32_t place = 0; place < nbrArcs_; ++place) {
-    if (LabelsOf(block_->Arcs()[place]) == labels) return place;
+    if (LabelsOf(block_.Arcs()[place]) == labels) return place;
   }
   return kNone;
 }
 
 void ArcList::Prepare(std::uint32_t nbrArcs) {
   if (nbrArcs > FSTStateHead::kMaxEpsilons) throw LimitError("Too many arcs in state");
-  if (block_->holders == 1 && nbrArcs <= block_->capacity) return;
+  if (!block_.IsShared() && nbrArcs <= block_.capacity()) return;
   // Twice the room, so that adding many arcs copies each only a few times.
   const std::size_t room =
-      nbrArcs <= block_->capacity ? nbrArcs : std::size_t{2} * block_->capacity;
-  ArcBlock* own = block_->pool->Take(room);
-  std::copy_n(block_->Arcs(), nbrArcs_, own->Arcs());
-  if (--block_->holders == 0) FSTStatePool::GiveBack(block_);
-  block_ = own;
+      nbrArcs <= block_.capacity() ? nbrArcs : std::size_t{2} * block_.capacity();
+  FSTArcBlock own = block_.pool().Take(room);
+  std::copy_n(block_.Arcs(), nbrArcs_, own.Arcs());
+  block_ = std::move(own);
 }
 
 void ArcList::Put(const FSTArc& arc, std::uint32_t place) noexcept {
-  block_->Arcs()[place] = arc;
+  block_.Arcs()[place] = arc;
   if (index_ == nullptr) return;
   try {
     (*index_)[LabelsOf(arc)] = place;
@@ -85,7 +84,7 @@ void ArcList::Add(const FSTArc& arc) {
   std::uint32_t place = nbrArcs_;
   if (arc.IsEpsilon()) {
     place = nbrEpsilonArcs_++;
-    if (place != nbrArcs_) Put(block_->Arcs()[place], nbrArcs_);
+    if (place != nbrArcs_) Put(block_.Arcs()[place], nbrArcs_);
   }
   Put(arc, place);
   ++nbrArcs_;
@@ -94,7 +93,7 @@ void ArcList::Add(const FSTArc& arc) {
 
 void ArcList::Remove(std::uint32_t place) {
   Prepare(nbrArcs_);
-  FSTArc* const arcs = block_->Arcs();
+  FSTArc* const arcs = block_.Arcs();
   hash_ -= HashArc(arcs[place]);
   if (index_ != nullptr) index_->erase(LabelsOf(arcs[place]));
   // The gap moves to the end, past the last epsilon arc if need be.
@@ -109,7 +108,7 @@ void ArcList::Remove(std::uint32_t place) {
 
 void ArcList::SetTarget(std::uint32_t place, StateId target) {
   Prepare(nbrArcs_);
-  FSTArc& arc = block_->Arcs()[place];
+  FSTArc& arc = block_.Arcs()[place];
   hash_ -= HashArc(arc);
   arc.target = target;
   hash_ += HashArc(arc);

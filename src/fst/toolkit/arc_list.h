@@ -36,28 +36,16 @@ class ArcList {
   // Good for nothing but assignment.
   ArcList() = default;
   explicit ArcList(FSTStatePool& pool) : block_(pool.Take(1)) {}
+  // Without the index.
   ArcList(const ArcList& other) noexcept
       : block_(other.block_),
         nbrArcs_(other.nbrArcs_),
         nbrEpsilonArcs_(other.nbrEpsilonArcs_),
-        hash_(other.hash_) {
-    ++block_->holders;
-  }
-  ArcList(ArcList&& other) noexcept { *this = std::move(other); }
-  ArcList& operator=(ArcList&& other) noexcept {
-    std::swap(block_, other.block_);
-    std::swap(nbrArcs_, other.nbrArcs_);
-    std::swap(nbrEpsilonArcs_, other.nbrEpsilonArcs_);
-    std::swap(hash_, other.hash_);
-    std::swap(nbrSearches_, other.nbrSearches_);
-    std::swap(index_, other.index_);
-    return *this;
-  }
-  ~ArcList() {
-    if (block_ != nullptr && --block_->holders == 0) FSTStatePool::GiveBack(block_);
-  }
+        hash_(other.hash_) {}
+  ArcList(ArcList&&) = default;
+  ArcList& operator=(ArcList&&) = default;
 
-  std::span<const FSTArc> Arcs() const noexcept { return {block_->Arcs(), nbrArcs_}; }
+  std::span<const FSTArc> Arcs() const noexcept { return {block_.Arcs(), nbrArcs_}; }
   // The same for lists with the same arcs, in whatever order.
   std::uint32_t hash() const noexcept { return hash_; }
   // Whether the lists have the same arcs, in whatever order.
@@ -77,12 +65,12 @@ class ArcList {
   void SetTarget(std::uint32_t place, StateId target);
 
   std::uint64_t MemoryInUse() const noexcept {
-    return (std::uint64_t{block_->capacity} + 1) * sizeof(FSTArc) +
+    return (std::uint64_t{block_.capacity()} + 1) * sizeof(FSTArc) +
            (index_ != nullptr ? index_->bucket_count() * (sizeof(FSTLabels) + 4) : 0);
   }
 
   FSTState Lend(StateId id, std::uint32_t flags) const noexcept {
-    return FSTState(block_, block_->Arcs(), FSTStateHead::Make(nbrArcs_, nbrEpsilonArcs_, flags, 0),
+    return FSTState(block_, block_.Arcs(), FSTStateHead::Make(nbrArcs_, nbrEpsilonArcs_, flags, 0),
                     id);
   }
 
@@ -97,7 +85,7 @@ class ArcList {
   void MakeIndex() noexcept;
   void Put(const FSTArc& arc, std::uint32_t place) noexcept;
 
-  ArcBlock* block_ = nullptr;
+  FSTArcBlock block_;
   std::uint32_t nbrArcs_ = 0;
   std::uint32_t nbrEpsilonArcs_ = 0;
   std::uint32_t hash_ = 0;  // the sum of the arcs' hashes
