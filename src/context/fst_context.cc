@@ -70,7 +70,8 @@ FstContext::FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state)
 }
 
 FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
-                       std::shared_ptr<IStringPool> hostPool, std::uint32_t state)
+                       std::shared_ptr<IStringPool> hostPool, std::uint32_t state,
+                       bool readsNetworks)
     : Context(std::move(model), stream, std::move(hostPool)), state_(state) {
   AddParams();
   const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
@@ -85,13 +86,15 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
   if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
     idTable_ = ReadIdArray(ids->bytes());
   }
-  LoadParams(stream);
-  for (const ParamId id : {ParamId{0x404d0c53}, ZR_FSTCTX_PARAM_WORDSCORE_MODE}) {
-    const ParamValue value = params_.GetParam(id);
-    params_.RemoveParam(id);
-    params_.AddPublicReadOnlyParam(id, value);
+  if (readsNetworks) {
+    LoadParams(stream);
+    for (const ParamId id : {ParamId{0x404d0c53}, ZR_FSTCTX_PARAM_WORDSCORE_MODE}) {
+      const ParamValue value = params_.GetParam(id);
+      params_.RemoveParam(id);
+      params_.AddPublicReadOnlyParam(id, value);
+    }
+    LoadFsts(stream);
   }
-  LoadFsts(stream);
   idMap_ = CtxIdMap::FromStream(stream, params_.GetParam(kReadIdStringsOnDemand) != 0);
   // What the map took over has one owner.
   if (idMap_ && idMap_->HasFlatList()) words_ = WordStrings();
@@ -240,22 +243,16 @@ void FstContext::SetHmmDict(std::shared_ptr<HMMDict> hmmDict) {
 
 Ref<fst::FSTCompiler> FstContext::CompileSyntaxFst(
     Ref<fst::FST> grammar, Ref<const fst::Transcriptions> transcriptions) const {
-  Ref<fst::FSTCompiler> compiler =
-      fst::MakeFST<fst::FSTCompiler>(std::move(grammar), std::move(transcriptions),
-                                     static_cast<fst::Weight>(GetCompiledWordPenalty()));
+  Ref<fst::FSTCompiler> compiler = fst::MakeFST<fst::FSTCompiler>(
+      std::move(grammar), std::move(transcriptions), GetCompiledWordPenalty());
   compiler->SetCacheSize(params_.GetParam(kCompilerCacheSize));
   return compiler;
 }
 
-// What a word costs in the compiled network. A list sets its own word penalty as a part of the
-// score factor; over a model without penalty there is nothing to scale, so it is compiled in.
-ParamValue FstContext::GetCompiledWordPenalty() const {
-  ParamValue penalty = params_.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
-  if (penalty == kWordPenaltyUnset) {
-    penalty = BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
-  }
-  const ParamValue wanted = params_.GetParam(kCtxWordPenalty);
-  return penalty == 0 && wanted != kWordPenaltyUnset ? wanted : penalty;
+fst::Weight FstContext::GetCompiledWordPenalty() const {
+  const ParamValue penalty = params_.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
+  if (penalty != kWordPenaltyUnset) return static_cast<fst::Weight>(penalty);
+  return BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
 }
 
 std::int32_t FstContext::ComputeScoreFactor() const {
@@ -406,20 +403,27 @@ void FstContext::OnParamSet(ParamId id) {
   }
 }
 
-void FstContext::ArchiveGrammar(BlockStreamWriter& writer) {
+void FstContext::ArchiveHmmDict(BlockStreamWriter& writer) const {
+  if (!hmmDict_) return;
   ByteWriter out;
-  if (hmmDict_) {
-    hmmDict_->WriteBuffer(out);
-    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
-  }
-  if (syntaxFst_ != nullptr) {
-    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kVersion, syntaxFst_->FillBuffer());
-    out.Clear();
-    transcriptions_->WriteBuffer(out);
-    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion, out.bytes());
-  } else {
+  hmmDict_->WriteBuffer(out);
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
+}
+
+void FstContext::ArchiveFst(BlockStreamWriter& writer) {
+  if (syntaxFst_ == nullptr) {
     writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FST, kVersion, fst_->FillBuffer());
+    return;
   }
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kVersion, syntaxFst_->FillBuffer());
+  ByteWriter out;
+  transcriptions_->WriteBuffer(out);
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion, out.bytes());
+}
+
+void FstContext::ArchiveGrammar(BlockStreamWriter& writer) {
+  ArchiveHmmDict(writer);
+  ArchiveFst(writer);
   words_.Archive(writer);
   if (idTable_ && !idTable_->empty()) {
     WriteIdArray(writer, BINBLOCKCTX_SECTIONID_IDTABLE, *idTable_);

@@ -104,9 +104,10 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
 
  protected:
   FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state);
-  // Reads texts, dictionary, ids, parameters and grammar of a stored context.
+  // Reads texts, dictionary and ids of a stored context, and with them its parameters and networks
+  // unless a derived class does that in a way of its own.
   FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
-             std::shared_ptr<IStringPool> hostPool, std::uint32_t state);
+             std::shared_ptr<IStringPool> hostPool, std::uint32_t state, bool readsNetworks = true);
 
   bool IsUsed(CtxUse use) const noexcept {
     return uses_->counts[static_cast<std::size_t>(use)] != 0;
@@ -125,6 +126,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   // How much the weights of the grammar count; 128: as they are. NotSupportedError when there is a
   // factor but nothing from which it counts.
   std::int32_t ComputeScoreFactor() const;
+  // What a word costs in the compiled network.
+  virtual fst::Weight GetCompiledWordPenalty() const;
   Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
                                          Ref<const fst::Transcriptions> transcriptions) const;
   // Call it when the network or its weights have changed: what searches have cached goes.
@@ -136,7 +139,9 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   void OnParamSet(ParamId id) override;
   void* QueryInterfaceById(InterfaceId id) override;
 
-  void ArchiveGrammar(BlockStreamWriter& writer);  // dictionary, FSTs, texts and ids
+  void ArchiveHmmDict(BlockStreamWriter& writer) const;
+  void ArchiveFst(BlockStreamWriter& writer);      // with the pronunciations of its words
+  void ArchiveGrammar(BlockStreamWriter& writer);  // all of this, texts and ids
 
   std::uint32_t state_;
   std::shared_ptr<HMMDict> hmmDict_;
@@ -166,7 +171,6 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   std::int32_t GetParamAsInt(ParamId id) const {
     return static_cast<std::int32_t>(params_.GetParam(id));
   }
-  ParamValue GetCompiledWordPenalty() const;
 
   Ref<fst::FSTScaleWeights> scaled_;
   Ref<fst::FST> guard_;

@@ -1,0 +1,343 @@
+// The stored form is a stream with the dictionary, the parameters and the words of the list, and
+// either its phrases, with their pronunciations, or the packed network that was made of them.
+#include "context/list/list_context.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fst/stored.h"
+#include "fst/stored_reader.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kVersionWithTags = 0x10100;
+
+constexpr SectionId kShortIds = 0x3a892af8;
+constexpr SectionId kLongIds = 0x4629f686;
+constexpr SectionId kPronunciations = BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS;
+constexpr SectionId kPhrases = BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX;
+constexpr SectionId kNetwork = BINBLOCKFSTCONTEXT_SECTIONID_FST;
+constexpr SectionId kCompilerSizes = 0x57ba4208;
+
+// Flags of the stored words, beside their ListIds.
+constexpr std::uint32_t kHasRemovedPhrases = 0x40000000;
+
+constexpr std::uint32_t kWordOutOfRange = 0x3561810e;
+
+constexpr bool IsLevel(ParamValue value) { return value < 4; }
+constexpr bool IsListWordScoreMode(ParamValue value) { return value == 1 || value == 2; }
+constexpr bool IsListWordPenalty(ParamValue value) {
+  const auto penalty = static_cast<std::int32_t>(value);
+  return penalty >= -3000 && penalty <= 3000;
+}
+
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  if (stream.Type() != kListCtxStream) throw DataError("Wrong Buffer Type");
+  if (!IsVersionAccepted(stream.Version(), kVersionWithTags)) {
+    throw VersionError(kVersion, stream.Version());
+  }
+  return stream;
+}
+
+// The only section of its id, which must not be empty.
+Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
+  auto section = stream.FetchSection(id, 0, kVersion);
+  if (!section || section->empty() || stream.NbrSections(id) != 1) throw DataError(message);
+  return std::move(*section);
+}
+
+std::vector<std::byte> CopyOf(const Buffer& buffer) {
+  return {buffer.bytes().begin(), buffer.bytes().end()};
+}
+
+}  // namespace
+
+ListContext::ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange)
+    : FstContext(std::move(model), WordStrings(), LISTCTX_STATE_MODIFIED),
+      phrases_(fst::MakeFST<fst::FSTIncrementalMinimization>()) {
+  AddListParams(userIdRange);
+  hasStrings_ = ids == ListIds::Spellings || ids == ListIds::Both;
+  hasIdMap_ = ids == ListIds::UserIds || ids == ListIds::Both;
+  hmmDict_ = std::make_shared<HMMDict>(BorrowAcMod());
+  if (BorrowAcMod() != nullptr) {
+    // The pause is the first entry of every dictionary.
+    const PhoneticTree& tree = BorrowAcMod()->BorrowPhoneticTree();
+    hmmDict_->GetContextUnitEntry(tree.contextRowLimit, tree.treeWord10, tree.contextRowLimit,
+                                  kStartsWord | kEndsWord);
+  }
+}
+
+ListContext::ListContext(const CtxFactory::Source& source)
+    : FstContext(source.model, CheckType(source.stream), nullptr, LISTCTX_STATE_MODIFIED, false) {
+  AddListParams(0);
+  LoadParams(source.stream);
+  ReadWords(source.stream);
+  ReadPhrases(source.stream);
+  tags_ = ExtInfo::CreateFromStream(source.stream);
+}
+
+void ListContext::AddListParams(ParamValue userIdRange) {
+  const ParamValue penalty = params_.GetParam(kCtxWordPenalty);
+  for (const ParamId id : {ZR_FSTCTX_PARAM_WORDSCORE_MODE, kCtxWordPenalty, kLmFactorBase}) {
+    params_.RemoveParam(id);
+  }
+  params_.AddPublicParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0, IsLevel);
+  params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY,
+                         IsListWordScoreMode);
+  params_.AddPublicParam(kCtxWordPenalty, penalty, IsListWordPenalty);
+  params_.AddPrivateReadOnlyParam(kLmFactorBase, 100);
+  params_.AddPublicReadOnlyParam(ZR_LISTCTX_PARAM_USERIDRANGE, userIdRange);
+  params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, penalty);
+}
+
+// Reading.
+
+void ListContext::ReadWords(const BlockStreamReader& stream) {
+  const bool hasShortIds = stream.HasSection(kShortIds);
+  const bool hasLongIds = stream.HasSection(kLongIds);
+  if (hasShortIds && hasLongIds) {
+    throw DataError(
+        "Buffer cannot contain both sections BINBLOCKLISTCONTEXT_SECTIONID_IDMAP and "
+        "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
+  }
+  if (!hasShortIds && !hasLongIds) {
+    throw DataError(
+        "Buffer contains no section BINBLOCKLISTCONTEXT_SECTIONID_IDMAP or "
+        "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
+  }
+  const Buffer words =
+      hasShortIds ? FetchOnly(stream, kShortIds,
+                              "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_IDMAP or "
+                              "section occurs more than once")
+                  : FetchOnly(stream, kLongIds,
+                              "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64 or "
+                              "section occurs more than once");
+  const std::uint32_t flags = table_.Read(words.bytes(), hasLongIds);
+  hasStrings_ = (flags & 1) != 0;
+  hasIdMap_ = (flags & 2) != 0;
+  hasRemovedPhrases_ = (flags & kHasRemovedPhrases) != 0;
+
+  const ParamValue range = params_.GetParam(ZR_LISTCTX_PARAM_USERIDRANGE);
+  if (hasLongIds != (range > 32)) throw DataError("User ids don't fit the user id range");
+  if (hasShortIds) params_.SetFactoryParam(ZR_LISTCTX_PARAM_USERIDRANGE, 32);
+}
+
+void ListContext::ReadPhrases(const BlockStreamReader& stream) {
+  if (stream.HasSection(kPronunciations)) {
+    const Buffer section =
+        FetchOnly(stream, kPronunciations,
+                  "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS or "
+                  "section occurs more than once");
+    pronunciations_ = fst::MakeFST<FstTranscriptionTable>(section.bytes());
+  }
+  const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
+  if (!stream.HasSection(kPhrases)) {
+    if (!stream.HasSection(kNetwork)) {
+      throw DataError(
+          "Buffer contains neither section BINBLOCKLISTCONTEXT_SECTIONID_FST nor "
+          "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
+    }
+    const Buffer section =
+        FetchOnly(stream, kNetwork,
+                  "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or "
+                  "section occurs more than once");
+    SetFst(fst::FSTCreateFromBuffer(CopyOf(section), pool));
+    committedLevel_ = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
+    isModified_ = false;
+    return;
+  }
+  const Buffer section = FetchOnly(stream, kPhrases,
+                                   "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX "
+                                   "or section occurs more than once");
+  if (stream.HasSection(kNetwork)) {
+    throw DataError(
+        "Buffer contains both sections BINBLOCKFSTCONTEXT_SECTIONID_FST and "
+        "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
+  }
+  const fst::StoredFST stored(fst::MakeBufferReader(CopyOf(section)));
+  const std::uint32_t kind = stored.header().kindId;
+  if (kind == fst::FSTKIND_INCREMENTALMINIMIZATION ||
+      kind == fst::kKindEarlyIncrementalMinimization) {
+    phrases_ = fst::FSTIncrementalMinimization::FromStored(stored, pool);
+  } else {
+    compactPhrases_ = fst::FSTCreateFromBuffer(CopyOf(section), pool);
+  }
+  compiler_ = MakeCompiler(Source());
+  isCompilerStale_ = false;
+  if (const auto sizes = stream.FetchSection(kCompilerSizes, 0, kVersion)) {
+    compiler_->LoadSizes(sizes->bytes());
+  }
+  Commit();
+}
+
+// Writing.
+
+bool ListContext::IsReadyToArchive() const {
+  const std::uint32_t state = GetState();
+  return state == LISTCTX_STATE_EDITABLE || state == LISTCTX_STATE_COMPACT ||
+         (state == LISTCTX_STATE_UPDATING && params_.GetParam(kIsArchivable) != 0);
+}
+
+void ListContext::Archive(BlockStreamWriter& writer) {
+  if (!IsReadyToArchive()) throw StateError(GetState());
+  WriteList(writer);
+}
+
+void ListContext::ArchiveGuest(BlockStreamWriter& writer) {
+  if (isModified_) throw StateError(GetState());
+  WriteList(writer);
+}
+
+void ListContext::WriteList(BlockStreamWriter& writer) {
+  const bool hasTags = tags_ && tags_->GetNbrTags() != 0;
+  if (!writer.IsTypeSet()) {
+    writer.SetStreamType(kListCtxStream, hasTags ? kVersionWithTags : kVersion);
+  }
+  ArchiveHmmDict(writer);
+  ArchiveParams(writer);
+  const bool hasLongIds = params_.GetParam(ZR_LISTCTX_PARAM_USERIDRANGE) > 32;
+  ByteWriter words;
+  table_.Write(
+      words, hasLongIds,
+      (hasStrings_ ? 1 : 0) | (hasIdMap_ ? 2 : 0) | (hasRemovedPhrases_ ? kHasRemovedPhrases : 0));
+  writer.WriteSection(hasLongIds ? kLongIds : kShortIds, kVersion, words.bytes());
+  if (const Ref<fst::FST> phrases = Source()) {
+    if (pronunciations_->GetNbrInUse() != 0) {
+      ByteWriter pronunciations;
+      pronunciations_->WriteBuffer(pronunciations);
+      writer.WriteSection(kPronunciations, kVersion, pronunciations.bytes());
+    }
+    writer.WriteSection(kPhrases, kVersion, phrases->FillBuffer());
+    writer.WriteSection(kCompilerSizes, kVersion, compiler_->ArchiveSizes());
+  } else {
+    ArchiveFst(writer);
+  }
+  if (tags_) tags_->Archive(writer);
+  ArchiveDependencies(writer);
+}
+
+// What others see.
+
+std::uint32_t ListContext::GetState() const {
+  if (IsUsed(CtxUse::Recognizer)) return LISTCTX_STATE_INUSE;
+  if (IsInUse()) return LISTCTX_STATE_UPDATING;
+  if (isModified_) return LISTCTX_STATE_MODIFIED;
+  return committedLevel_ == 0 ? LISTCTX_STATE_EDITABLE : LISTCTX_STATE_COMPACT;
+}
+
+std::optional<std::string> ListContext::FetchString(std::uint32_t word) {
+  if (!hasStrings_) return std::nullopt;
+  if (word >= table_.size()) throw InternalError(kWordOutOfRange);
+  return table_[word].spelling;
+}
+
+CtxUserId ListContext::GetUserId(std::uint32_t word) {
+  const auto shortId = [](std::uint32_t id) {
+    return id == 0xFFFFFFFF ? CtxUserId() : CtxUserId{0, id};
+  };
+  if (!hasIdMap_) return hasStrings_ ? CtxUserId() : shortId(word);
+  if (word >= table_.size()) throw InternalError(kWordOutOfRange);
+  const CtxUserId& userId = table_[word].userId;
+  return params_.GetParam(ZR_LISTCTX_PARAM_USERIDRANGE) > 32 ? userId : shortId(userId.low);
+}
+
+CtxView ListContext::DescribeGrammar() const {
+  CtxView view = FstContext::DescribeGrammar();
+  view.extInfo = tags_;
+  view.lookup = tags_;
+  view.ruleIdLimit = tags_ ? tags_->GetMaxId() : 0;
+  return view;
+}
+
+void* ListContext::QueryInterfaceById(InterfaceId id) {
+  if (id == IListCtx::kInterfaceId) return static_cast<IListCtx*>(this);
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
+  return FstContext::QueryInterfaceById(id);
+}
+
+void ListContext::BeginUse(CtxUse use) {
+  if (isModified_ && use != CtxUse::Search) throw StateError(GetState());
+  FstContext::BeginUse(use);
+}
+
+void ListContext::UnloadFromRecognizer() {
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  EndUse(CtxUse::Recognizer);
+}
+
+void ListContext::BeginUpdate() {
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  BeginUse(CtxUse::Update);
+}
+
+void ListContext::CommitUpdate() {
+  if (IsUsed(CtxUse::Recognizer) || !IsUsed(CtxUse::Update)) throw StateError(GetState());
+  EndUse(CtxUse::Update);
+}
+
+// Parameters.
+
+bool ListContext::IsParamValueValid(ParamId id, ParamValue value) const {
+  const bool isLowerLevel = id == ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL && !isModified_ &&
+                            !IsInUse() && value < committedLevel_;
+  return !isLowerLevel && FstContext::IsParamValueValid(id, value);
+}
+
+void ListContext::SetParam(ParamId id, ParamValue value) {
+  if (id == ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL) {
+    if (IsInUse()) throw StateError(GetState());
+    if (!isModified_ && value < committedLevel_) {
+      throw NotSupportedError(
+          "Multiple commit calls with lower optimization levels are not supported!");
+    }
+    return FstContext::SetParam(id, value);
+  }
+  const bool isInternal = id == ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY;
+  if (!isInternal && id != kCtxWordPenalty && id != ZR_FSTCTX_PARAM_WORDSCORE_MODE) {
+    return FstContext::SetParam(id, value);
+  }
+  if (GetState() != LISTCTX_STATE_MODIFIED) throw StateError(GetState());
+  if (id == ZR_FSTCTX_PARAM_WORDSCORE_MODE) return SetWordScoreMode(value);
+  if (params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) != ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY) {
+    throw NotSupportedError(
+        isInternal
+            ? "Setting parameter ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY is only supported in "
+              "ZR_FSTCTX_PARAM_WORDSCORE_MODE=ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY!"
+            : "Setting parameter ZR_LISTCTX_PARAM_WORDPENALTY is only supported in "
+              "ZR_FSTCTX_PARAM_WORDSCORE_MODE=ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY!");
+  }
+  const fst::Weight before = GetCompiledWordPenalty();
+  FstContext::SetParam(id, value);
+  isCompilerStale_ |= GetCompiledWordPenalty() != before;
+}
+
+void ListContext::SetWordScoreMode(ParamValue mode) {
+  const ParamValue before = params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE);
+  params_.SetFactoryParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, mode);
+  if (mode == before) return;
+  const ParamValue penalty =
+      BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
+  params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
+                   mode == ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY ? penalty : 0);
+  isCompilerStale_ = true;
+}
+
+// The list's own word penalty is a part of the score factor, over the one that is compiled in.
+// Where that is 0 there is nothing to scale.
+fst::Weight ListContext::GetCompiledWordPenalty() const {
+  const fst::Weight penalty = FstContext::GetCompiledWordPenalty();
+  const bool isInFactor = penalty != 0 || params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) !=
+                                              ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY;
+  return isInFactor ? penalty : static_cast<fst::Weight>(params_.GetParam(kCtxWordPenalty));
+}
+
+void AddListContext(CtxFactory& factory) {
+  factory.Add(kListCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    return fst::MakeFST<ListContext>(source);
+  });
+}
+
+}  // namespace tessal

@@ -1,0 +1,335 @@
+#include "context/list/list_context.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <memory_resource>
+#include <set>
+
+#include "testing/fst_probes.h"
+#include "testing/full_grammar.h"
+#include "testing/phrases.h"
+
+namespace tessal {
+namespace {
+
+using namespace testing;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::UnorderedElementsAre;
+using Match = fst::FSTIncrementalMinimization::Match;
+
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
+Ref<ListContext> MakeList(ListIds ids = ListIds::Both, std::uint32_t range = 64) {
+  return fst::MakeFST<ListContext>(LetterModel(), ids, range);
+}
+
+std::vector<std::byte> Save(ListContext& list) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory);
+  list.Archive(writer);
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+Ref<ListContext> Load(std::span<const std::byte> stored) {
+  CtxFactory factory;
+  AddListContext(factory);
+  const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
+  return Ref<ListContext>(static_cast<ListContext*>(factory.Create(stream, LetterModel()).get()));
+}
+
+// A word, or a tag, with how it is said.
+struct Element {
+  std::string spelling;
+  CtxUserId userId;
+  std::vector<std::string> pronunciations;  // none: a tag
+
+  friend auto operator<=>(const Element& a, const Element& b) {
+    return std::tie(a.spelling, a.userId.high, a.userId.low) <=>
+           std::tie(b.spelling, b.userId.high, b.userId.low);
+  }
+  friend bool operator==(const Element& a, const Element& b) { return (a <=> b) == 0; }
+};
+using Sequence = std::vector<Element>;
+
+// Calls `use` with the entries for a sequence.
+template <class Use>
+auto WithEntries(const Sequence& sequence, bool hasSpellings, const Use& use) {
+  std::vector<std::vector<TranscriptionItem>> items(sequence.size());
+  std::vector<ListCtxEntry> entries;
+  for (std::size_t i = 0; i < sequence.size(); ++i) {
+    const Element& element = sequence[i];
+    for (const std::string& text : element.pronunciations) {
+      items[i].push_back({TranscriptionType::Text, text, {}});
+    }
+    const bool isTag = items[i].empty();
+    entries.push_back(
+        {hasSpellings || isTag ? std::optional<std::string_view>(element.spelling) : std::nullopt,
+         element.userId, items[i], isTag ? ListCtxEntry::Tag : ListCtxEntry::Word});
+  }
+  return use(std::span<const ListCtxEntry>(entries));
+}
+
+// What the list recognises: words and sounds.
+std::set<std::string> Heard(ICtx& list) {
+  std::set<std::string> heard;
+  for (const Phrase& phrase : PhrasesOf(list)) {
+    std::string text;
+    for (const std::string& word : phrase.words) text += word + " ";
+    for (const std::uint16_t unit : phrase.units) text += std::to_string(unit) + ",";
+    heard.insert(text);
+  }
+  return heard;
+}
+
+std::set<std::string> Expect(const std::set<Sequence>& phrases, ListIds ids) {
+  const bool hasStrings = ids == ListIds::Spellings || ids == ListIds::Both;
+  std::set<std::string> expected;
+  for (const Sequence& phrase : phrases) {
+    std::vector<std::pair<std::string, std::string>> ways{{"", ""}};
+    for (const Element& element : phrase) {
+      const auto id = [&](std::uint32_t high) {
+        return "=" + std::to_string(high) + ":" + std::to_string(element.userId.low);
+      };
+      std::string word = hasStrings ? element.spelling : "-";
+      if (element.pronunciations.empty()) {
+        word = "<" + element.spelling + ">" + id(element.userId.high);
+      } else if (ids != ListIds::Spellings) {
+        word += id(ids == ListIds::None ? 0 : element.userId.high);
+      }
+      std::vector<std::pair<std::string, std::string>> longer;
+      for (const auto& [words, sounds] : ways) {
+        if (element.pronunciations.empty()) longer.emplace_back(words + word + " ", sounds);
+        for (const std::string& text : element.pronunciations) {
+          std::string more = sounds;
+          for (const char letter : text) more += std::to_string(UnitOf(letter)) + ",";
+          longer.emplace_back(words + word + " ", more);
+        }
+      }
+      ways = std::move(longer);
+    }
+    for (const auto& [words, sounds] : ways) expected.insert(words + sounds);
+  }
+  return expected;
+}
+
+class ListContextTest : public ::testing::TestWithParam<ListIds> {};
+INSTANTIATE_TEST_SUITE_P(, ListContextTest,
+                         ::testing::Values(ListIds::None, ListIds::Spellings, ListIds::UserIds,
+                                           ListIds::Both));
+
+// A std::set of phrases is the judge, at every level and after saving.
+TEST_P(ListContextTest, FollowsASetOfPhrases) {
+  const ListIds ids = GetParam();
+  const bool hasStrings = ids == ListIds::Spellings || ids == ListIds::Both;
+  for (std::uint32_t seed = 1; seed <= 12; ++seed) {
+    SCOPED_TRACE(seed);
+    fst::TestRandom random(seed);
+    const auto list = MakeList(ids);
+    std::vector<Element> words;
+    for (std::uint32_t i = 0; i < 8; ++i) {
+      // Without spellings, words differ by their ids.
+      const std::uint32_t id = hasStrings ? 1 + i % 3 : 1 + i;
+      std::string text(1, static_cast<char>('a' + i));
+      words.push_back({hasStrings ? "w" + std::to_string(i / 2) : "", {i % 2, id}, {text}});
+      if (random.Percent(50)) words.back().pronunciations.push_back(text + "z");
+    }
+    const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {3, 4}, {}}};
+    std::set<Sequence> phrases;
+    const auto check = [&](ListContext& judged) { ASSERT_EQ(Heard(judged), Expect(phrases, ids)); };
+    for (int step = 0; step < 120; ++step) {
+      Sequence phrase;
+      const std::uint32_t length = 1 + random() % 3;
+      for (std::uint32_t i = 0; i < length; ++i) phrase.push_back(words[random() % words.size()]);
+      if (random.Percent(20)) {
+        const Element& tag = tags[random() % 2];
+        phrase.insert(phrase.begin(), tag);
+        phrase.push_back(tag);
+      }
+      if (random.Percent(60) || phrases.empty()) {
+        const auto status = WithEntries(
+            phrase, hasStrings, [&](const auto& entries) { return list->AddEntries(entries); });
+        ASSERT_TRUE(status.complete);
+        phrases.insert(phrase);
+      } else {
+        if (random.Percent(70)) phrase = *std::next(phrases.begin(), random() % phrases.size());
+        const Match match = random.Percent(70) ? Match::Whole : Match::Beginning;
+        if (match == Match::Beginning) phrase.resize(1 + random() % phrase.size());
+        const auto isRemoved = [&](const Sequence& other) {
+          return match == Match::Whole
+                     ? other == phrase
+                     : other.size() >= phrase.size() &&
+                           std::equal(phrase.begin(), phrase.end(), other.begin());
+        };
+        const auto expected = std::erase_if(phrases, isRemoved);
+        ASSERT_EQ(
+            WithEntries(phrase, hasStrings,
+                        [&](const auto& entries) { return list->RemoveEntries(entries, match); }),
+            expected);
+      }
+      if (step % 10 != 9) continue;
+      EXPECT_THROW(list->LoadOnRecognizer(), StateError);
+      list->Commit();
+      check(*list);
+      check(*list);
+      const auto stored = Save(*list);
+      for (ParamValue level = 0; level < 4 && !phrases.empty(); ++level) {
+        SCOPED_TRACE(level);
+        const auto copy = Load(stored);
+        EXPECT_EQ(copy->GetState(), LISTCTX_STATE_EDITABLE);
+        copy->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+        copy->Commit();
+        check(*copy);
+        const auto again = Load(Save(*copy));
+        EXPECT_EQ(again->GetState(), copy->GetState());
+        check(*again);
+        EXPECT_EQ(again->FetchUserIds().size(), list->FetchUserIds().size());
+      }
+    }
+    for (const Sequence& phrase : phrases) {
+      WithEntries(phrase, hasStrings,
+                  [&](const auto& entries) { return list->RemoveEntries(entries, Match::Whole); });
+    }
+    EXPECT_THAT(list->FetchUserIds(), IsEmpty());
+  }
+}
+
+TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
+  const auto list = MakeList();
+  const Element word{"word", {0, 1}, {"a"}};
+  const Element unspeakable{"x", {0, 2}, {"!"}};
+  const Element tag{"tag", {0, 3}, {}};
+  const Element other{"other", {0, 3}, {}};
+  const struct {
+    Sequence phrase;
+    std::size_t failedRecord;
+    std::optional<std::size_t> failedItem;
+  } kCases[] = {{{word, unspeakable}, 1, 0},
+                {{word, tag, word}, 1, std::nullopt},
+                {{tag, word, other}, 2, std::nullopt}};
+  for (const auto& c : kCases) {
+    const auto status =
+        WithEntries(c.phrase, true, [&](const auto& entries) { return list->AddEntries(entries); });
+    EXPECT_EQ(status, (TranscriptionStatus{false, c.failedRecord, c.failedItem}));
+  }
+  EXPECT_FALSE(list->HasUserId({0, 1}));
+  EXPECT_EQ(list->GetNbrStrings(), 1u);
+  EXPECT_EQ(list->BorrowExtInfo(), nullptr);
+  // One bad pronunciation does no harm beside a good one.
+  const Element halfBad{"word", {0, 1}, {"!", "a"}};
+  EXPECT_TRUE(WithEntries({halfBad}, true, [&](const auto& entries) {
+                return list->AddEntries(entries);
+              }).complete);
+  list->Commit();
+  EXPECT_EQ(Heard(*list).size(), 1u);
+}
+
+TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
+  const auto list = MakeList();
+  const Element word{"word", {0, 1}, {"a"}};
+  const auto add = [&](ListContext& to) {
+    return WithEntries({word}, true, [&](const auto& entries) { return to.AddEntries(entries); });
+  };
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_MODIFIED);
+  EXPECT_THROW(list->FetchSearchFst(), StateError);
+  EXPECT_THROW(list->BeginUpdate(), StateError);
+  EXPECT_THROW(Save(*list), StateError);
+  add(*list);
+  list->Commit();
+  list->BeginUpdate();
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_UPDATING);
+  EXPECT_THROW(add(*list), StateError);
+  list->LoadOnRecognizer();
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_INUSE);
+  EXPECT_THROW(list->CommitUpdate(), StateError);
+  EXPECT_THROW(list->Commit(), StateError);
+  list->UnloadFromRecognizer();
+  list->CommitUpdate();
+  EXPECT_THROW(list->CommitUpdate(), StateError);
+
+  IConfig& config = list->Config();
+  EXPECT_THROW(config.SetParam(kCtxWordPenalty, 10), StateError);
+  config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 2);
+  list->Commit();
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_COMPACT);
+  EXPECT_FALSE(config.IsParamValueValid(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1));
+  EXPECT_THROW(config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1), NotSupportedError);
+  EXPECT_THROW(add(*list), StateError);
+}
+
+// The weights are those of the word penalty or of the choice, whatever the level, once.
+TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
+  for (const ParamValue mode : {1u, 2u}) {
+    for (const ParamValue penalty : {0u, 30u, static_cast<ParamValue>(-30)}) {
+      std::set<std::set<Phrase>> all;
+      for (const ParamValue level : {0u, 1u, 2u, 3u}) {
+        const auto list = MakeList();
+        IConfig& config = list->Config();
+        if (mode == 1) config.SetParam(kCtxWordPenalty, penalty);
+        config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, mode);
+        const Element words[] = {{"a", {0, 1}, {"a"}}, {"b", {0, 2}, {"b"}}, {"c", {0, 3}, {"c"}}};
+        for (const Element& word : words) {
+          WithEntries({word}, true, [&](const auto& entries) { return list->AddEntries(entries); });
+        }
+        config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+        list->Commit();
+        config.SetParam(kLmFactor, 200);
+        all.insert(PhrasesOf(*list));
+        if (level == 2) {
+          config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 3);
+          list->Commit();
+          all.insert(PhrasesOf(*list));
+        }
+        all.insert(PhrasesOf(*Load(Save(*list))));
+      }
+      ASSERT_EQ(all.size(), 1u) << mode << ' ' << static_cast<std::int32_t>(penalty);
+      const std::int64_t weight = all.begin()->begin()->weight;
+      if (mode == 1) {
+        EXPECT_EQ(weight, 2 * static_cast<std::int32_t>(penalty));
+      } else {
+        EXPECT_GT(weight, 0);
+      }
+    }
+  }
+}
+
+TEST(ListContextEditingTest, WordTablesHaveTheStatedBytes) {
+  const auto list = MakeList(ListIds::Both, 32);
+  const Element word{"ab", {5, 7}, {"a"}};
+  WithEntries({word}, true, [&](const auto& entries) { return list->AddEntries(entries); });
+  const Element same{"ab", {6, 7}, {"b"}};
+  WithEntries({same}, true, [&](const auto& entries) { return list->AddEntries(entries); });
+  list->Commit();
+  const auto stored = Save(*list);
+  const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
+  const Buffer section = *stream.FetchSection(0x3a892af8, 0, 0x10000);
+  const std::string_view bytes(reinterpret_cast<const char*>(section.data()), section.size());
+  using namespace std::string_view_literals;
+  EXPECT_EQ(bytes,
+            "\x03\0\0\0\x0d\0\0\0\x03\0\0\0"
+            "\xff\xff\xff\xff__RESERVE_SILENCE_WORD_ID__\0"
+            "\x07\0\0\0ab\0\xaa\x07\0\0\0ab\0\xaa"sv);
+  // Short ids make two words equal, but not one.
+  EXPECT_EQ(Heard(*Load(stored)), Heard(*list));
+
+  fst::TestRandom random(4);
+  int nbrLoaded = 0;
+  for (int i = 0; i < 10000; ++i) {
+    auto damaged = stored;
+    fst::Damage(damaged, random);
+    try {
+      const auto loaded = Load(damaged);
+      PhrasesOf(*loaded, 8, 1000);
+      ++nbrLoaded;
+      loaded->FetchUserIds();
+    } catch (const Error&) {
+    } catch (const std::runtime_error&) {
+    }
+  }
+  EXPECT_GT(nbrLoaded, 100);
+}
+
+}  // namespace
+}  // namespace tessal

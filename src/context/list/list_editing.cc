@@ -1,0 +1,324 @@
+// Adding, removing and committing phrases.
+#include <algorithm>
+#include <memory_resource>
+#include <unordered_set>
+#include <utility>
+
+#include "context/list/list_context.h"
+#include "context/word_transcription.h"
+#include "fst/depth_first.h"
+#include "fst/field_syntax.h"
+#include "fst/packed/packed_fst.h"
+#include "fst/toolkit/minimize.h"
+#include "fst/toolkit/normalize.h"
+#include "fst/views/branch_penalty.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+using fst::FSTLabels;
+
+TranscriptionStatus Refuse(std::size_t entry, std::optional<std::size_t> item = std::nullopt) {
+  return {false, entry, item};
+}
+
+// Tags come in pairs, and there is nothing but words and tags.
+std::optional<TranscriptionStatus> FindBadTag(std::span<const ListCtxEntry> phrase) {
+  std::optional<std::size_t> open;
+  for (std::size_t i = 0; i < phrase.size(); ++i) {
+    const ListCtxEntry& entry = phrase[i];
+    if (entry.kind == ListCtxEntry::Word) continue;
+    if (entry.kind != ListCtxEntry::Tag) return Refuse(i);
+    if (!entry.items.empty()) return Refuse(i, 0);
+    if (!open) {
+      open = i;
+      continue;
+    }
+    const ListCtxEntry& opening = phrase[*open];
+    if (!entry.spelling || entry.spelling != opening.spelling || entry.userId != opening.userId) {
+      return Refuse(i);
+    }
+    open.reset();
+  }
+  if (open) return Refuse(*open);
+  return std::nullopt;
+}
+
+// The words on ways from the start to an end.
+class WordWalk final : public fst::FSTDfsContext {
+ public:
+  using FSTDfsContext::FSTDfsContext;
+  std::unordered_set<fst::Label> words;
+
+ private:
+  // All arcs of a state are seen before it is finished, and there are no cycles but pauses.
+  void DiscoverState(const fst::FSTState& state) override {
+    if (state.IsFinal()) leadsToEnd_.insert(state.id());
+  }
+  void ExploreTreeArc(fst::StateId from, const fst::FSTArc& arc) override {
+    pending_[arc.target].push_back({from, arc.output});
+  }
+  void ExploreNonTreeArc(fst::StateId from, const fst::FSTArc& arc) override {
+    if (leadsToEnd_.contains(arc.target)) Keep(from, arc.output);
+  }
+  void FinishState(fst::StateId state) override {
+    const auto arcs = pending_.extract(state);
+    if (arcs.empty() || !leadsToEnd_.contains(state)) return;
+    for (const auto& [from, word] : arcs.mapped()) Keep(from, word);
+  }
+  void Keep(fst::StateId from, fst::Label word) {
+    leadsToEnd_.insert(from);
+    if (fst::IsWordLabel(word)) words.insert(word);
+  }
+
+  struct Entrance {
+    fst::StateId from;
+    fst::Label word;
+  };
+  std::unordered_set<fst::StateId> leadsToEnd_;
+  std::unordered_map<fst::StateId, std::vector<Entrance>> pending_;
+};
+
+}  // namespace
+
+void ListContext::CheckEditable() const {
+  const std::uint32_t state = GetState();
+  const bool isEditable = state == LISTCTX_STATE_MODIFIED || state == LISTCTX_STATE_EDITABLE;
+  if (!isEditable || !phrases_ || IsSearched()) throw StateError(state);
+}
+
+fst::Label ListContext::OutputOf(std::uint32_t word) const noexcept {
+  return hasStrings_ || hasIdMap_ ? word : table_[word].userId.low;
+}
+
+TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase) {
+  CheckEditable();
+  std::vector<PronunciationRecord> records;
+  records.reserve(phrase.size());
+  for (std::size_t i = 0; i < phrase.size(); ++i) {
+    const ListCtxEntry& entry = phrase[i];
+    // Such an id would be no word's label.
+    const bool isNoLabel = !hasStrings_ && !hasIdMap_ &&
+                           (entry.userId.low == 0 || entry.userId.low == fst::FST_LABEL_EPSILON);
+    if (isNoLabel || (hasStrings_ && !entry.spelling)) return Refuse(i);
+    records.push_back({entry.items, entry.kind != ListCtxEntry::Word});
+  }
+  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
+  if (!expansion.status().complete) return expansion.status();
+  if (const auto bad = FindBadTag(phrase)) return *bad;
+
+  // All that can go wrong with a pronunciation does so before the first word is entered.
+  const std::vector<NewWord> words = PrepareWords(phrase, expansion);
+  std::vector<FSTLabels> labels;
+  labels.reserve(phrase.size());
+  const auto takeBack = [&] {
+    for (const FSTLabels& arc : labels) {
+      if (arc.input != fst::FST_LABEL_EPSILON) pronunciations_->Release(arc.input);
+    }
+  };
+  try {
+    auto word = words.begin();
+    for (const ListCtxEntry& entry : phrase) {
+      FSTLabels arc{fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0};
+      if (entry.kind == ListCtxEntry::Tag) {
+        arc.output = UseTag(entry);
+      } else {
+        arc.input = UseWord(*word++, arc.output);
+      }
+      labels.push_back(arc);
+    }
+    // A phrase that is there already uses nothing twice.
+    if (!phrases_->AddSequence(labels)) takeBack();
+  } catch (...) {
+    takeBack();
+    throw;
+  }
+  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  isModified_ = true;
+  return expansion.status();
+}
+
+std::vector<ListContext::NewWord> ListContext::PrepareWords(
+    std::span<const ListCtxEntry> phrase, const TranscriptionExpansion& expansion) {
+  const PhoneId boundary = BorrowAcMod()->BorrowPhoneticTree().contextRowLimit;
+  std::vector<NewWord> words;
+  words.reserve(expansion.size());
+  for (const ListCtxEntry& entry : phrase) {
+    if (entry.kind != ListCtxEntry::Word) continue;
+    NewWord word{entry.spelling.value_or(""), entry.userId, {}};
+    const std::uint32_t known = table_.Find(word.spelling, word.userId);
+    const auto present =
+        known == ListWordTable::kNone ? std::nullopt : pronunciations_->Find(known);
+    if (!present || pronunciations_->GetUseCount(*present) == 0) {
+      for (const TranscriptionItem& item : expansion[words.size()]) {
+        word.transcriptions.push_back(MakeWordTranscription(item, boundary, *hmmDict_));
+      }
+    }
+    words.push_back(std::move(word));
+  }
+  return words;
+}
+
+std::uint32_t ListContext::UseWord(const NewWord& word, fst::Label& output) {
+  const std::uint32_t index = table_.FindOrAdd(word.spelling, word.userId);
+  output = OutputOf(index);
+  const auto present = pronunciations_->Find(index);
+  // A new word may stand twice in its first phrase.
+  if (present && pronunciations_->GetUseCount(*present) != 0) {
+    pronunciations_->AddUse(*present);
+    return *present;
+  }
+  std::uint32_t entry = 0;
+  for (const auto& transcription : word.transcriptions) {
+    entry = pronunciations_->Add(index, transcription);
+  }
+  return entry;
+}
+
+fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
+  if (!tags_) tags_ = std::make_shared<ExtInfo>();
+  const std::string_view name = *entry.spelling;
+  if (const auto tag = tags_->FindTagByName(name)) return tag->label;
+  const fst::Label label = fst::kLabelTagBit | tags_->GetNbrTags();
+  tags_->AddTag(label, name, entry.userId);
+  return label;
+}
+
+bool ListContext::AddAlternatives(const ListCtxEntry& entry,
+                                  std::vector<FSTLabels>& alternatives) const {
+  if (entry.kind == ListCtxEntry::Tag) {
+    const auto tag = tags_ && entry.spelling ? tags_->FindTagByName(*entry.spelling) : std::nullopt;
+    if (tag) alternatives.push_back({fst::FST_LABEL_EPSILON, tag->label, 0});
+    return tag.has_value();
+  }
+  if (entry.kind != ListCtxEntry::Word) return false;
+  const std::size_t before = alternatives.size();
+  const auto add = [&](std::uint32_t word) {
+    const auto present = pronunciations_->Find(word);
+    if (word == 0 || !present || pronunciations_->GetUseCount(*present) == 0) return;
+    alternatives.push_back({*present, OutputOf(word), 0});
+  };
+  if (hasStrings_ && entry.spelling) {
+    // An empty spelling is none, and isn't found.
+    const std::uint32_t word =
+        entry.spelling->empty() ? ListWordTable::kNone : table_.Find(*entry.spelling, entry.userId);
+    if (word != ListWordTable::kNone) add(word);
+  } else {
+    table_.ForEachWithId(entry.userId, add);
+  }
+  return alternatives.size() != before;
+}
+
+std::uint64_t ListContext::RemoveEntries(std::span<const ListCtxEntry> phrase,
+                                         fst::FSTIncrementalMinimization::Match match) {
+  CheckEditable();
+  std::vector<FSTLabels> alternatives;
+  std::vector<std::uint32_t> ends;
+  for (const ListCtxEntry& entry : phrase) {
+    if (!AddAlternatives(entry, alternatives)) return 0;
+    ends.push_back(static_cast<std::uint32_t>(alternatives.size()));
+  }
+  const auto removed = phrases_->RemoveSequences(alternatives, ends, match);
+  if (removed.nbrSequences == 0) return 0;
+  for (const fst::Label label : removed.labels) {
+    if (fst::SignedLabel(label) >= 0) pronunciations_->Release(label);
+  }
+  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  isModified_ = true;
+  hasRemovedPhrases_ = true;
+  return removed.nbrSequences;
+}
+
+// Committing.
+
+Ref<fst::FST> ListContext::Source() const {
+  return phrases_ ? Ref<fst::FST>(phrases_) : compactPhrases_;
+}
+
+Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
+  if (params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) == ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY) {
+    source = fst::MakeFST<fst::FSTBranchPenalty>(std::move(source));
+  }
+  return CompileSyntaxFst(std::move(source), pronunciations_);
+}
+
+void ListContext::Commit() {
+  if (IsInUse() || IsSearched()) throw StateError(GetState());
+  const ParamValue level = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
+  if (!isModified_) {
+    if (level == committedLevel_) return;
+    if (level < committedLevel_) {
+      throw NotSupportedError(
+          "Multiple commit calls with lower optimization levels are not supported!");
+    }
+  }
+  // Everything is made before anything is given up.
+  Ref<fst::FSTCompiler> compiler = compiler_;
+  Ref<fst::FST> compactPhrases = compactPhrases_;
+  if (level != 0 && phrases_) phrases_->GarbageCollection();
+  if (level == 1 && phrases_) {
+    const Ref<fst::FSTFlat> smallest = fst::FSTMinimize(*phrases_);
+    compactPhrases = fst::FSTFieldSyntax::FromFST(*fst::FSTNormalize(*smallest));
+    compiler = MakeCompiler(compactPhrases);
+  } else if (Source() && (isCompilerStale_ || !compiler)) {
+    compiler = MakeCompiler(Source());
+  }
+  Ref<fst::FST> network = compiler;
+  if (level >= 2) {
+    // A network that is packed already lies beneath the scaled one that searches see.
+    const Ref<fst::FST> source = compiler ? Ref<fst::FST>(fst::FSTMinimize(*compiler)) : fst_;
+    network =
+        fst::FSTPacked3::FromFST(*fst::FSTNormalize(*source), level == 2 ? fst::kPackedOdl : 0);
+    compiler = nullptr;
+    compactPhrases = nullptr;
+  }
+
+  SetFst(std::move(network));
+  NoteChange();
+  if (level != 0) phrases_ = nullptr;
+  compactPhrases_ = std::move(compactPhrases);
+  compiler_ = std::move(compiler);
+  isCompilerStale_ = false;
+  committedLevel_ = level;
+  isModified_ = false;
+}
+
+// User ids.
+
+bool ListContext::HasUserId(const CtxUserId& userId) const {
+  return HasUserIds() && table_.HasUserId(userId);
+}
+
+std::vector<CtxUserId> ListContext::FetchUserIds() {
+  std::vector<CtxUserId> userIds;
+  if (!HasUserIds()) return userIds;
+  const std::vector<bool> isOnPhrase =
+      hasRemovedPhrases_ ? FindWordsOnPhrases() : std::vector<bool>(table_.size(), true);
+  for (std::uint32_t word = 1; word < table_.size(); ++word) {
+    if (isOnPhrase[word]) userIds.push_back(table_[word].userId);
+  }
+  return userIds;
+}
+
+std::vector<bool> ListContext::FindWordsOnPhrases() {
+  std::vector<bool> isOnPhrase(table_.size());
+  if (Source() || pronunciations_->GetNbrInUse() != 0) {
+    // As long as there are pronunciations, they are counted.
+    for (std::uint32_t word = 1; word < table_.size(); ++word) {
+      const auto entry = pronunciations_->Find(word);
+      isOnPhrase[word] = entry && pronunciations_->GetUseCount(*entry) != 0;
+    }
+    return isOnPhrase;
+  }
+  // A list that was stored packed has only its network.
+  WordWalk walk(*fst_);
+  walk.Dfs();
+  for (std::uint32_t word = 1; word < table_.size(); ++word) {
+    isOnPhrase[word] = walk.words.contains(OutputOf(word));
+  }
+  return isOnPhrase;
+}
+
+}  // namespace tessal
