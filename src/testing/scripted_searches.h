@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "recognizer/search_services.h"
 #include "result/n_best_result.h"
 #include "result/tag_result.h"
+#include "search/search_services.h"
 
 namespace tessal::testing {
 

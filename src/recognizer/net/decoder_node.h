@@ -9,7 +9,7 @@
 #include "distance/utterance/audio_type.h"
 #include "distance/utterance/frame_array.h"
 #include "recognizer/net/search_node.h"
-#include "recognizer/search_services.h"
+#include "search/search_services.h"
 
 namespace tessal {
 

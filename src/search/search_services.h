@@ -1,4 +1,4 @@
-// What a recogniser asks of the searches. Tests answer with searches that follow a script.
+// What recognisers ask of the searches. Tests answer with searches that follow a script.
 #pragma once
 
 #include <cstdint>

@@ -1,0 +1,43 @@
+#include "search/decoder_base.h"
+
+#include "distance/model/ctx_stream_info.h"
+#include "platform/error.h"
+
+namespace tessal {
+
+DecoderBase::DecoderBase(const DecoderSetup& setup)
+    : scores_(setup.scores),
+      context_(setup.context),
+      model_(context_ ? context_->BorrowAcMod() : setup.model),
+      audioType_(setup.audioType),
+      frames_(setup.frames) {
+  if (model_ != nullptr) totals_ = UnitTotals(model_->GetHeader());
+}
+
+void DecoderBase::Start(std::uint32_t firstFrame) {
+  frameLimit_ = kNoFrame;
+  if (context_ && context_->Config().HasParam(ZR_CTX_PARAM_MAXDURATION)) {
+    const ParamValue ms = context_->Config().GetParam(ZR_CTX_PARAM_MAXDURATION);
+    if (ms != 0) frameLimit_ = audioType_.Timing().MsToFrames(ms);
+  }
+  firstFrame_ = firstFrame;
+  nbrFramesDone_ = 0;
+  isStopped_ = hasFailed_ = false;
+  totals_.Start();
+  OnStart();
+}
+
+void DecoderBase::ProcessFrame() {
+  if (hasFailed_) throw StateError(0);
+  if (IsLimitExceeded() || firstFrame_ + nbrFramesDone_ >= frames_->size()) return;
+  hasFailed_ = true;  // unless all goes well
+  const std::uint32_t frame = scores_->GetFrameIndex();
+  const std::uint32_t extra = Step(frame);
+  if (!IsLimitExceeded()) {
+    totals_.AddStep(*scores_, frame, GetNbrFramesPerStep(), extra);
+    nbrFramesDone_ += GetNbrFramesPerStep();
+  }
+  hasFailed_ = false;
+}
+
+}  // namespace tessal

@@ -1,0 +1,123 @@
+#include "search/fst/fst_decoder.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "context/fst_context.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+// Not 0: in a final state the boundary unit counts as silence.
+constexpr ParamId kCountsBoundaryUnit = 0xa013c1bb;
+constexpr std::int32_t kBeamReserve = 512;
+// Costs of paths that live are below it.
+constexpr std::int32_t kMostBeam = 30000;
+
+ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
+  return config.HasParam(id) ? config.GetParam(id) : otherwise;
+}
+
+std::uint32_t ChooseSpace(ICtx& context) {
+  ICtx* const parent = context.BorrowParentCtx();
+  if (parent != nullptr) {
+    return ParamOr(parent->Config(), ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, FSTSEARCH_DEFAULT);
+  }
+  if (!context.Config().HasParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE)) return FSTSEARCH_DEFAULT;
+  const std::uint32_t kind = context.Config().GetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE);
+  const AcMod* const model = context.BorrowAcMod();
+  const bool isNetwork = model != nullptr && model->GetHeader().typeWord == 2;
+  return kind == FSTSEARCH_DEFAULT && isNetwork ? FSTSEARCH_TWOFRAME : kind;
+}
+
+std::unique_ptr<IFstSearchSpace> MakeSpace(ICtx& context) {
+  if (ChooseSpace(context) == FSTSEARCH_TWOFRAME) return std::make_unique<FstSearchSpace<2>>();
+  return std::make_unique<FstSearchSpace<1>>();
+}
+
+std::int32_t ToBeam(ParamValue value) {
+  return static_cast<std::int32_t>(std::min<ParamValue>(value, kMostBeam - kBeamReserve)) +
+         kBeamReserve;
+}
+
+// 0 when the dictionary has no boundary unit.
+std::uint32_t FindBoundaryEntry(const HMMDict& dictionary, const AcMod& model) {
+  const PhoneId boundary = model.BorrowPhoneticTree().WordBoundaryPhone();
+  const auto found = std::ranges::find(dictionary.entries(), boundary, &HMMDictEntry::centre);
+  return found != dictionary.entries().end()
+             ? static_cast<std::uint32_t>(found - dictionary.entries().begin())
+             : 0;
+}
+
+}  // namespace
+
+ICtx& RootOf(ICtx& context) {
+  ICtx* root = &context;
+  while (root->BorrowParentCtx() != nullptr) root = root->BorrowParentCtx();
+  return *root;
+}
+
+const HMMDict* FindHmmDict(ICtx& context) {
+  for (ICtx* at = &context; at != nullptr; at = at->BorrowParentCtx()) {
+    auto* const view = at->QueryInterface<ICtxFstView>();
+    if (view != nullptr && view->BorrowHmmDict() != nullptr) return view->BorrowHmmDict();
+  }
+  return nullptr;
+}
+
+FSTDP::FSTDP(const DecoderSetup& setup, std::unique_ptr<IFstSearchSpace> space)
+    : DecoderBase(setup), space_(space ? std::move(space) : MakeSpace(*setup.context)) {}
+
+void FSTDP::OnStart() {
+  hasBegun_ = false;
+  space_->Reset();
+}
+
+// Everything is read anew: hosts edit grammars between utterances.
+void FSTDP::StartSpace(std::uint32_t step) {
+  hasBegun_ = true;
+  ICtx& context = *BorrowContext();
+  IConfig& config = context.Config();
+  auto* const view = context.QueryInterface<ICtxFstView>();
+  FstSearchSettings settings;
+  settings.network = view->FetchSearchFst();
+  settings.dictionary = FindHmmDict(context);
+  if (settings.dictionary == nullptr) throw DataError("The grammar has no dictionary");
+  ICtx* const parent = context.BorrowParentCtx();
+  settings.beam =
+      ToBeam(parent != nullptr ? parent->Config().GetParam(ZR_FSTCTX_PRIVPARAM_GUESTBEAM)
+                               : config.GetParam(ZR_CTX_PARAM_BEAM));
+  settings.maxActive = config.GetParam(ZR_CTX_PARAM_MAXACTIVE);
+  settings.latticeBeam = config.GetParam(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM);
+  settings.isBackward = IsBackward();
+  settings.countsBoundaryUnit = ParamOr(config, kCountsBoundaryUnit, 0) != 0;
+  if (settings.countsBoundaryUnit) {
+    settings.boundaryEntry = FindBoundaryEntry(*settings.dictionary, model());
+  }
+  space_->Start(std::move(settings), step);
+}
+
+std::uint32_t FSTDP::Step(std::uint32_t frame) {
+  const std::uint32_t step = frame / space_->framesPerStep();
+  if (!hasBegun_) StartSpace(step);
+  space_->Process(step, *scores_);
+  return 0;
+}
+
+void FSTDP::Finish() {
+  if (!hasBegun_) StartSpace(0);
+}
+
+std::uint32_t FSTDP::GetNbrSentencesToKeep() const {
+  ICtx& context = *BorrowContext();
+  if (ParamOr(context.Config(), ZR_CTX_PRIVPARAM_SINGLEPASS, 0) != 0) {
+    return context.Config().GetParam(ZR_CTX_PARAM_MAXNBEST);
+  }
+  if (ICtx* const parent = context.BorrowParentCtx()) {
+    return parent->Config().GetParam(ZR_CTX_PARAM_MAXNBEST);
+  }
+  return context.Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS);
+}
+
+}  // namespace tessal

@@ -1,0 +1,53 @@
+// The search of FST grammars.
+#pragma once
+
+#include <memory>
+
+#include "search/decoder_base.h"
+#include "search/fst/search_space.h"
+
+namespace tessal {
+
+// Kinds of search spaces: values of ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, and for second passes of their
+// parent's ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE. Unknown ones mean the default.
+inline constexpr std::uint32_t FSTSEARCH_DEFAULT = 0x73cbb02d;
+inline constexpr std::uint32_t FSTSEARCH_TWOFRAME = 0xab0ca475;
+inline constexpr std::uint32_t FSTSEARCH_HASH = 0x819ab456;
+
+// The context to which a context belongs in the end: the one that the host knows.
+ICtx& RootOf(ICtx& context);
+// The dictionary behind the network of a context: its own or its parent's. Null: none.
+const HMMDict* FindHmmDict(ICtx& context);
+
+class FSTDP final : public DecoderBase {
+ public:
+  // Without `space` the parameters of the context and its model choose one. REQUIRES: a context
+  // with an ICtxFstView.
+  explicit FSTDP(const DecoderSetup& setup, std::unique_ptr<IFstSearchSpace> space = nullptr);
+
+  void Finish() override;
+  void ReleaseSearchData() override { space_->Release(); }
+  std::uint32_t GetNbrFramesPerStep() const override { return space_->framesPerStep(); }
+  // The limit counts silence behind a complete sentence.
+  bool IsFinished() const override { return space_->GetSilentFrames() >= frameLimit(); }
+  bool IsLimitExceeded() const override { return space_->IsLimitExceeded(); }
+  bool AcceptsBatches() const override { return space_->framesPerStep() == 1; }
+
+  // --- for builders ---
+  // Whether the search found a complete sentence; then its lattice can be read.
+  bool CloseLattice() { return space_->Close(); }
+  const SearchLattice& lattice() const noexcept { return space_->lattice(); }
+  bool IsBackward() const { return BorrowContext()->GetDecodingStrategy() != 0; }
+  // How many sentences a second pass should get.
+  std::uint32_t GetNbrSentencesToKeep() const;
+
+ private:
+  void OnStart() override;
+  std::uint32_t Step(std::uint32_t frame) override;
+  void StartSpace(std::uint32_t step);
+
+  std::unique_ptr<IFstSearchSpace> space_;
+  bool hasBegun_ = false;
+};
+
+}  // namespace tessal

@@ -1,0 +1,375 @@
+#include "search/fst/fst_result_builder.h"
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+#include <ranges>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "context/fst_context.h"
+#include "context/grammarinfo/ext_info_interfaces.h"
+#include "platform/error.h"
+#include "result/lattice_result.h"
+#include "result/n_best_result.h"
+#include "search/fst/fst_decoder.h"
+#include "search/fst/lattice_fst.h"
+#include "search/fst/lattice_paths.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kMostConfidence = 10000;
+constexpr std::size_t kLongWord = 8;  // states
+
+bool IsRule(const IExtInfo* grammar, fst::Label label) {
+  if (grammar == nullptr) return false;
+  for (std::uint32_t i = 0; i < grammar->GetNbrRules(); ++i) {
+    if (grammar->GetRuleByIndex(i).label == label) return true;
+  }
+  return false;
+}
+
+// A search that runs backward meets the name of the start rule at the wrong end.
+void PutStartRuleFirst(LatticePath& path, ICtx& context) {
+  ICtx* const parent = context.BorrowParentCtx();
+  ICtx& first = parent != nullptr ? *parent : context;
+  auto* const view = first.QueryInterface<ICtxFst>();
+  std::vector<LatticeElement>& elements = path.elements;
+  if (first.GetDecodingStrategy() == 0 || view == nullptr || !view->HasRules() ||
+      elements.size() < 2 || elements.back().isWord) {
+    return;
+  }
+  if (parent != nullptr) {
+    if (!IsRule(view->BorrowExtInfo(), elements.back().label)) return;
+    elements.back().entryCost = elements.back().exitCost;
+  }
+  std::ranges::rotate(elements, elements.end() - 1);
+  elements[0].beginFrame = elements[0].endFrame = elements[1].beginFrame;
+}
+
+// The states through which the words go: each once, with silence in the gaps.
+class StateWriter {
+ public:
+  StateWriter(const HMMDict& dictionary, std::uint32_t lastFrame)
+      : dictionary_(dictionary), lastFrame_(lastFrame) {}
+
+  std::vector<std::uint16_t> Write(const LatticeElement& element, bool isLast) {
+    std::vector<std::uint16_t> states;
+    const std::uint16_t silence = dictionary_[0].units()[0];
+    if (element.beginFrame > nextFrame_) states.push_back(silence);
+    for (const std::uint16_t entry : element.entries) {
+      const auto units = dictionary_[entry].units();
+      states.insert(states.end(), units.begin(), units.end());
+    }
+    if (isLast && element.endFrame < lastFrame_) states.push_back(silence);
+    nextFrame_ = element.endFrame + 1;
+    return states;
+  }
+
+ private:
+  const HMMDict& dictionary_;
+  std::uint32_t lastFrame_;
+  std::uint32_t nextFrame_ = 0;
+};
+
+// Tells how sure the parts of hypotheses are.
+class Judge {
+ public:
+  // `marksSpeech`: frames between the words that look like speech count against them.
+  Judge(const FSTDP& decoder, std::uint32_t lastFrame, const IExtInfoLookup* lookup,
+        bool marksSpeech, std::uint32_t endOfSpeechFrame)
+      : shift_(decoder.model().GetHeader().scoreShift),
+        scale_(decoder.model().GetHeader().confidenceScale),
+        silence_(decoder.totals().silence()),
+        garbage_(decoder.totals().garbage()),
+        reference_(decoder.totals().reference().begin(), decoder.totals().reference().end()),
+        lastFrame_(lastFrame),
+        endOfSpeech_(endOfSpeechFrame),
+        lookup_(lookup),
+        marksSpeech_(marksSpeech && silence_[0] == 0) {
+    // Words are compared with totals that run forward.
+    if (reference_[0] != 0) {
+      const std::uint32_t all = reference_[0];
+      for (std::uint32_t& total : reference_) total = all - total;
+    }
+  }
+
+  void Assess(NBestHypothesis& hypothesis, std::span<const LatticeElement> elements) {
+    std::vector<NBestItem>& items = hypothesis.items;
+    CollectWords(items);
+    const std::uint32_t conf = OfHypothesis(hypothesis);
+    // Down the list they never rise.
+    hypothesis.conf = mostConfidence_ = std::min(conf, mostConfidence_);
+
+    hypothesis.minLongWordConf = kMostConfidence;
+    openTag_.reset();
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      NBestItem& item = items[i];
+      if (item.kind != ItemKind::Word) {
+        if (lookup_ != nullptr) AssessTag(items, i, elements);
+        continue;
+      }
+      item.conf = item.beginFrame == item.endFrame
+                      ? 0
+                      : ToConfidence(Confidence_OfSegment(shift_, scale_, reference_, item.score,
+                                                          item.beginFrame, item.endFrame));
+      if (item.states.size() >= kLongWord) {
+        hypothesis.minLongWordConf = std::min(hypothesis.minLongWordConf, item.conf);
+      }
+    }
+  }
+
+ private:
+  static std::uint32_t ToConfidence(std::int32_t confidence) {
+    return static_cast<std::uint32_t>(std::max(confidence, 0));
+  }
+
+  void CollectWords(std::span<const NBestItem> items) {
+    begins_.clear();
+    ends_.clear();
+    scores_.clear();
+    wordOfItem_.assign(items.size(), 0);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      if (items[i].kind != ItemKind::Word) continue;
+      wordOfItem_[i] = static_cast<std::uint32_t>(begins_.size());
+      begins_.push_back(items[i].beginFrame);
+      ends_.push_back(items[i].endFrame);
+      scores_.push_back(items[i].score);
+    }
+    // The frames of the best hypothesis hold for all.
+    if (marksSpeech_ && flags_.empty()) {
+      flags_.resize(silence_.size());
+      perFrame_.resize(silence_.size());
+      Confidence_MarkFrames(silence_, garbage_, std::min(endOfSpeech_, lastFrame_), Words(),
+                            Frames());
+    }
+  }
+  ConfidenceSegments Words() const { return {begins_, ends_, scores_}; }
+  ConfidenceFrames Frames() { return {flags_, perFrame_}; }
+  bool IsBackward() const { return silence_[lastFrame_] < silence_[0]; }
+
+  std::uint32_t OfHypothesis(NBestHypothesis& hypothesis) {
+    if (marksSpeech_) {
+      std::uint32_t gapFrames = 0;
+      std::uint32_t score = 0;
+      return ToConfidence(Confidence_OfHypothesis(shift_, scale_, silence_, garbage_, Words(),
+                                                  Frames(), gapFrames, score));
+    }
+    const std::uint32_t first = begins_.front();
+    const std::uint32_t last = ends_.back();
+    ConfidenceWordInContext word;
+    word.score = hypothesis.score;
+    word.frames = lastFrame_;
+    word.before = first;
+    word.after = lastFrame_ - last;
+    if (IsBackward()) {
+      word.outerScore = silence_[last] + (silence_[0] - silence_[first]);
+      word.sumB = garbage_[0];
+    } else {
+      word.outerScore = silence_[lastFrame_] - silence_[last] + silence_[first];
+      word.sumB = garbage_[lastFrame_];
+    }
+    return ToConfidence(
+        Confidence_OfWordInContext(word, shift_, scale_, silence_, garbage_, lastFrame_));
+  }
+
+  std::optional<std::string_view> TagName(const NBestItem& item) const {
+    const IExtInfoLookup::TagName tag = lookup_->LookupTag(std::nullopt, item.label);
+    return tag.found ? tag.name : std::nullopt;
+  }
+  bool IsWord(const NBestItem& item) const {
+    if (item.kind == ItemKind::Word) return true;
+    const IExtInfoLookup::RuleNames rule = lookup_->LookupRule(item.label);
+    return !lookup_->LookupTag(std::nullopt, item.label).name && !rule.grammar && !rule.rule;
+  }
+
+  // The other marker of the tag. Equal tags may follow each other, so it matters whether one is
+  // open.
+  std::optional<std::size_t> FindPartner(std::span<const NBestItem> items, std::size_t index) {
+    const auto name = TagName(items[index]);
+    if (!name) return std::nullopt;
+    const fst::Label label = items[index].label;
+    const auto isPartner = [&](std::size_t i) {
+      return items[i].kind != ItemKind::Word && TagName(items[i]) == name;
+    };
+    const auto before = [&]() -> std::optional<std::size_t> {
+      for (std::size_t i = index; i-- > 0;) {
+        if (isPartner(i)) return i;
+      }
+      return std::nullopt;
+    };
+    const auto after = [&]() -> std::optional<std::size_t> {
+      for (std::size_t i = index + 1; i < items.size(); ++i) {
+        if (isPartner(i)) return i;
+      }
+      return std::nullopt;
+    };
+    if (openTag_ == label) {
+      if (const auto found = before()) {
+        openTag_.reset();
+        return found;
+      }
+      return after();
+    }
+    auto found = after();
+    if (!found) found = before();
+    if (found) openTag_ = label;
+    return found;
+  }
+
+  // A marker tells of all the words in the tag.
+  void AssessTag(std::vector<NBestItem>& items, std::size_t index,
+                 std::span<const LatticeElement> elements) {
+    const auto partner = FindPartner(items, index);
+    if (!partner) return;
+    const std::size_t low = std::min(index, *partner);
+    const std::size_t high = std::max(index, *partner);
+    std::size_t first = low + 1;
+    while (first < high && !IsWord(items[first])) ++first;
+    std::size_t last = high - 1;
+    while (last > low && !IsWord(items[last])) --last;
+    if (first >= high || last <= low) return;
+
+    const LatticeElement& firstElement = elements[first];
+    const LatticeElement& lastElement = elements[last];
+    const std::int64_t score = firstElement.entryCost - lastElement.exitCost -
+                               (firstElement.entryWeight - lastElement.exitWeight);
+    ConfidenceWord word;
+    word.sumA = static_cast<std::uint32_t>(score);
+    word.first = items[first].beginFrame;
+    word.end = items[last].endFrame;
+    word.frames = word.end - word.first;
+    word.before = word.first;
+    for (std::size_t i = first; i-- > 0;) {
+      if (!IsWord(items[i])) continue;
+      word.before = word.first - items[i].endFrame;
+      break;
+    }
+    word.after = lastFrame_ - word.end;
+    for (std::size_t i = last + 1; i < items.size(); ++i) {
+      if (!IsWord(items[i])) continue;
+      word.after = items[i].beginFrame - word.end;
+      break;
+    }
+    word.sumB = IsBackward() ? garbage_[word.first] - garbage_[word.end]
+                             : garbage_[word.end] - garbage_[word.first];
+
+    NBestItem& item = items[index];
+    item.conf = ToConfidence(
+        marksSpeech_ ? Confidence_OfSegments(shift_, scale_, silence_, garbage_, Words(), Frames(),
+                                             wordOfItem_[first], wordOfItem_[last])
+                     : Confidence_OfWord(word, shift_, scale_, silence_, garbage_));
+    item.score = word.sumA;
+    item.beginFrame = item.endFrame = index == low ? word.first : word.end;
+  }
+
+  std::uint16_t shift_;
+  std::uint32_t scale_;
+  ScoreTotals silence_;
+  ScoreTotals garbage_;
+  std::vector<std::uint32_t> reference_;
+  std::uint32_t lastFrame_;
+  std::uint32_t endOfSpeech_;
+  const IExtInfoLookup* lookup_;
+  bool marksSpeech_;
+  std::uint32_t mostConfidence_ = 0xFFFFFFFF;
+  std::optional<fst::Label> openTag_;
+
+  // The words of the hypothesis.
+  std::vector<std::uint32_t> begins_, ends_, scores_;
+  std::vector<std::uint32_t> wordOfItem_;
+  std::vector<std::uint32_t> flags_;
+  std::vector<std::int32_t> perFrame_;
+};
+
+NBestHypothesis ToHypothesis(const LatticePath& path, const HMMDict& dictionary,
+                             std::uint32_t lastFrame, bool hasStates) {
+  NBestHypothesis hypothesis;
+  hypothesis.score = static_cast<std::uint32_t>(path.cost - path.weight);
+  hypothesis.lmScore = static_cast<std::uint32_t>(path.weight);
+  hypothesis.beginFrame = path.elements.front().beginFrame;
+  hypothesis.endFrame = lastFrame;
+  StateWriter states(dictionary, lastFrame);
+  for (const LatticeElement& element : path.elements) {
+    NBestItem item;
+    item.label = element.label;
+    item.kind = element.isWord ? ItemKind::Word : ItemKind::Tag;
+    item.conf = kMostConfidence;
+    item.beginFrame = element.beginFrame;
+    item.endFrame = element.endFrame;
+    item.score = static_cast<std::uint32_t>(element.cost() - element.weight());
+    item.lmScore = static_cast<std::uint32_t>(element.weight());
+    if (hasStates && !element.entries.empty()) {
+      item.states = states.Write(element, &element == &path.elements.back());
+    }
+    for (const PhoneId phone : dictionary.FetchCentreUnits(element.entries)) {
+      item.units.push_back(phone);
+    }
+    hypothesis.items.push_back(std::move(item));
+  }
+  return hypothesis;
+}
+
+}  // namespace
+
+Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                     std::uint32_t endOfSpeechFrame) {
+  if (nbrHypotheses == 0) return nullptr;
+  auto& search = dynamic_cast<FSTDP&>(decoder);
+  ICtx& context = *search.BorrowContext();
+  ICtx& root = RootOf(context);
+  const HMMDict& dictionary = *FindHmmDict(context);
+  const bool isComplete = search.CloseLattice();
+  std::vector<LatticePath> paths;
+  if (isComplete) {
+    paths = FindLatticePaths(search.lattice(),
+                             {.count = nbrHypotheses, .isBackward = search.IsBackward()});
+  }
+
+  Ref<NBestResult> result;
+  if (paths.empty()) {
+    result = MakeEmptyNBestResult(Ref<ICtx>(&root), search.IsLimitExceeded(), search.IsStopped());
+  } else {
+    ICtx* const parent = context.BorrowParentCtx();
+    result =
+        fst::MakeFST<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
+    auto* const view = root.QueryInterface<ICtxFst>();
+    const bool marksSpeech = root.Config().HasParam(kKeepsWordsOfResult) &&
+                             root.Config().GetParam(kKeepsWordsOfResult) != 0;
+    const std::uint32_t lastFrame = search.lattice().GetLargestFrame();
+    Judge judge(search, lastFrame, view != nullptr ? view->BorrowExtInfoLookup() : nullptr,
+                marksSpeech, endOfSpeechFrame);
+    for (LatticePath& path : paths) {
+      PutStartRuleFirst(path, context);
+      const bool hasStates = parent != nullptr && &path == &paths.front();
+      NBestHypothesis hypothesis = ToHypothesis(path, dictionary, lastFrame, hasStates);
+      judge.Assess(hypothesis, path.elements);
+      if (!result->AddHypothesis(std::move(hypothesis))) break;
+    }
+    if (search.IsStopped()) {
+      result->SetTimeoutState(3);
+      result->SetStatus(NBestResult::Status::Stopped);
+    }
+  }
+
+  if (const std::uint32_t nbrFrames = search.nbrFramesDone(); nbrFrames != 0) {
+    const UnitTotals& totals = search.totals();
+    result->AddFrameScores(RESULT_FRAMESCORES_SILENCE, 0, totals.silence().first(nbrFrames + 1));
+    result->AddFrameScores(RESULT_FRAMESCORES_GARBAGE, 0, totals.garbage().first(nbrFrames + 1));
+    result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0,
+                           totals.anySpeech().first(nbrFrames + 1));
+  }
+  result->SetFxFrames({0, endOfSpeechFrame});
+  result->SetContrastMapScale(search.model().GetHeader().confidenceScale);
+
+  const auto type = static_cast<ResultType>(root.Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
+  if (type == ResultType::Lattice) {
+    SearchLatticeView lattice(search.lattice(), search.IsBackward());
+    result->AddCompanion(fst::MakeFST<LatticeResult>(lattice, dictionary, Ref<ICtx>(&root)));
+  }
+  return result;
+}
+
+}  // namespace tessal

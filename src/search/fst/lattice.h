@@ -1,0 +1,117 @@
+// What a search remembers of its paths: a graph of the places where words meet.
+//
+// A state stands for a state of the search network at a frame; an arc says which word led there
+// from where, and what it cost. Only arcs that can still become a part of a good path are kept:
+// from time to time the search names the states in which its live paths began, and everything goes
+// that doesn't lead there, or only at a much higher cost than the best way.
+//
+//   AddState  AddArc ...  BeginSweep Keep ... Sweep ...   (during the search)
+//   BeginSweep Keep ... Close Sweep                       (at its end)
+//   FindLatticePaths (lattice_paths.h)                    (then)
+//
+// Arcs hang on the state to which they lead. States are created in topological order: an arc never
+// leads to an older state.
+#pragma once
+
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <cstdint>
+#include <vector>
+
+#include "fst/arc.h"
+
+namespace tessal {
+
+class SearchLattice {
+ public:
+  using StateId = std::uint32_t;
+  using ArcId = std::uint32_t;
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+  struct Options {
+    std::uint32_t beam = 2500;          // how much worse than the best way an arc may be
+    std::uint32_t maxStates = 1 << 30;  // then the search ends
+  };
+  struct State {
+    std::uint32_t frame = 0;    // a boundary between frames
+    std::uint32_t flags = 0;    // of the state of the network
+    std::int64_t cost = 0;      // of the best path that reaches it
+    ArcId firstArc = kNone;     // into it
+    std::uint64_t history = 0;  // of the words that lead there
+    std::int64_t ahead = 0;     // sweeping: the best cost from here to a live path
+    std::int64_t best = 0;      // sweeping: of the best live path through here
+    StateId older = kNone, newer = kNone;
+    bool isKept = false;
+  };
+  struct Arc {
+    ArcId next = kNone;
+    StateId from = kNone;
+    fst::Label output = 0;
+    fst::Label input = 0;     // an entry of the dictionary, or a special label
+    std::int32_t cost = 0;    // what it adds to the cost of `from`
+    std::int32_t weight = 0;  // the part of it that the grammar asks
+  };
+
+  void SetOptions(const Options& options) noexcept { options_ = options; }
+
+  // Forgets everything, but keeps the memory.
+  void Reset() noexcept;
+
+  // New arcs lead only to states that are added from now on.
+  void BeginStep() noexcept { byHistory_.clear(); }
+  // kNone when there are too many.
+  StateId AddState(std::uint32_t flags, std::uint32_t frame);
+  // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
+  // cheap but says a word that the other doesn't. `cost`: of the whole path. REQUIRES: `to` was
+  // added since the last BeginStep, and nothing is added to `from` any more.
+  void AddArc(StateId to, StateId from, fst::Label input, fst::Label output, std::int32_t weight,
+              std::int64_t cost);
+
+  // A sweep keeps what leads to the states named in between.
+  void BeginSweep() noexcept;
+  void Keep(StateId state) noexcept { states_[state].isKept = true; }
+  void Sweep();
+
+  // Ends the search: paths may end in the states that were named since BeginSweep. Returns whether
+  // there are any.
+  bool Close();
+  // Where paths end.
+  const std::vector<StateId>& ends() const noexcept { return ends_; }
+  StateId start() const noexcept { return start_; }
+
+  const State& state(StateId id) const noexcept { return states_[id]; }
+  const Arc& arc(ArcId id) const noexcept { return arcs_[id]; }
+  std::uint32_t GetLargestFrame() const noexcept { return largestFrame_; }
+  // The newest state, and from there on the older ones.
+  StateId newest() const noexcept { return newest_; }
+  // All ids are below it.
+  StateId GetStateLimit() const noexcept { return static_cast<StateId>(states_.size()); }
+  std::size_t nbrStates() const noexcept { return states_.size() - freeStates_.size(); }
+  std::size_t MemoryInUse() const noexcept;
+
+ private:
+  struct WordsInto {
+    StateId state;
+    std::uint64_t history;
+    friend bool operator==(const WordsInto&, const WordsInto&) = default;
+    friend std::size_t hash_value(const WordsInto& words) noexcept {
+      return static_cast<std::size_t>(words.history ^ words.state * 0x9E3779B97F4A7C15);
+    }
+  };
+
+  std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
+  void RemoveArcs(State& state) noexcept;
+
+  Options options_;
+  std::vector<State> states_;
+  std::vector<Arc> arcs_;
+  std::vector<StateId> freeStates_;
+  std::vector<ArcId> freeArcs_;
+  boost::unordered_flat_map<WordsInto, ArcId> byHistory_;  // the arcs of this step
+  StateId newest_ = kNone;
+  StateId oldest_ = kNone;
+  StateId start_ = kNone;
+  std::vector<StateId> ends_;
+  std::uint32_t largestFrame_ = 0;
+};
+
+}  // namespace tessal

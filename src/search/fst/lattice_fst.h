@@ -1,0 +1,34 @@
+// Lattices as FSTs that read forward in time: grammars of second passes, and what hosts see.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "fst/flat.h"
+#include "result/lattice_result.h"
+#include "search/fst/lattice.h"
+#include "search/fst/lattice_paths.h"
+
+namespace tessal {
+
+// The grammar of nothing but these paths of the lattice, in the weights of the first grammar.
+// Pauses may stand at both ends.
+Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const LatticePath> paths,
+                                  bool isBackward);
+
+// A whole lattice, closed or empty.
+class SearchLatticeView final : public ISearchLattice {
+ public:
+  SearchLatticeView(const SearchLattice& lattice, bool isBackward);
+
+  fst::FST& BorrowFst() override { return *fst_; }
+  std::uint32_t GetFrame(fst::StateId state) const override { return frames_[state]; }
+  std::vector<Arc> FetchArcs(fst::StateId state) const override { return arcs_[state]; }
+
+ private:
+  Ref<fst::FSTFlat> fst_;
+  std::vector<std::uint32_t> frames_;
+  std::vector<std::vector<Arc>> arcs_;
+};
+
+}  // namespace tessal

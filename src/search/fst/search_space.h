@@ -1,0 +1,204 @@
+// The search through a network of units, frame by frame.
+//
+// The simple loop first. Every arc of the network says a few units, one after the other, each for
+// at least one frame. A slot stands for one unit of one arc; it holds the cost of the best path
+// that is in this unit now:
+//
+//   for each arc, for each of its units k, from the last to the first:
+//     slot[k] = min(slot[k], slot[k - 1]) + score(unit k)
+//   for each arc whose last slot is good: enter the state behind it
+//   for each state that was entered: its arcs get the state's cost before their first slot
+//
+// What makes it fast:
+// - Costs are relative to the best one, and paths that are much worse than it are dropped (the
+//   beam), as are the worst ones when there are too many (counted in bins, not sorted).
+// - Only arcs with a live slot are visited. They stand in one compact list.
+// - States that nobody is in any more stay for a few steps: most are entered again at once.
+// - What a path has said is written down only where words meet, in the lattice.
+#pragma once
+
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <vector>
+
+#include "context/ctx.h"
+#include "distance/lexicon/hmm_dict.h"
+#include "distance/scoring/score_source.h"
+#include "search/fst/lattice.h"
+
+namespace tessal {
+
+// All that a search reads of its context, at each start.
+struct FstSearchSettings {
+  SearchFst network;
+  const HMMDict* dictionary = nullptr;
+  std::int32_t beam = 2500;
+  std::uint32_t maxActive = 10000;  // slots
+  std::uint32_t latticeBeam = 2500;
+  bool isBackward = false;
+  // Also the boundary unit, not only silence, counts as staying in a final state.
+  bool countsBoundaryUnit = false;
+  std::uint32_t boundaryEntry = 0;
+  std::uint32_t maxLatticeStates = 1 << 30;
+};
+
+class IFstSearchSpace {
+ public:
+  virtual ~IFstSearchSpace() = default;
+
+  virtual std::uint32_t framesPerStep() const noexcept = 0;
+  // Forgets the last utterance.
+  virtual void Reset() noexcept = 0;
+  virtual void Start(FstSearchSettings settings, std::uint32_t step) = 0;
+  virtual void Process(std::uint32_t step, ScoreSource& scores) = 0;
+  // Ends the search: the lattice is closed. False when no path is complete. Once is enough; asked
+  // again it gives the same answer.
+  virtual bool Close() = 0;
+  virtual const SearchLattice& lattice() const noexcept = 0;
+  // How long the best path has been silent in a final state.
+  virtual std::uint32_t GetSilentFrames() const noexcept = 0;
+  // The lattice grew too large: the search has ended.
+  virtual bool IsLimitExceeded() const noexcept = 0;
+  // Lets the network go. The lattice stays.
+  virtual void Release() noexcept = 0;
+};
+
+// One frame a step, or two that share their scores.
+template <std::uint32_t FramesPerStep>
+class FstSearchSpace final : public IFstSearchSpace {
+ public:
+  FstSearchSpace();
+  ~FstSearchSpace() override;
+
+  std::uint32_t framesPerStep() const noexcept override { return FramesPerStep; }
+  void Reset() noexcept override;
+  void Start(FstSearchSettings settings, std::uint32_t step) override;
+  void Process(std::uint32_t step, ScoreSource& scores) override;
+  bool Close() override;
+  const SearchLattice& lattice() const noexcept override { return lattice_; }
+  std::uint32_t GetSilentFrames() const noexcept override {
+    return FramesPerStep * nbrSilentSteps_;
+  }
+  bool IsLimitExceeded() const noexcept override { return isLimitExceeded_; }
+  void Release() noexcept override;
+
+ private:
+  using Cost = std::int32_t;
+  static constexpr Cost kIdle = 0x3FFFFFFF;  // no path is here
+  static constexpr Cost kMostCost = 30000;   // of a path that lives, relative to the best
+  // Bins of 32 costs each, of 64 where steps are longer; the last one is open.
+  static constexpr std::uint32_t kBinShift = FramesPerStep == 1 ? 5 : 6;
+  static constexpr std::uint32_t kNbrBins = 94;
+
+  struct Node;
+  struct Slot {
+    Cost cost;
+    std::uint32_t back;  // the lattice state where the path entered the arc
+  };
+  struct Arc {
+    Node* node;  // from which it leads
+    Slot* slots;
+    const UnitId* units;
+    std::uint32_t nbrUnits;
+    bool isLive;
+    Cost entryCost;  // of paths that enter in this step
+    std::int32_t weight;
+    fst::StateId target;
+    fst::Label input;
+    fst::Label output;
+  };
+  struct Epsilon {
+    fst::StateId target;
+    fst::Label output;
+    std::int32_t weight;
+  };
+  // A state of the network that was entered. Its arcs and slots lie behind it in one block.
+  struct Node {
+    fst::StateId state;
+    std::uint32_t flags;
+    std::uint32_t nbrArcs;
+    std::uint32_t nbrEpsilons;
+    Arc* arcs;
+    Epsilon* epsilons;
+    std::size_t blockSize;
+    Cost cost;                // with which it was entered in this step
+    std::uint32_t lattice;    // its lattice state of this step
+    std::uint32_t nbrLive;    // arcs
+    std::uint32_t idleSince;  // the step in which it was last used
+    bool isListed;            // in idle_
+    std::uint32_t order;      // among the nodes of this step
+    std::uint32_t nbrWaiting;
+    Node* bestFrom;  // whose epsilon arc brought the cost; null: a word did
+  };
+  // A path that reached the end of an arc.
+  struct WordEnd {
+    const Arc* arc;
+    Cost cost;
+    std::uint32_t back;
+    Node* target;
+  };
+
+  Node* FindOrExpand(fst::StateId state);
+  Node* Expand(fst::StateId state);
+  static bool IsDeadEnd(const Node& node) noexcept {
+    return node.nbrArcs == 0 && node.nbrEpsilons == 0 &&
+           (node.flags & fst::FSTFlagStateIsFinal) == 0;
+  }
+  void Free(Node* node) noexcept;
+  void NoteIdle(Node* node);
+  void FreeIdle();
+  void FreeAll() noexcept;
+
+  // Null for a state from which nothing leads on.
+  Node* Enter(fst::StateId state, Cost cost);
+  // Where a good path goes on without a unit; null when the path isn't good enough there.
+  Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
+  void SettleEpsilons();
+  void SortEntered();
+  void WriteLattice(std::uint32_t frame);
+
+  void EnterArcs();
+  void Propagate();
+  bool EnterFirstSlot(Arc& arc) noexcept;
+  void UpdateOneFrame(Arc& arc);
+  void UpdateTwoFrames(Arc& arc);
+  void Count(Cost cost) noexcept;
+  void ComputeThreshold() noexcept;
+  void EndWords();
+  void SweepLattice();
+  Cost ScoreOf(UnitId unit) {
+    const Score score = row_[StateIndex(unit)];
+    if (score != SCORE_NOT_COMPUTED) return static_cast<std::int16_t>(score);
+    scores_->ComputeStateScore(unit);
+    return static_cast<std::int16_t>(row_[StateIndex(unit)]);
+  }
+
+  FstSearchSettings settings_;
+  SearchLattice lattice_;
+  std::pmr::unsynchronized_pool_resource memory_;
+  boost::unordered_flat_map<fst::StateId, Node*> nodes_;
+  std::vector<Arc*> live_;
+  std::vector<Node*> entered_;  // in this step
+  std::vector<Node*> idle_;     // those that may be idle
+  std::vector<WordEnd> wordEnds_;
+  std::vector<Node*> sorted_;
+
+  ScoreSource* scores_ = nullptr;
+  const Score* row_ = nullptr;
+  Cost best_ = 0;           // of this step, relative to the last one's
+  Cost normaliser_ = 0;     // the best of the last step
+  Cost threshold_ = 0;      // worse paths are dropped
+  std::int64_t total_ = 0;  // the sum of all normalisers
+  std::uint32_t bins_[kNbrBins] = {};
+  std::uint32_t step_ = 0;  // steps done
+  std::uint32_t nbrSilentSteps_ = 0;
+  bool isLimitExceeded_ = false;
+  bool isClosed_ = false;
+};
+
+extern template class FstSearchSpace<1>;
+extern template class FstSearchSpace<2>;
+
+}  // namespace tessal

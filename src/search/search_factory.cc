@@ -1,0 +1,85 @@
+#include "search/search_factory.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "platform/error.h"
+#include "search/fst/fst_decoder.h"
+#include "search/fst/fst_hyp_info.h"
+#include "search/fst/fst_result_builder.h"
+#include "search/fst/fst_second_pass.h"
+#include "search/plugin_decoder.h"
+
+namespace tessal {
+namespace {
+
+// What a kind has none of is null.
+struct SearchKind {
+  std::uint32_t kind;
+  std::unique_ptr<IDecoder> (*makeDecoder)(const DecoderSetup&);
+  std::unique_ptr<ISecondPassBuilder> (*makeSecondPass)();
+  std::unique_ptr<IResultBuilder> (*makeResultBuilder)(ResultType);
+  std::unique_ptr<IHypothesisTransform> (*makeHypInfo)(ICtx&);
+};
+
+template <class T>
+std::unique_ptr<IDecoder> Decoder(const DecoderSetup& setup) {
+  return std::make_unique<T>(setup);
+}
+template <class T>
+std::unique_ptr<ISecondPassBuilder> SecondPass() {
+  return std::make_unique<T>();
+}
+template <class T>
+std::unique_ptr<IResultBuilder> AnyResult(ResultType) {
+  return std::make_unique<T>();
+}
+template <class T>
+std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
+  return std::make_unique<T>(context);
+}
+
+constexpr SearchKind kSearchKinds[] = {
+    {CTXKIND_FST, Decoder<FSTDP>, SecondPass<FstSecondPassBuilder>, AnyResult<FstResultBuilder>,
+     HypInfo<FstHypInfo>},
+    {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
+};
+
+const SearchKind* Find(std::uint32_t kind) {
+  const auto* const found = std::ranges::find(kSearchKinds, kind, &SearchKind::kind);
+  return found != std::end(kSearchKinds) ? found : nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<IDecoder> SearchFactory::CreateDecoder(const DecoderSetup& setup) {
+  const SearchKind* const kind = Find(setup.context->GetKind());
+  if (kind == nullptr) throw InternalError(0x7de65102, "No search for this kind of context");
+  return kind->makeDecoder(setup);
+}
+
+std::unique_ptr<ISecondPassBuilder> SearchFactory::CreateSecondPassBuilder(std::uint32_t kind) {
+  const SearchKind* const found = Find(kind);
+  return found != nullptr && found->makeSecondPass ? found->makeSecondPass() : nullptr;
+}
+
+std::unique_ptr<IResultBuilder> SearchFactory::CreateResultBuilder(std::uint32_t kind,
+                                                                   ResultType type) {
+  const SearchKind* const found = Find(kind);
+  return found != nullptr && found->makeResultBuilder ? found->makeResultBuilder(type) : nullptr;
+}
+
+std::unique_ptr<IHypothesisTransform> SearchFactory::CreateHypInfo(ICtx& context) {
+  const SearchKind* const found = Find(context.GetKind());
+  return found != nullptr && found->makeHypInfo ? found->makeHypInfo(context) : nullptr;
+}
+
+std::unique_ptr<IPhoneLoop> SearchFactory::CreatePhoneLoop(const DecoderSetup&) { return nullptr; }
+
+std::unique_ptr<IStatePrefetcher> SearchFactory::CreatePrefetcher(ScoreSource&) { return nullptr; }
+
+Ref<ICtx> SearchFactory::CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) {
+  return nullptr;
+}
+
+}  // namespace tessal

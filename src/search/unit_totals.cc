@@ -1,0 +1,51 @@
+#include "search/unit_totals.h"
+
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+// Frames ahead have no scores of groups of states yet: the current frame's must do.
+std::int16_t ScoreIn(ScoreSource& scores, std::uint32_t frame, std::uint32_t unit) {
+  const FrameScoreBlock& block = scores.FetchFrameScores();
+  const Score score = scores.GetStateScore(frame, unit);
+  if (score != SCORE_NOT_COMPUTED) return static_cast<std::int16_t>(score);
+  return static_cast<std::int16_t>(block.currentRow[StateIndex(unit)]);
+}
+
+}  // namespace
+
+UnitTotals::UnitTotals(const AcModHeader& header)
+    : units_{header.ReferenceState(), header.GarbageState(), header.AnySpeechState(),
+             header.SilenceState()} {}
+
+void UnitTotals::Start() {
+  for (std::vector<std::uint32_t>& totals : totals_) totals.assign(1, 0);
+  isFirstStep_ = true;
+}
+
+void UnitTotals::AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t nbrFrames,
+                         std::uint32_t extra) {
+  if (nbrFrames == 0) throw InternalError(0x7de65101, "A search takes no frames");
+  if (isFirstStep_) isBackward_ = frame != 0;
+  const std::uint32_t current = scores.GetFrameIndex();
+  for (std::uint32_t i = 0; i < nbrFrames; ++i) {
+    // The total at `to` is that at `from` with this frame.
+    const std::uint32_t to = isBackward_ ? frame + nbrFrames - 1 - i : frame + i + 1;
+    const std::uint32_t from = isBackward_ ? to + 1 : to - 1;
+    const std::uint32_t scored = isBackward_ ? current - i : current + i;
+    for (std::size_t k = 0; k <= kNbrUnits; ++k) {
+      std::vector<std::uint32_t>& totals = totals_[k];
+      if (totals.size() <= std::max(from, to)) totals.resize(std::max(from, to) + 1);
+      if (isFirstStep_) totals[from] = 0;
+      const std::uint32_t added =
+          k == kNbrUnits
+              ? extra
+              : static_cast<std::uint32_t>(std::int32_t{ScoreIn(scores, scored, units_[k])});
+      totals[to] = totals[from] + added;
+    }
+    isFirstStep_ = false;
+  }
+}
+
+}  // namespace tessal

@@ -1,0 +1,43 @@
+// What a few special units scored over an utterance. Results compare their words with them to tell
+// how sure they are.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "distance/model/ac_mod_header.h"
+#include "distance/scoring/score_source.h"
+#include "distance/utterance/confidence.h"
+
+namespace tessal {
+
+// Running totals by boundaries between frames: see confidence.h. Searches that run backward add up
+// from the end.
+class UnitTotals {
+ public:
+  UnitTotals() = default;
+  explicit UnitTotals(const AcModHeader& header);
+
+  // Begins an utterance. The memory stays.
+  void Start();
+  // Adds a step of frames, whose first one is `frame` and set in `scores`. `extra`: what the search
+  // wants to be added up beside the units.
+  void AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t nbrFrames,
+               std::uint32_t extra = 0);
+
+  ScoreTotals reference() const noexcept { return totals_[0]; }
+  ScoreTotals garbage() const noexcept { return totals_[1]; }
+  ScoreTotals anySpeech() const noexcept { return totals_[2]; }
+  ScoreTotals silence() const noexcept { return totals_[3]; }
+  ScoreTotals extra() const noexcept { return totals_[4]; }
+
+ private:
+  static constexpr std::size_t kNbrUnits = 4;
+
+  std::uint32_t units_[kNbrUnits] = {};
+  std::vector<std::uint32_t> totals_[kNbrUnits + 1];
+  bool isFirstStep_ = true;
+  bool isBackward_ = false;
+};
+
+}  // namespace tessal

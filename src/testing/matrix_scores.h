@@ -1,0 +1,93 @@
+// Acoustic scores from a table, for tests of searches.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "distance/scoring/score_source.h"
+#include "distance/utterance/frame_array.h"
+
+namespace tessal::testing {
+
+// One row for each frame, one score for each state. Scores appear when somebody asks for them, for
+// a whole window of frames.
+class MatrixScores final : public ScoreSource {
+ public:
+  using Matrix = std::vector<std::vector<Score>>;
+
+  explicit MatrixScores(Matrix matrix, std::uint32_t window = 1)
+      : matrix_(std::move(matrix)), window_(window) {
+    block_.rows = window;
+    block_.stride = GetStateCount();
+    ring_.assign(std::size_t{window} * block_.stride, SCORE_NOT_COMPUTED);
+    block_.ring = ring_.data();
+  }
+
+  std::uint32_t nbrFrames() const noexcept { return static_cast<std::uint32_t>(matrix_.size()); }
+
+  bool SetFrameFeatures(const FrameFeatures& frame) override {
+    frame_ = frame.frameIndex;
+    hasFrame_ = true;
+    block_.backward = (frame.flags & kFrameBackward) != 0;
+    block_.anchorFrame = frame_;
+    block_.frameDivisor = frame.framesPerStep;
+    std::ranges::fill(ring_, SCORE_NOT_COMPUTED);
+    block_.currentRow = block_.Row(frame_);
+    return true;
+  }
+  void ComputeStateScore(std::uint32_t stateId) noexcept override {
+    for (std::uint32_t i = 0; i < window_; ++i) {
+      const std::uint32_t frame = block_.backward ? frame_ - i : frame_ + i * block_.frameDivisor;
+      if (frame >= matrix_.size()) continue;
+      block_.Row(frame)[StateIndex(stateId)] = matrix_[frame][StateIndex(stateId)];
+    }
+  }
+  void ResetFrame() noexcept override { hasFrame_ = false; }
+  bool HasFrame() const noexcept override { return hasFrame_; }
+  std::uint32_t GetStateCount() const noexcept override {
+    return static_cast<std::uint32_t>(matrix_.front().size());
+  }
+  std::uint32_t GetFrameValue() const noexcept override { return 0; }
+  std::uint32_t GetFrameIndex() const noexcept override { return frame_; }
+  std::uint32_t GetScoreShift() const noexcept override { return 0; }
+  std::uint16_t GetScoringMode() const noexcept override { return 0; }
+  std::span<const std::uint32_t> FetchProfileTransform() const noexcept override { return {}; }
+  void SetFeatureMatrix(std::span<const std::uint16_t>) override {}
+  void RegisterFixedBatchSize(std::uint32_t) override {}
+  std::uint32_t GetBatchSize() const noexcept override { return window_; }
+
+ private:
+  Matrix matrix_;
+  std::uint32_t window_;
+  std::vector<Score> ring_;
+  std::uint32_t frame_ = 0;
+  bool hasFrame_ = false;
+};
+
+// Calls `step` for each step of frames, with the frame set, in the order of the search.
+template <class Step>
+void ForEachStep(MatrixScores& scores, std::uint32_t framesPerStep, bool isBackward, Step step) {
+  const std::uint32_t nbrSteps = scores.nbrFrames() / framesPerStep;
+  for (std::uint32_t i = 0; i < nbrSteps; ++i) {
+    FrameFeatures frame;
+    frame.frameIndex = framesPerStep * (isBackward ? nbrSteps - 1 - i : i);
+    frame.framesPerStep = framesPerStep;
+    frame.flags = isBackward ? kFrameBackward : 0;
+    scores.SetFrameFeatures(frame);
+    step(frame.frameIndex / framesPerStep);
+    scores.ResetFrame();
+  }
+}
+
+// A whole utterance, up to the end of the search.
+template <class Decoder>
+void Decode(Decoder& decoder, MatrixScores& scores, bool isBackward = false) {
+  decoder.Start(0);
+  ForEachStep(scores, decoder.GetNbrFramesPerStep(), isBackward,
+              [&](std::uint32_t) { decoder.ProcessFrame(); });
+  decoder.Finish();
+}
+
+}  // namespace tessal::testing
