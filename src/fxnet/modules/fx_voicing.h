@@ -48,9 +48,9 @@ class FxVoicing {
     std::uint32_t energyDivisor;
   };
 
-  const VoicingSettings settings_;
-  const bool isHalved_;
-  const Shape shape_;
+  VoicingSettings settings_;
+  bool isHalved_;
+  Shape shape_;
   std::size_t frameSize_ = 0;  // after halving
   FxHalfbandDecimator decimator_;
   SlidingWindow<std::int16_t> window_;

@@ -1,0 +1,213 @@
+#include "fxnet/modules/fx_endpointer.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "platform/error.h"
+#include "testing/module_harness.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::int32_t kDecibel = 7726200;
+
+std::string ToText(const SpeechReport& report) {
+  constexpr const char* kNames[] = {"begin", "withdrawn", "confirmed", "end",
+                                    "ends",  "silence",   "resumed",   "longest"};
+  std::string text = kNames[static_cast<std::size_t>(report.event)];
+  text += ' ' + std::to_string(report.frame);
+  if (report.event == SpeechEvent::Silence) {
+    text += ':' + std::to_string(report.silence) + '/' + std::to_string(report.totalSilence);
+  }
+  return text + ", ";
+}
+
+// Feeds an endpointer with frames, one for each letter:
+//
+//   .  silence            v  a loud voice        n  loud noise that the estimator takes for speech
+//   q  a voice too quiet to count                s  silence, after 30 frames of the same sound
+class Script {
+ public:
+  explicit Script(FxRate rate = FxRate::Hz8000, std::uint32_t frameShift = 0)
+      : endpointer_(FxParams(kFrontEndParams, 8, rate)), harness_(endpointer_) {
+    if (frameShift != 0) endpointer_.SetFrameShift(frameShift);
+    endpointer_.Activate();
+    endpointer_.Reset();
+    period_ = HzOf(rate) / 110;
+  }
+
+  FxEndpointer& endpointer() { return endpointer_; }
+  // The side values that the host adds.
+  std::uint16_t gate = 0;
+  std::uint8_t flags = 0;
+
+  // Returns the reports, those of silence only when asked for.
+  std::string Run(std::string_view frames, bool withSilence = false) {
+    std::string result;
+    for (const char letter : frames) {
+      PushFrame(letter);
+      harness_.Run();
+      for (const SpeechReport& report : endpointer_.reports()) {
+        if (withSilence || report.event != SpeechEvent::Silence) result += ToText(report);
+      }
+      const auto output = harness_.Read<std::uint8_t>(0);
+      EXPECT_EQ(output.at(0), static_cast<std::uint8_t>(endpointer_.state()));
+    }
+    return result;
+  }
+
+ private:
+  void PushFrame(char letter) {
+    const bool isSound = letter == 'v' || letter == 'n' || letter == 'q';
+    std::vector<std::int16_t> samples(endpointer_.GetInputSize(0) / 2);
+    for (std::int16_t& sample : samples) {
+      const bool isPulse = ++position_ % period_ < 2;
+      const int noise = static_cast<int>(random_() % 2000) - 1000;
+      sample = static_cast<std::int16_t>(letter == 'n' ? 5 * noise
+                                         : isSound     ? (isPulse ? 15000 : noise / 20)
+                                                       : noise / 50);
+    }
+    const std::int32_t noiseLevel = endpointer_.levelOffset() - 50 * kDecibel;
+    const std::int32_t level = noiseLevel + (letter == 'q' ? 2 : isSound ? 30 : 0) * kDecibel;
+    harness_.Push<std::int16_t>(0, samples);
+    harness_.Push<std::int32_t>(1, {noiseLevel});
+    harness_.Push<std::uint8_t>(2, {static_cast<std::uint8_t>(isSound ? 255 : 0)});
+    harness_.Push<std::int32_t>(3, {level});
+    harness_.Push<std::int32_t>(4, {level});
+    harness_.Push<std::int16_t>(5, {500});
+    harness_.Push<std::uint32_t>(6, {letter == 's' ? 30u : 0u});
+    // All energy in a few bands, or the same in all.
+    std::vector<std::int16_t> bands(endpointer_.GetInputSize(7) / 2,
+                                    static_cast<std::int16_t>((level - 3 * kDecibel * 5) >> 16));
+    if (letter == 'v') {
+      std::fill(bands.begin() + 4, bands.end(), static_cast<std::int16_t>(noiseLevel >> 16));
+    }
+    harness_.Push<std::int16_t>(7, bands);
+    harness_.Push<std::uint16_t>(8, {gate});
+    harness_.Push<std::uint8_t>(9, {flags});
+  }
+
+  FxEndpointer endpointer_;
+  testing::ModuleHarness harness_;
+  std::mt19937 random_{5};
+  std::size_t position_ = 0;
+  std::size_t period_;
+};
+
+std::string Repeat(char letter, std::size_t count) { return std::string(count, letter); }
+
+// Frames of 12 ms: an onset takes 5, a pause of more than 15 ends it, speech begins up to 8 frames
+// before its onset and ends 10 after.
+TEST(FxEndpointerTest, ReportsWhatHappens) {
+  const struct {
+    const char* name;
+    std::string frames;
+    std::string reports;
+  } kCases[] = {
+      {"speech", Repeat('.', 20) + Repeat('v', 20) + Repeat('.', 60),
+       "begin 13, confirmed 25, end 91, ends 50, "},
+      {"speech at once", Repeat('v', 10), "begin 1, confirmed 5, "},
+      {"a click", Repeat('.', 20) + "vvv" + Repeat('.', 30), "begin 13, withdrawn 39, "},
+      {"two syllables", Repeat('.', 20) + "vvv" + Repeat('.', 5) + Repeat('v', 5),
+       "begin 13, confirmed 33, "},
+      {"noise", Repeat('.', 20) + Repeat('n', 40), "begin 13, "},
+      {"too quiet", Repeat('.', 20) + Repeat('q', 40), "begin 13, "},
+      {"a short pause", Repeat('v', 10) + Repeat('.', 10) + Repeat('v', 10),
+       "begin 1, confirmed 5, resumed 21, "},
+      {"a long pause", Repeat('v', 10) + Repeat('.', 30) + Repeat('v', 10),
+       "begin 1, confirmed 5, resumed 45, "},
+      {"a click in silence", Repeat('v', 10) + Repeat('.', 30) + "vv" + Repeat('.', 30),
+       "begin 1, confirmed 5, end 61, ends 20, "},
+      {"a sound that had lasted", Repeat('v', 40) + Repeat('s', 30),
+       "begin 1, confirmed 5, end 62, ends 21, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings({.isOn = true, .endSilenceMs = 600});  // 50 frames
+    EXPECT_EQ(script.Run(c.frames), c.reports) << c.name;
+  }
+}
+
+TEST(FxEndpointerTest, TellsVoicesFromNoiseAtAllRates) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    Script voice(rate), noise(rate);
+    for (Script* const script : {&voice, &noise}) {
+      script->endpointer().SetSettings({.isOn = true});
+    }
+    const std::string reports = voice.Run(Repeat('.', 20) + Repeat('v', 8));
+    EXPECT_NE(reports.find("confirmed"), std::string::npos) << HzOf(rate);
+    EXPECT_EQ(noise.Run(Repeat('n', 200)), "begin 1, ") << HzOf(rate);
+  }
+}
+
+TEST(FxEndpointerTest, TellsHowLongItHasBeenSilent) {
+  Script script;
+  script.endpointer().SetSettings({.isOn = true});
+  // Every 50 ms, in frames of 12 ms.
+  EXPECT_EQ(script.Run(Repeat('v', 10) + Repeat('.', 12) + "v", true),
+            "begin 1, confirmed 5, silence 10:5/5, silence 10:9/9, resumed 23, ");
+}
+
+TEST(FxEndpointerTest, WithoutEndpointingAllIsSpeechUpToTheLongest) {
+  Script script;
+  script.endpointer().SetSettings({.longestSpeechMs = 240});  // 20 frames
+  EXPECT_EQ(script.Run(Repeat('.', 100)), "begin 0, confirmed 0, longest 20, ends 20, ");
+  script.endpointer().RestartSpeechRun();
+  EXPECT_EQ(script.Run(Repeat('.', 100)), "longest 120, ends 120, ");
+}
+
+TEST(FxEndpointerTest, AnUtteranceBeginsWhereTheLastOneEnded) {
+  const struct {
+    std::string before;
+    std::string after;
+    std::string reports;
+  } kCases[] = {
+      // In speech, and in an onset after silence, which must prove itself.
+      {Repeat('v', 40), "v", "begin 32, confirmed 32, "},
+      {Repeat('v', 10) + Repeat('.', 30) + "vv", Repeat('.', 30), "begin 34, withdrawn 58, "},
+      {Repeat('v', 10) + Repeat('.', 30) + "vv", Repeat('v', 8), "begin 34, confirmed 45, "},
+      // In silence it waits for the next sound.
+      {Repeat('v', 10) + Repeat('.', 30), Repeat('.', 5) + "v", "begin 41, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings({.isOn = true});
+    script.Run(c.before);
+    script.endpointer().SetBoundaryFrame(static_cast<std::uint32_t>(c.before.size()));
+    script.endpointer().Start();
+    EXPECT_EQ(script.Run(c.after), c.reports) << c.before;
+  }
+}
+
+TEST(FxEndpointerTest, TheHostCanCloseTheGate) {
+  const struct {
+    std::uint32_t mode;
+    std::uint16_t gate;
+    bool isOpen;
+  } kCases[] = {{0, 0, true}, {1, 0, false}, {1, 256, true},  {2, 0xff, false},
+                {2, 0, true}, {3, 1, true},  {3, 0x80, false}};
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings({.isOn = true, .gateMode = c.mode});
+    script.gate = c.gate;
+    EXPECT_EQ(script.Run(Repeat('v', 10)), c.isOpen ? "begin 1, confirmed 5, " : "")
+        << c.mode << ' ' << c.gate;
+  }
+}
+
+TEST(FxEndpointerTest, RefusesFrameShiftsThatDoNotFit) {
+  Script script(FxRate::Hz11000, 200);
+  for (const std::uint32_t shift : {0u, 304u}) {
+    EXPECT_THROW(script.endpointer().SetFrameShift(shift), ArgError);
+    EXPECT_EQ(script.endpointer().GetInputSize(0), 400u);
+  }
+  script.endpointer().SetFrameShift(303);
+  EXPECT_EQ(script.Run("v"), "begin 0, confirmed 0, ");
+}
+
+}  // namespace
+}  // namespace tessal
