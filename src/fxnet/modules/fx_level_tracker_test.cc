@@ -1,0 +1,148 @@
+#include "fxnet/modules/fx_level_tracker.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "platform/error.h"
+#include "testing/module_harness.h"
+
+namespace tessal {
+namespace {
+
+constexpr double kOne = 33554432;            // 1.0 as a log level
+constexpr double kDecibel = 0.2302585;       // of energy
+constexpr double kNoise = 14, kSpeech = 22;  // 35 dB between them
+
+class Tracker {
+ public:
+  Tracker() : module(FxParams(kFrontEndParams, 6, FxRate::Hz16000)), harness_(module) {}
+
+  // Returns the threshold.
+  double Run(double level) {
+    harness_.Push<std::int32_t>(0, {static_cast<std::int32_t>(level * kOne)});
+    harness_.Run();
+    return harness_.Read<std::int32_t>(0).at(0) / kOne;
+  }
+
+  FxLevelTracker module;
+
+ private:
+  testing::ModuleHarness harness_;
+};
+
+// A sentence of 60 frames, then silence for 40.
+double LevelAt(int frame, std::mt19937& random) {
+  const double spread = static_cast<double>(random() % 1000) / 1000 - 0.5;
+  return (frame % 100 < 60 ? kSpeech + 2 * std::sin(frame * 0.3) : kNoise) + spread;
+}
+
+TEST(FxLevelTrackerTest, TheThresholdStaysBetweenNoiseAndSpeech) {
+  Tracker tracker;
+  std::mt19937 random(4);
+  for (int i = 0; i < 2; ++i) EXPECT_NEAR(tracker.Run(kNoise), kNoise + 1.5, 1e-6);
+  for (int i = 0; i < 200; ++i) {
+    const double threshold = tracker.Run(kNoise + static_cast<double>(random() % 100) / 100);
+    EXPECT_GT(threshold, kNoise + 0.5);
+    EXPECT_LT(threshold, kNoise + 4);
+  }
+  // For long enough to pass any limit that sums might have.
+  for (int i = 0; i < 20000; ++i) {
+    const double threshold = tracker.Run(LevelAt(i, random));
+    EXPECT_GT(threshold, kNoise) << i;
+    EXPECT_LT(threshold, kSpeech - 2) << i;
+  }
+}
+
+TEST(FxLevelTrackerTest, DigitalSilenceIsTheLowestLevel) {
+  Tracker tracker;
+  for (int i = 0; i < 100; ++i) tracker.Run(-64);
+  EXPECT_LT(tracker.Run(-64), 12);
+}
+
+TEST(FxLevelTrackerTest, GoesOnAfterLoadingAsIfNothingHadBeen) {
+  for (const int nbrBefore : {0, 1, 17, 500}) {
+    Tracker first, second;
+    std::mt19937 random(5);
+    for (int i = 0; i < nbrBefore; ++i) first.Run(LevelAt(i, random));
+    for (int i = 0; i < 60; ++i) second.Run(LevelAt(i, random));
+    ByteWriter out;
+    out.U8(1);  // records begin at multiples of 4
+    first.module.SaveState(out);
+    EXPECT_EQ(out.size(), 4 + 514u);
+    ByteReader in(out.bytes(), "Invalid state");
+    in.Skip(1);
+    second.module.LoadState(in);
+    EXPECT_TRUE(in.AtEnd());
+    for (int i = 0; i < 200; ++i) {
+      const double level = LevelAt(i, random);
+      ASSERT_EQ(first.Run(level), second.Run(level)) << nbrBefore << ' ' << i;
+    }
+  }
+}
+
+TEST(FxLevelTrackerTest, DamagedStateIsRefusedOrHarmless) {
+  Tracker tracker;
+  std::mt19937 random(6);
+  for (int i = 0; i < 100; ++i) tracker.Run(LevelAt(i, random));
+  ByteWriter out;
+  tracker.module.SaveState(out);
+  const std::vector<std::byte> good(out.bytes().begin(), out.bytes().end());
+  int nbrRefused = 0;
+  for (std::size_t i = 0; i < good.size(); ++i) {
+    std::vector<std::byte> bad = good;
+    bad[i] ^= std::byte{0xff};
+    for (const std::span<const std::byte> bytes :
+         {std::span<const std::byte>(bad), std::span<const std::byte>(good).first(i)}) {
+      ByteReader in(bytes, "Invalid state");
+      try {
+        tracker.module.LoadState(in);
+      } catch (const DataError&) {
+        ++nbrRefused;
+      }
+      for (int frame = 0; frame < 45; ++frame) tracker.Run(LevelAt(frame, random));
+    }
+  }
+  EXPECT_GT(nbrRefused, 514 + 300);  // all that are cut, and all with wrong counts
+}
+
+// A host that does as it is told.
+TEST(FxLevelTrackerTest, SteersSpeechToItsTarget) {
+  constexpr double kTarget = 0x35666666 / kOne - 8 * kDecibel;
+  for (const double error : {-10.0, 0.0, 10.0}) {  // dB
+    Tracker tracker;
+    std::mt19937 random(8);
+    std::uint16_t gain = 16384;
+    tracker.module.SetGainTracking(gain, true);
+    int nbrLateRequests = 0;
+    for (int i = 0; i < 60000; ++i) {
+      const double level = LevelAt(i, random) + kTarget - (kSpeech + 2) + error * kDecibel;
+      tracker.Run(level + 2 * std::log(gain / 16384.0));
+      if (!tracker.module.report()) continue;
+      EXPECT_FALSE(tracker.module.report()->isAtLimit);
+      gain = tracker.module.report()->gain;
+      tracker.module.AcknowledgeGain(gain);
+      nbrLateRequests += i > 50000;
+    }
+    EXPECT_NEAR(20 * std::log10(gain / 16384.0), -error, 4) << error;
+    EXPECT_LE(nbrLateRequests, 10) << error;
+  }
+}
+
+TEST(FxLevelTrackerTest, WarnsWhenTheGainIsAtItsEnd) {
+  Tracker tracker;
+  std::mt19937 random(9);
+  tracker.module.SetGainTracking(65535, true);
+  int nbrWarnings = 0;
+  for (int i = 0; i < 10000; ++i) {
+    tracker.Run(LevelAt(i, random) - 3);
+    nbrWarnings += tracker.module.report() && tracker.module.report()->isAtLimit;
+  }
+  EXPECT_EQ(nbrWarnings, 1);
+}
+
+}  // namespace
+}  // namespace tessal
