@@ -13,7 +13,6 @@ constexpr std::uint32_t kStateTag = 0x54524947;
 constexpr std::size_t kStateBytes = 88;  // after the header
 
 constexpr std::int32_t kNoLevel = std::numeric_limits<std::int32_t>::min();
-constexpr std::int64_t kCentibel = 77262;  // a hundredth of a decibel as a log level
 constexpr std::int64_t kFourDecibels = 30904800;
 
 // Signal to noise in hundredths of a decibel: from the first on, less sure signs will do.
@@ -108,7 +107,7 @@ void FxEndpointer::DeriveSettings() noexcept {
   longestBackOff_ = clock_.ToFrames(longestBackOffMs_);
   voicedNeeded_ = clock_.ToFrames(voicedMs_);
   tail_ = clock_.ToFrames(tailMs_);
-  levelFloor_ = Saturate<std::int32_t>(levelOffset_ + settings_.levelFloor * kCentibel);
+  levelFloor_ = LevelFloorOf(settings_, levelOffset_);
   const auto sensitivity = static_cast<std::int32_t>(settings_.sensitivity);
   voicingThreshold_ = static_cast<std::uint32_t>(
       (leastSensitive_ * 100 - (leastSensitive_ - mostSensitive_) * sensitivity) / 100);

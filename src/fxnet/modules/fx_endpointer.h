@@ -53,7 +53,6 @@ class FxEndpointer final : public FxModule {
   void Activate();
   void Deactivate() noexcept { voicing_.reset(); }
 
-  const EndpointSettings& settings() const noexcept { return settings_; }
   void SetSettings(const EndpointSettings& settings) noexcept;
   // In samples. Throws an ArgError for a shift that is 0 or longer than the window for voices.
   void SetFrameShift(std::uint32_t samples);

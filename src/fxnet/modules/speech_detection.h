@@ -10,6 +10,9 @@ namespace tessal {
 
 inline constexpr std::uint32_t kNever = std::numeric_limits<std::uint32_t>::max();
 
+// A hundredth of a decibel as a log level in Q25.
+inline constexpr std::int64_t kCentibel = 77262;
+
 struct EndpointSettings {
   bool isOn = false;                  // report onsets as they come; else all sound is speech
   std::uint32_t endSilenceMs = 0;     // silence that ends speech; 0: none does
@@ -69,6 +72,11 @@ class DetectorClock {
   std::uint32_t samplingFrequency_;
   std::uint32_t frameShift_;
 };
+
+// From which log level on there may be speech; `offset` is the level of the loudest sound.
+inline std::int32_t LevelFloorOf(const EndpointSettings& settings, std::int32_t offset) noexcept {
+  return Saturate<std::int32_t>(offset + settings.levelFloor * kCentibel);
+}
 
 // When the next report of silence is due.
 class SilenceProgress {

@@ -1,0 +1,151 @@
+// Finds the begin and the end of speech with a small neural network.
+//
+// The network sees a window of frames around the one that it judges, and says how much that is like
+// speech and like silence; the difference is the score. Speech begins when the score rises, and is
+// confirmed by peaks of it that follow each other closely. The states:
+//
+//   Silence <--> Onset --> Speech <--> TrailingSilence --> LongSilence <--> OnsetInSilence
+//                            ^                                                    |
+//                            '----------------------------------------------------'
+//   Ended: after the silence that ends speech, until Reset or Start
+//
+// To save work, the network judges every second frame, and the frames between only in onsets.
+// Frames that are too quiet to be speech don't need it. So decisions come some frames late.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "distance/frontend/config_sections.h"
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/modules/sliding_window.h"
+#include "fxnet/modules/speech_detection.h"
+#include "platform/neural_net.h"
+
+namespace tessal {
+
+// Inputs: 0 features, 1 i32 log level (Q25), 2 side value SpeechProb, 3 side value FrameInfo.
+// Outputs: 0 u8 state and u8 delay in frames, 1 i32 score.
+class FxNeuralNet2 final : public FxModule {
+ public:
+  enum class State : std::uint8_t {
+    Ended = 0,
+    Silence = 1,
+    Onset = 2,
+    Speech = 4,
+    TrailingSilence = 5,
+    LongSilence = 6,
+    OnsetInSilence = 7,
+  };
+  // Of frames that weren't judged.
+  static constexpr std::int32_t kNoScore = std::numeric_limits<std::int32_t>::min();
+
+  // `network` may be null: then it isn't available.
+  FxNeuralNet2(const FxParams& params, Ref<const NeuralNetSection> network);
+
+  // Whether it can work with the present settings.
+  bool IsAvailable() const noexcept;
+  // Only an active one may have its inputs attached. Throws a NotSupportedError without a network,
+  // and a DataError for one that takes or gives anything else.
+  void Activate();
+  void Deactivate() noexcept { run_.reset(); }
+
+  void SetSettings(const EndpointSettings& settings) noexcept;
+  // In samples. Throws an ArgError for 0.
+  void SetFrameShift(std::uint32_t samples);
+
+  // Waits for speech in new audio, whose first frame has the number 0.
+  void Reset() noexcept;
+  // Waits for speech in the audio that goes on. What sounds already counts as its begin.
+  void Start() noexcept;
+  // The utterance ends before `frame`: from where the next one may begin.
+  void SetBoundaryFrame(std::uint32_t frame) noexcept;
+  // The longest speech is counted from now on.
+  void RestartSpeechRun() noexcept { speechRun_.Restart(); }
+
+  // What the last pass found, in order.
+  std::span<const SpeechReport> reports() const noexcept { return reports_; }
+
+ private:
+  struct FrameInfo {
+    std::int32_t level;
+    std::int8_t gate;  // what the host says: below 0 no speech, above 0 speech
+    bool isHeld;
+  };
+  struct Result {
+    State state;
+    std::int32_t score;
+  };
+
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  void DeriveSettings() noexcept;
+  bool CanBeSpeech(const FrameInfo& info) const noexcept {
+    return info.level >= levelFloor_ && info.gate >= 0;
+  }
+
+  void EvaluateBatch();
+  std::int32_t EvaluateNet(std::uint32_t offset);
+  void CheckLongestSpeech();
+
+  // `quietAfter`: frames right after this one that can't be speech either.
+  void StepState(std::int32_t score, const FrameInfo& info, std::uint32_t quietAfter);
+  void StepOnset(std::int32_t score, const FrameInfo& info);
+  void StepOnsetInSilence(std::int32_t score, const FrameInfo& info, std::uint32_t quietAfter);
+  void FlushStart();
+  void BeginOnset(State state, std::int32_t score) noexcept;
+  bool HasEnoughPeaks(std::int32_t score, const FrameInfo& info) noexcept;
+  void ConfirmSpeech(std::uint32_t earliest);
+  void ReturnToSilence() noexcept;
+  void CheckSilenceEnd(std::uint32_t quietAfter);
+  std::uint32_t SilenceLength(std::uint32_t quietAfter) const noexcept {
+    return frame_ - silenceStart_ + 1 + quietAfter;
+  }
+  void Report(SpeechEvent event, std::uint32_t frame) { reports_.push_back({event, frame}); }
+
+  // Fixed by the parameters.
+  const FxRate rate_;
+  const std::uint32_t nbrFeatures_, frameBytes_;
+  const NNType featureType_;
+  const std::int32_t levelOffset_;
+  const std::uint32_t left_, right_;  // frames of context
+  const std::uint32_t step_;          // frames from one that is judged to the next
+  const std::int32_t onsetScore_, endScore_, silenceScore_;
+  const std::uint32_t backOffMs_, peakRunMs_, lateBeginMs_, longSilenceMs_, tailMs_, peakLifeMs_;
+  const std::uint32_t peaksNeeded_;
+  const Ref<const NeuralNetSection> network_;
+
+  EndpointSettings settings_;
+  DetectorClock clock_;
+  // Derived from all of these. In frames:
+  std::uint32_t endSilence_ = kNever, longestSpeech_ = kNever;
+  std::uint32_t backOff_ = 0, peakRun_ = 0, longSilence_ = 0, tail_ = 0, peakLife_ = 0;
+  std::uint32_t lateBegin_ = 0;  // 0: onsets are reported at once; else once they are confirmed
+  std::int32_t levelFloor_ = 0;
+
+  std::optional<NeuralNetRun> run_;  // while active
+  SlidingWindow<std::byte> window_;
+  std::uint32_t nbrInWindow_ = 0;   // frames that a batch hasn't used up
+  SlidingWindow<FrameInfo> infos_;  // of the frames that are judged next, and their right context
+  std::vector<Result> results_;     // of the last batch
+  std::size_t nextResult_ = 0;
+  std::vector<SpeechReport> reports_;
+
+  State state_ = State::Ended;
+  std::uint32_t frame_ = 0;  // that is judged
+  std::uint32_t boundaryFrame_ = 0;
+  std::uint32_t lastEnd_ = 0;
+  std::uint32_t onsetStart_ = 0;
+  std::uint32_t silenceStart_ = 0;
+  bool isStartPending_ = false;
+  bool isOnsetOfNext_ = false;  // an onset in silence belongs to a new utterance
+  bool isInOnset_ = false;
+  bool wasHeld_ = false;
+  SilenceProgress progress_;
+  SpeechRun speechRun_;
+  std::int32_t maxScore_ = 0;
+  std::vector<std::uint32_t> peaks_;  // frames, oldest first
+};
+
+}  // namespace tessal
