@@ -2,10 +2,18 @@
 // of a search, beside the same network without them.
 #include <benchmark/benchmark.h>
 
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <memory_resource>
+#include <string>
+
 #include "context/layers/fields.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
+#include "context/simple_fst_context.h"
+#include "fst/packed/packed_fst.h"
 #include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
@@ -78,12 +86,66 @@ void FillSlot(benchmark::State& state) {
 }
 BENCHMARK(FillSlot)->Unit(benchmark::kMillisecond);
 
-void Load(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(Grammar());
+// A grammar whose packed network takes some 50 MB, in a file that the system has in memory.
+const std::string& LargeFile() {
+  static const std::string path = [] {
+    const std::string name = std::filesystem::temp_directory_path() / "tessal_context_bench";
+    const Ref<fst::FSTFlat> bigrams = fst::MakeBigramGrammar(100000, 55);
+    bigrams->SortArcs();
+    const auto grammar = fst::MakeFST<SimpleFstContext>(LetterModel());
+    grammar->SetFst(fst::FSTPacked3::FromFST(*bigrams, fst::kPackedFast));
+    grammar->SetHmmDict(std::make_shared<HMMDict>(LetterModel().get()));
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, std::pmr::new_delete_resource());
+    grammar->Archive(writer);
+    writer.Close();
+    std::ofstream(name, std::ios::binary)
+        .write(reinterpret_cast<const char*>(out.bytes().data()),
+               static_cast<std::streamsize>(out.bytes().size()));
+    return name;
+  }();
+  return path;
 }
-BENCHMARK(Load)->Unit(benchmark::kMillisecond);
+
+Ref<RandomReader> OpenFile(const std::string& path) {
+  const StreamCallbacks callbacks{
+      [](void* buffer, std::size_t size, std::size_t count, void* user) {
+        return std::fread(buffer, size, count, static_cast<std::FILE*>(user));
+      },
+      [](void* user, std::int64_t offset, int origin) {
+        return std::fseek(static_cast<std::FILE*>(user), static_cast<long>(offset), origin);
+      },
+      [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
+      [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
+  return OpenCallbackReader(callbacks, std::fopen(path.c_str(), "rb"),
+                            std::pmr::new_delete_resource());
+}
+
+void LoadLarge(benchmark::State& state) {
+  LargeFile();
+  for (auto _ : state) benchmark::DoNotOptimize(LoadGrammar(OpenFile(LargeFile())));
+}
+void ReadAndSum(benchmark::State& state) {
+  LargeFile();
+  std::uint64_t sum = 0;
+  for (auto _ : state) {
+    const Ref<RandomReader> reader = OpenFile(LargeFile());
+    std::vector<std::uint64_t> words(reader->Size() / 8);
+    reader->ReadAt(0, std::as_writable_bytes(std::span(words)));
+    for (const std::uint64_t word : words) sum += word;
+  }
+  benchmark::DoNotOptimize(sum);
+  state.counters["MB"] = static_cast<double>(std::filesystem::file_size(LargeFile())) / 1e6;
+}
+BENCHMARK(LoadLarge)->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadAndSum)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace tessal::testing
 
-int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }
+int main(int argc, char** argv) {
+  const int result = tessal::RunBenchmarks(argc, argv);
+  std::error_code ignored;
+  std::filesystem::remove(std::filesystem::temp_directory_path() / "tessal_context_bench", ignored);
+  return result;
+}

@@ -24,10 +24,6 @@ constexpr bool IsResultType(ParamValue value) {
          value == 0x7725b90a;
 }
 
-std::vector<std::byte> CopyOf(const Buffer& buffer) {
-  return {buffer.bytes().begin(), buffer.bytes().end()};
-}
-
 }  // namespace
 
 // Tells the context that a search is over.
@@ -147,10 +143,10 @@ void FstContext::LoadFsts(const BlockStreamReader& stream) {
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
   const auto load = [&](SectionId id, const char* message) {
     if (stream.NbrSections(id) != 1) throw DataError(message);
-    if (isOnDemand) {
-      return fst::FSTCreateFromRandomReader(stream.OpenRandomReader(id, 0, kVersion), pool);
-    }
-    return fst::FSTCreateFromBuffer(CopyOf(*stream.FetchSection(id, 0, kVersion)), pool);
+    return fst::FSTCreateFromRandomReader(
+        isOnDemand ? stream.OpenRandomReader(id, 0, kVersion)
+                   : fst::MakeBufferReader(std::move(*stream.FetchSection(id, 0, kVersion))),
+        pool);
   };
   if (!stream.HasSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX)) {
     fst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FST,

@@ -9,20 +9,24 @@
 namespace tessal::fst {
 namespace {
 
+// Over a vector or a Buffer.
+template <class Bytes>
 class BufferReader final : public RandomReader {
  public:
-  explicit BufferReader(std::vector<std::byte> buffer) noexcept : buffer_(std::move(buffer)) {}
+  explicit BufferReader(Bytes buffer) noexcept : buffer_(std::move(buffer)) {}
 
   std::uint64_t Size() const noexcept override { return buffer_.size(); }
   void ReadAt(std::uint64_t position, std::span<std::byte> to) override {
-    ByteReader reader(buffer_, kWrongFSTBuffer);
+    ByteReader reader(InMemory(), kWrongFSTBuffer);
     reader.Seek(position);
     std::ranges::copy(reader.Bytes(to.size()), to.begin());
   }
-  std::span<const std::byte> InMemory() const noexcept override { return buffer_; }
+  std::span<const std::byte> InMemory() const noexcept override {
+    return {buffer_.data(), buffer_.size()};
+  }
 
  private:
-  std::vector<std::byte> buffer_;
+  Bytes buffer_;
 };
 
 }  // namespace
@@ -37,7 +41,10 @@ void StoredArcCount::Count(StateId id, std::uint64_t nbrArcs) {
 }
 
 Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer) {
-  return MakeFST<BufferReader>(std::move(buffer));
+  return MakeFST<BufferReader<std::vector<std::byte>>>(std::move(buffer));
+}
+Ref<RandomReader> MakeBufferReader(Buffer buffer) {
+  return MakeFST<BufferReader<Buffer>>(std::move(buffer));
 }
 
 StoredFST::StoredFST(Ref<RandomReader> reader)

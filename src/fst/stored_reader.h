@@ -58,6 +58,7 @@ class StoredArcCount {
 
 // Lends the buffer to whoever holds the reader.
 Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer);
+Ref<RandomReader> MakeBufferReader(Buffer buffer);
 
 // A table of a stored FST that is always at hand: in place when the FST is in memory, else in
 // memory of its own.

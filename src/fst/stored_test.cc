@@ -133,7 +133,7 @@ TEST(RecordReaderTest, ReadsTheSameFromMemoryAndElsewhere) {
 
 TEST(StoredFSTTest, RefusesWhatIsNoFST) {
   std::vector<std::byte> buffer(kFSTHeaderSize);
-  EXPECT_THROW(StoredFST(MakeBufferReader({})), DataError);
+  EXPECT_THROW(StoredFST(MakeBufferReader(std::vector<std::byte>{})), DataError);
   EXPECT_THROW(StoredFST(MakeBufferReader(buffer)), DataError);
   FillFSTHeader({77, 2, {}, 4}, std::span(buffer).first<kFSTHeaderSize>());
   const StoredFST stored(MakeBufferReader(buffer));

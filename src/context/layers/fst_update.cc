@@ -86,9 +86,8 @@ FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
     fst_ = fst::FSTCreateFromRandomReader(stream.OpenRandomReader(kNetworkSection, 0, kVersion),
                                           std::move(pool));
   } else {
-    const Buffer network = FetchOnly(stream, kNetworkSection, kNoNetwork);
-    fst_ =
-        fst::FSTCreateFromBuffer({network.bytes().begin(), network.bytes().end()}, std::move(pool));
+    fst_ = fst::FSTCreateFromRandomReader(
+        fst::MakeBufferReader(FetchOnly(stream, kNetworkSection, kNoNetwork)), std::move(pool));
   }
   words_ = CtxIdMap::FromStream(stream, false);
 

@@ -49,10 +49,6 @@ Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* mess
   return std::move(*section);
 }
 
-std::vector<std::byte> CopyOf(const Buffer& buffer) {
-  return {buffer.bytes().begin(), buffer.bytes().end()};
-}
-
 }  // namespace
 
 ListContext::ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange)
@@ -140,30 +136,30 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
           "Buffer contains neither section BINBLOCKLISTCONTEXT_SECTIONID_FST nor "
           "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
     }
-    const Buffer section =
-        FetchOnly(stream, kNetwork,
-                  "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or "
-                  "section occurs more than once");
-    SetFst(fst::FSTCreateFromBuffer(CopyOf(section), pool));
+    Buffer section = FetchOnly(stream, kNetwork,
+                               "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or "
+                               "section occurs more than once");
+    SetFst(fst::FSTCreateFromRandomReader(fst::MakeBufferReader(std::move(section)), pool));
     committedLevel_ = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
     isModified_ = false;
     return;
   }
-  const Buffer section = FetchOnly(stream, kPhrases,
-                                   "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX "
-                                   "or section occurs more than once");
+  Buffer section = FetchOnly(stream, kPhrases,
+                             "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX "
+                             "or section occurs more than once");
   if (stream.HasSection(kNetwork)) {
     throw DataError(
         "Buffer contains both sections BINBLOCKFSTCONTEXT_SECTIONID_FST and "
         "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
   }
-  const fst::StoredFST stored(fst::MakeBufferReader(CopyOf(section)));
+  const Ref<RandomReader> reader = fst::MakeBufferReader(std::move(section));
+  const fst::StoredFST stored(reader);
   const std::uint32_t kind = stored.header().kindId;
   if (kind == fst::FSTKIND_INCREMENTALMINIMIZATION ||
       kind == fst::kKindEarlyIncrementalMinimization) {
     phrases_ = fst::FSTIncrementalMinimization::FromStored(stored, pool);
   } else {
-    compactPhrases_ = fst::FSTCreateFromBuffer(CopyOf(section), pool);
+    compactPhrases_ = fst::FSTCreateFromRandomReader(reader, pool);
   }
   compiler_ = MakeCompiler(Source());
   isCompilerStale_ = false;

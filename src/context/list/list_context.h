@@ -10,6 +10,7 @@
 // packed (levels 2 and 3). Only at level 0 can the list be edited afterwards.
 #pragma once
 
+#include <boost/container/small_vector.hpp>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -130,10 +131,14 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
  private:
   // A word of a phrase that is added: one that is there, or what it takes to make it.
   struct NewWord {
+    std::uint32_t known;  // kNone: it isn't in the table yet
     std::string_view spelling;
     CtxUserId userId;
-    std::vector<std::vector<HMMDict::EntryId>> transcriptions;  // empty: it has some already
+    // None: it has some already.
+    boost::container::small_vector<std::vector<HMMDict::EntryId>, 1> transcriptions;
   };
+  // Most phrases are short.
+  using NewWords = boost::container::small_vector<NewWord, 4>;
 
   void AddListParams(ParamValue userIdRange);
   void ReadWords(const BlockStreamReader& stream);
@@ -146,8 +151,8 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   void CheckEditable() const;
   void SetWordScoreMode(ParamValue mode);
 
-  std::vector<NewWord> PrepareWords(std::span<const ListCtxEntry> phrase,
-                                    const TranscriptionExpansion& expansion);
+  NewWords PrepareWords(std::span<const ListCtxEntry> phrase,
+                        const TranscriptionExpansion& expansion);
   // The entry of a word's pronunciations, which gets one use more.
   std::uint32_t UseWord(const NewWord& word, fst::Label& output);
   fst::Label UseTag(const ListCtxEntry& entry);

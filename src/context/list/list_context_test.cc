@@ -188,6 +188,13 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
         EXPECT_EQ(again->FetchUserIds().size(), list->FetchUserIds().size());
       }
     }
+    if (seed % 2 == 0) {
+      // Now the list that was searched itself.
+      list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1 + seed / 2 % 3);
+      list->Commit();
+      check(*list);
+      continue;
+    }
     for (const Sequence& phrase : phrases) {
       WithEntries(phrase, hasStrings,
                   [&](const auto& entries) { return list->RemoveEntries(entries, Match::Whole); });

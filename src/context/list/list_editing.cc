@@ -94,7 +94,7 @@ fst::Label ListContext::OutputOf(std::uint32_t word) const noexcept {
 
 TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase) {
   CheckEditable();
-  std::vector<PronunciationRecord> records;
+  boost::container::small_vector<PronunciationRecord, 8> records;
   records.reserve(phrase.size());
   for (std::size_t i = 0; i < phrase.size(); ++i) {
     const ListCtxEntry& entry = phrase[i];
@@ -110,8 +110,8 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   if (const auto bad = FindBadTag(phrase)) return *bad;
 
   // All that can go wrong with a pronunciation does so before the first word is entered.
-  const std::vector<NewWord> words = PrepareWords(phrase, expansion);
-  std::vector<FSTLabels> labels;
+  const NewWords words = PrepareWords(phrase, expansion);
+  boost::container::small_vector<FSTLabels, 8> labels;
   labels.reserve(phrase.size());
   const auto takeBack = [&] {
     for (const FSTLabels& arc : labels) {
@@ -140,17 +140,17 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   return expansion.status();
 }
 
-std::vector<ListContext::NewWord> ListContext::PrepareWords(
-    std::span<const ListCtxEntry> phrase, const TranscriptionExpansion& expansion) {
+ListContext::NewWords ListContext::PrepareWords(std::span<const ListCtxEntry> phrase,
+                                                const TranscriptionExpansion& expansion) {
   const PhoneId boundary = BorrowAcMod()->BorrowPhoneticTree().contextRowLimit;
-  std::vector<NewWord> words;
+  NewWords words;
   words.reserve(expansion.size());
   for (const ListCtxEntry& entry : phrase) {
     if (entry.kind != ListCtxEntry::Word) continue;
-    NewWord word{entry.spelling.value_or(""), entry.userId, {}};
-    const std::uint32_t known = table_.Find(word.spelling, word.userId);
+    const std::string_view spelling = entry.spelling.value_or("");
+    NewWord word{table_.Find(spelling, entry.userId), spelling, entry.userId, {}};
     const auto present =
-        known == ListWordTable::kNone ? std::nullopt : pronunciations_->Find(known);
+        word.known == ListWordTable::kNone ? std::nullopt : pronunciations_->Find(word.known);
     if (!present || pronunciations_->GetUseCount(*present) == 0) {
       for (const TranscriptionItem& item : expansion[words.size()]) {
         word.transcriptions.push_back(MakeWordTranscription(item, boundary, *hmmDict_));
@@ -162,7 +162,9 @@ std::vector<ListContext::NewWord> ListContext::PrepareWords(
 }
 
 std::uint32_t ListContext::UseWord(const NewWord& word, fst::Label& output) {
-  const std::uint32_t index = table_.FindOrAdd(word.spelling, word.userId);
+  const std::uint32_t index = word.known != ListWordTable::kNone
+                                  ? word.known
+                                  : table_.FindOrAdd(word.spelling, word.userId);
   output = OutputOf(index);
   const auto present = pronunciations_->Find(index);
   // A new word may stand twice in its first phrase.
@@ -257,7 +259,11 @@ void ListContext::Commit() {
   // Everything is made before anything is given up.
   Ref<fst::FSTCompiler> compiler = compiler_;
   Ref<fst::FST> compactPhrases = compactPhrases_;
-  if (level != 0 && phrases_) phrases_->GarbageCollection();
+  if (level != 0 && phrases_) {
+    phrases_->GarbageCollection();
+    // It has numbered the states anew.
+    if (compiler) compiler->SetTranscriptions(pronunciations_);
+  }
   if (level == 1 && phrases_) {
     const Ref<fst::FSTFlat> smallest = fst::FSTMinimize(*phrases_);
     compactPhrases = fst::FSTFieldSyntax::FromFST(*fst::FSTNormalize(*smallest));
@@ -265,9 +271,9 @@ void ListContext::Commit() {
   } else if (Source() && (isCompilerStale_ || !compiler)) {
     compiler = MakeCompiler(Source());
   }
-  Ref<fst::FST> network = compiler;
+  // One that is packed already lies beneath the scaled one that searches see.
+  Ref<fst::FST> network = compiler ? Ref<fst::FST>(compiler) : fst_;
   if (level >= 2) {
-    // A network that is packed already lies beneath the scaled one that searches see.
     const Ref<fst::FST> source = compiler ? Ref<fst::FST>(fst::FSTMinimize(*compiler)) : fst_;
     network =
         fst::FSTPacked3::FromFST(*fst::FSTNormalize(*source), level == 2 ? fst::kPackedOdl : 0);
