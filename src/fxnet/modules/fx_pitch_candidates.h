@@ -1,0 +1,60 @@
+// Finds periods that the pitch of a frame may have.
+//
+// They are the peaks of the autocorrelation of the latest samples, normalised by the energy of both
+// windows. Every second product is enough, since the samples have far more than twice the rate that
+// voices need.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/modules/pitch_lattice.h"
+#include "fxnet/modules/sliding_window.h"
+
+namespace tessal {
+
+// Inputs: 0 samples, 1 u8 how likely the frame is speech. Output: a frame of candidates.
+class FxPitchCandidates final : public FxModule {
+ public:
+  // Which module reads the candidates decides how long periods may be.
+  enum class Reader : std::uint8_t { Tracker, Contour };
+
+  explicit FxPitchCandidates(const FxParams& params);
+
+  // In samples, before the rate was reduced. Restarts. Throws an ArgError when nothing is left.
+  void SetFrameShift(std::uint32_t samples);
+  // Without readers no frame has candidates. Both restart.
+  void AddReader(Reader reader);
+  void RemoveReaders();
+  void Restart() noexcept;
+
+ private:
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  void UseLags(std::uint32_t maxLag, std::uint8_t minSpeech);
+  void Push(std::span<const std::int16_t> samples) noexcept;
+  void Compute(std::uint32_t* output) noexcept;
+  void FindEnergies() noexcept;
+  void FindScores() noexcept;
+
+  const std::uint32_t divisor_;
+  const std::uint32_t windowSize_, minLag_;
+  const std::uint32_t trackerLag_, contourLag_;
+  const std::uint32_t energyOffset_;
+  const std::uint32_t maxCandidates_;
+  const std::uint8_t trackerSpeech_, contourSpeech_;
+
+  std::uint32_t frameSize_;
+  std::uint32_t maxLag_ = 0;  // 0: nobody reads
+  std::uint8_t minSpeech_;
+  SlidingWindow<std::int16_t> samples_;
+  std::size_t nbrFilled_ = 0;
+
+  // Working memory: the samples without the bits that sums have no room for, and one value a lag.
+  std::uint32_t shift_ = 0;
+  std::vector<std::int16_t> scaled_;
+  std::vector<std::uint32_t> energies_;
+  std::vector<std::int32_t> scores_;
+};
+
+}  // namespace tessal

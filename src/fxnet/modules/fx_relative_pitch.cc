@@ -1,0 +1,109 @@
+#include "fxnet/modules/fx_relative_pitch.h"
+
+#include <algorithm>
+
+#include "fxnet/modules/fx_pitch_contour.h"
+
+namespace tessal {
+namespace {
+
+constexpr ModuleStateKind kState{0x58235440, 1};
+constexpr std::uint32_t kFirstAverage = 12800;  // 200 Hz
+constexpr std::uint16_t kAveragedFrames = 10;
+
+}  // namespace
+
+FxRelativePitch::FxRelativePitch(const FxParams& params)
+    : FxModule(1, 1),
+      number_(params.module()),
+      cap_(params.GetUnsigned(1, 500) * 64),
+      keptPercent_(params.GetUnsigned(2, 95)) {
+  SetInputSize(0, sizeof(PitchContourFrame));
+  SetOutputSize(0, 2);
+  ResetState();
+}
+
+void FxRelativePitch::RestartAverage() noexcept {
+  average_ = kFirstAverage;
+  nbrAveraged_ = 1;
+}
+
+void FxRelativePitch::ResetState() noexcept {
+  RestartAverage();
+  speakerClass_ = nextClass_ = 0;
+  isRestartPending_ = isStarted_ = false;
+}
+
+void FxRelativePitch::Restart() noexcept {
+  speakerClass_ = nextClass_;
+  if (isRestartPending_) {
+    isRestartPending_ = false;
+    RestartAverage();
+  } else {
+    isStarted_ = false;
+  }
+}
+
+void FxRelativePitch::SetSpeakerClass(std::uint16_t speakerClass) noexcept {
+  nextClass_ = speakerClass;
+  isRestartPending_ = false;
+  if (speakerClass_ == 0 || speakerClass_ == speakerClass) return;
+  if (isStarted_) {
+    isRestartPending_ = true;
+  } else {
+    RestartAverage();
+    speakerClass_ = speakerClass;
+  }
+}
+
+void FxRelativePitch::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
+  if (inputs.Has(0)) {
+    const auto& in = *inputs.As<PitchContourFrame>(0);
+    const bool isPlaceholder = in.isPlaceholder();
+    const std::uint8_t ratio = isPlaceholder ? 255 : Compute(in.pitch);
+    if (auto* const output = Append<std::uint8_t>(0)) {
+      output[0] = ratio;
+      output[1] = isPlaceholder ? 255 : static_cast<std::uint8_t>(in.slope);
+    }
+  }
+  if (hasEnded) MarkOutputsEnded();
+}
+
+std::uint8_t FxRelativePitch::Compute(std::uint32_t pitch) noexcept {
+  if (pitch != 0) {
+    isStarted_ = true;
+    const std::uint64_t before = average_;
+    if (nbrAveraged_ > kAveragedFrames) {
+      average_ = static_cast<std::uint32_t>(
+          ((100 - keptPercent_) * std::uint64_t{pitch} + before * keptPercent_) / 100);
+    } else {
+      average_ = static_cast<std::uint32_t>((nbrAveraged_ * before + pitch) / (nbrAveraged_ + 1u));
+      ++nbrAveraged_;
+    }
+  }
+  const std::uint64_t ratio = (average_ / 2 + std::uint64_t{pitch} * 12800) / average_;
+  return static_cast<std::uint8_t>((std::min<std::uint64_t>(cap_, ratio) + 64) >> 7);
+}
+
+// After the header: u32 average, u16 nbrAveraged, u16 speakerClass.
+void FxRelativePitch::SaveState(ByteWriter& out) const {
+  WriteStateHeader(out, kState, number_);
+  out.U32(average_);
+  out.U16(nbrAveraged_);
+  out.U16(speakerClass_);
+}
+
+void FxRelativePitch::LoadState(ByteReader& in) {
+  if (in.remaining() < sizeof(std::uint32_t)) return ResetState();
+  ReadStateHeader(in, kState);
+  const std::uint32_t average = in.U32();
+  const std::uint16_t nbrAveraged = in.U16();
+  const std::uint16_t speakerClass = in.U16();
+  in.Check(average != 0);
+  average_ = average;
+  nbrAveraged_ = nbrAveraged;
+  speakerClass_ = nextClass_ = speakerClass;
+  isRestartPending_ = false;
+}
+
+}  // namespace tessal
