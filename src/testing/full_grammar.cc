@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "context/layers/fst_update.h"
+#include "context/list/list_context.h"
 #include "context/simple_fst_context.h"
 #include "fst/packed/packed_fst.h"
 #include "testing/model_builder.h"
@@ -149,6 +150,7 @@ std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::stri
 Ref<LayeredFstContext> LoadGrammar(Ref<RandomReader> stored) {
   CtxFactory factory;
   AddLayeredFstContext(factory);
+  AddListContext(factory);
   const BlockStreamReader stream(std::move(stored), kMemory);
   return Ref<LayeredFstContext>(
       static_cast<LayeredFstContext*>(factory.Create(stream, LetterModel()).get()));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <memory_resource>
 #include <set>
 
 #include "context/layered_fst_context.h"
@@ -109,6 +110,22 @@ TEST(WakeUpWordsTest, SpellingsComeInSeveralCalls) {
   EXPECT_EQ(ctx->GetState(), kCtxStateReady);
   EXPECT_THAT(Spoken(*ctx), UnorderedElementsAre("ab (<wuw#wuw> <wuw#WUW> Ah Be <wuw#WUW>)",
                                                  "cd (<wuw#wuw> <wuw#WUW> Ce wuw_X <wuw#WUW>)"));
+}
+
+TEST(WakeUpWordsTest, SavedOnesComeBack) {
+  const auto ctx = Make({WuwType::Alone, true, false});
+  Add(*ctx, {"a.b_c", "d"});
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, memory);
+  ctx->QueryInterface<IArchivable>()->Archive(writer);
+  writer.Close();
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const BlockStreamReader stream(OpenMemoryReader(out.bytes(), memory), memory);
+  const Ref<ICtx> loaded = factory.Create(stream, Model());
+  EXPECT_EQ(testing::PhrasesOf(*loaded), testing::PhrasesOf(*ctx));
+  EXPECT_EQ(loaded->Config().GetParam(kWuwType), 0x201u);
 }
 
 TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {

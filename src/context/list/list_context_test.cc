@@ -6,6 +6,7 @@
 #include <memory_resource>
 #include <set>
 
+#include "context/layers/host_slots.h"
 #include "testing/fst_probes.h"
 #include "testing/full_grammar.h"
 #include "testing/phrases.h"
@@ -231,6 +232,36 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
               }).complete);
   list->Commit();
   EXPECT_EQ(Heard(*list).size(), 1u);
+}
+
+// In a slot of a grammar a list is as any other guest, but stays as it is.
+TEST(ListContextEditingTest, ListsFillSlots) {
+  const auto host = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Words));
+  auto& slots = *host->QueryInterface<ICtxHostSlots>();
+  const auto list = MakeList();
+  const Texts before = TextsOf(*host);
+  const Sequence phrase{{"tag", {1, 2}, {}}, {"rome", {0, 1}, {"rome"}}, {"tag", {1, 2}, {}}};
+  const auto add = [&] {
+    return WithEntries(phrase, true,
+                       [&](const auto& entries) { return list->AddEntries(entries); });
+  };
+  add();
+  EXPECT_THROW(slots.AddGuest("town", list, false), StateError);
+  EXPECT_EQ(TextsOf(*host), before);
+  list->Commit();
+  slots.AddGuest("town", list, false);
+  Texts expected = before;
+  expected.insert("to <tag>=1:2 rome=0:1 <tag>=1:2");
+  EXPECT_EQ(TextsOf(*host), expected);
+  EXPECT_THROW(add(), StateError);
+  EXPECT_THROW(list->Commit(), StateError);
+  host->LoadOnRecognizer();
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_INUSE);
+  EXPECT_EQ(TextsOf(*LoadGrammar(SaveGrammar(*host))), expected);
+  slots.RemoveGuest("town");
+  EXPECT_EQ(list->GetState(), LISTCTX_STATE_EDITABLE);
+  EXPECT_TRUE(add().complete);
+  host->UnloadFromRecognizer();
 }
 
 TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
