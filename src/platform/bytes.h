@@ -137,7 +137,9 @@ class ByteWriter {
   }
   void U8(std::uint8_t value) { Write<std::uint8_t>(value); }
   void U16(std::uint16_t value) { Write<std::uint16_t>(value); }
+  void I16(std::int16_t value) { Write<std::int16_t>(value); }
   void U32(std::uint32_t value) { Write<std::uint32_t>(value); }
+  void I32(std::int32_t value) { Write<std::int32_t>(value); }
   void U64(std::uint64_t value) { Write<std::uint64_t>(value); }
 
   void Bytes(std::span<const std::byte> bytes) {

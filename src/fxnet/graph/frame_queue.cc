@@ -13,9 +13,12 @@ void FrameQueue::SetFrameSize(std::uint32_t bytes) noexcept {
   free_.clear();
 }
 
+bool FrameQueue::IsRead() const noexcept {
+  return std::ranges::any_of(consumers_, &Consumer::isAttached);
+}
+
 std::byte* FrameQueue::Append() {
-  const auto isAttached = [](const Consumer& consumer) { return consumer.isAttached; };
-  if (std::ranges::none_of(consumers_, isAttached)) return nullptr;
+  if (!IsRead()) return nullptr;
   Memory memory;
   if (free_.empty()) {
     memory = std::make_unique<std::uint64_t[]>((std::size_t{frameSize_} + 7) / 8);

@@ -49,6 +49,7 @@ class FrameQueue {
   void Attach(std::uint32_t consumer) noexcept;
   void Detach(std::uint32_t consumer) noexcept;
   bool IsAttached(std::uint32_t consumer) const noexcept { return consumers_[consumer].isAttached; }
+  bool IsRead() const noexcept;  // by anybody
 
   // Drops all frames and begins to count anew.
   void Reset() noexcept;

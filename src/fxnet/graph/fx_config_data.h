@@ -1,8 +1,4 @@
-// The constant data that front ends and back ends work with: windows, statistics, codebooks.
-//
-// A block stream. For each kind of graph and each rate that it supports it has a section, which is
-// a stream again; in that, each module finds its own section by an id that the tables of the graph
-// tell. testing/fx_config_builder.h writes such data.
+// The tables with which graphs are made: trained once, the same for all acoustic models.
 #pragma once
 
 #include <cstdint>
@@ -10,45 +6,34 @@
 
 #include "distance/frontend/config_sections.h"
 #include "fxnet/graph/fx_params.h"
-#include "platform/block_stream.h"
 
 namespace tessal {
 
-enum class FxGraphKind : std::uint8_t { FrontEnd, BackEnd };
+inline constexpr StreamType kFxConfigStream = 0xbf733f00;
+inline constexpr StreamVersion kFxConfigVersion = 0x10000;
 
-// The section with the data of a graph.
-constexpr SectionId ConfigSectionOf(FxGraphKind kind, FxRate rate) noexcept {
-  return 0xbf733f12 + 3 * static_cast<SectionId>(kind) + static_cast<SectionId>(rate);
-}
+// For one sampling rate. What is null isn't there; only codebook, warp selector and detector may
+// be.
+struct FxConfigData {
+  Ref<const AnalysisWindowSection> window;
+  Ref<const PriorStatisticsSection> priors;  // of features with their derivatives
+  Ref<const CodebookSection> codebook;
+  Ref<const WarpSelectorSection> warpSelector;
+  Ref<const NeuralNetSection> detector;  // of speech
 
-class FxConfigData {
- public:
-  static constexpr StreamType kStreamType = 0xbf733f10;
-  static constexpr StreamVersion kVersion = 0x10000;
-
-  // Throws a DataError or a VersionError for anything else.
-  FxConfigData(Ref<RandomReader> source, MemoryResource* resource);
-
-  bool Has(FxGraphKind kind, FxRate rate) const noexcept {
-    return stream_.HasSection(ConfigSectionOf(kind, rate));
+  // Where the tables stand in the data of a rate.
+  static constexpr SectionId kWindow = 0xc0026dde;
+  static constexpr SectionId kPriors = 0xc14a8ce3;
+  static constexpr SectionId kCodebook = 0xc1170efd;
+  static constexpr SectionId kWarpSelector = 0xc085236a;
+  static constexpr SectionId kDetector = 0xc0391b46;
+  static constexpr SectionId RateSection(FxRate rate) noexcept {
+    return 0xbf733f12 + static_cast<std::uint32_t>(rate);
   }
-  // Nothing when the rate isn't supported.
-  std::optional<BlockStreamReader> Open(FxGraphKind kind, FxRate rate) const {
-    return stream_.OpenSubStream(ConfigSectionOf(kind, rate), 0);
-  }
-  MemoryResource* resource() const noexcept { return resource_; }
 
- private:
-  BlockStreamReader stream_;
-  MemoryResource* resource_;
+  // Nothing when the data lack the rate. DataError when they lack a table that must be there.
+  static std::optional<FxConfigData> FromStream(const BlockStreamReader& stream, FxRate rate,
+                                                MemoryResource* resource);
 };
-
-// Reads the section of a module; null when there is none.
-template <class T>
-Ref<const T> ReadOptionalSection(const BlockStreamReader& stream, SectionId id,
-                                 MemoryResource* resource) {
-  if (!stream.HasSection(id)) return {};
-  return ReadSection<T>(StreamSectionSource(stream), id, 0, resource);
-}
 
 }  // namespace tessal

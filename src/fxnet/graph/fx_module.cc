@@ -59,6 +59,12 @@ bool FxModule::IsInputAttached(std::size_t input) const noexcept {
          inputs_[input].queue->IsAttached(inputs_[input].consumer);
 }
 
+void FxModule::SetInputAttached(std::size_t input, bool isAttached) noexcept {
+  const Input& port = inputs_[input];
+  if (port.queue == nullptr) return;
+  isAttached ? port.queue->Attach(port.consumer) : port.queue->Detach(port.consumer);
+}
+
 void FxModule::MarkOutputsEnded() noexcept {
   for (const Output& output : outputs_) {
     if (output.queue != nullptr) output.queue->MarkEnded();

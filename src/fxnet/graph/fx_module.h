@@ -62,6 +62,14 @@ class FxModule {
   void AttachInputs() noexcept;
   void DetachInputs() noexcept;
   bool IsInputAttached(std::size_t input) const noexcept;
+  void SetInputAttached(std::size_t input, bool isAttached) noexcept;
+  bool IsOutputRead(std::size_t output) const noexcept {
+    return outputs_[output].queue != nullptr && outputs_[output].queue->IsRead();
+  }
+  // Bytes of a frame in the queue there; 0 without one.
+  std::uint32_t GetQueuedSize(std::size_t input) const noexcept {
+    return inputs_[input].queue != nullptr ? inputs_[input].queue->frameSize() : 0;
+  }
 
  protected:
   FxModule(std::size_t nbrInputs, std::size_t nbrOutputs)

@@ -1,0 +1,61 @@
+// The first module: looks at the samples as they came in, and takes their constant part away.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/graph/module_state.h"
+
+namespace tessal {
+
+enum class AudioWarning : std::uint32_t {
+  Saturated = 0,  // two frames had samples near full scale
+  NoSignal = 1,   // since the start there was nothing but a constant
+};
+struct AudioReport {
+  AudioWarning warning;
+  std::uint32_t frame;
+  bool operator==(const AudioReport&) const = default;
+};
+
+// Input: samples. Outputs: 0 the filtered samples, 1 u8: the frame had a run of equal samples, as
+// cut peaks and gaps in a transmission do.
+class FxAudioFrame final : public FxModule {
+ public:
+  explicit FxAudioFrame(const FxParams& params);
+
+  // In samples.
+  void SetFrameShift(std::uint32_t samples);
+  void ClearFilter() noexcept { filter_ = {}; }
+  // A stream begins: both warnings are due again.
+  void Restart() noexcept;
+
+  void SaveState(ByteWriter& out) const;
+  void LoadState(ByteReader& in);
+
+  // What the last pass found.
+  std::span<const AudioReport> reports() const noexcept { return reports_; }
+
+ private:
+  // y[n] = x[n] - x[n - 1] + pole * y[n - 1]. Sessions store two samples of each.
+  struct Filter {
+    std::int16_t x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+  };
+
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  bool Check(std::span<const std::int16_t> samples, std::uint32_t frame);
+  void RunFilter(std::span<std::int16_t> samples) noexcept;
+
+  std::int32_t pole_;
+  std::uint32_t silenceWindow_;  // samples
+  std::uint32_t frameLength_ = 0;
+  Filter filter_;
+  std::uint32_t nbrSaturated_ = 0;
+  std::uint32_t nbrFrames_ = 0;
+  bool hasSignal_ = false;
+  std::vector<AudioReport> reports_;
+};
+
+}  // namespace tessal

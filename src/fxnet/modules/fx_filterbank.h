@@ -1,0 +1,30 @@
+// The energies of overlapping bands, as logarithms.
+#pragma once
+
+#include <cstdint>
+
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/modules/band_layout.h"
+
+namespace tessal {
+
+// Input: a frame of FxSpectrum. Outputs: 0 an i32 for each band (natural logarithm, Q25), 1 u8: the
+// layout of the bands, 2, which not all have: i32, the energy of all bands together.
+class FxFilterbank final : public FxModule {
+ public:
+  enum class Outputs { Two, Three };
+  FxFilterbank(const FxParams& params, Outputs outputs);
+
+  // From the next frame on. An unknown layout is like the first one.
+  void SetLayout(std::size_t layout) noexcept { layout_ = layout < kNbrBandLayouts ? layout : 0; }
+
+ private:
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+
+  const FxRate rate_;
+  const std::uint32_t energyFloor_;
+  const std::int32_t referenceExponent_;
+  std::size_t layout_ = 0;
+};
+
+}  // namespace tessal

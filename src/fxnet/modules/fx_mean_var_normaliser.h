@@ -1,0 +1,126 @@
+// Makes features comparable between speakers, rooms and microphones: subtracts the mean of each
+// dimension, divides by its standard deviation, and puts the result into a byte.
+//
+// Both are estimated all the time, beginning with statistics of much speech. Old frames count less
+// and less. Which frames count is said beside them, sometimes a little late.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "distance/frontend/config_sections.h"
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/graph/module_state.h"
+
+namespace tessal {
+
+// Inputs: 0 i16 features, then the energies of three frames to come, 1 u8: how well the frame can
+// be used, 2 u8 mode, u8 delay (frames), 3 u8 class; changes of it are a change of the speaker.
+// Output: u8 features; 127 is the mean, 51 steps are a standard deviation.
+class FxMeanVarNormaliser final : public FxModule {
+ public:
+  // DataError for statistics in which a dimension hardly varies.
+  FxMeanVarNormaliser(const FxParams& params, Ref<const PriorStatisticsSection> prior);
+
+  void SetActive(bool isActive);
+  // `statisticsType`: 1, or 2 and 4, with which energies are mapped by their range.
+  void SetModel(std::uint32_t frameShiftMs, std::uint32_t statisticsType) noexcept;
+  void ReleaseModel() noexcept { frameMs_ = 0; }
+  // Which of two speeds of forgetting.
+  void SetUsesLongMemory(bool isLong) noexcept;
+  bool usesLongMemory() const noexcept { return usesLongMemory_; }
+  void SetInputUsed(std::size_t input, bool isUsed) noexcept;
+
+  // False for a statistics type that isn't known.
+  bool PrepareStart();
+  void Start() noexcept;
+  void RestoreLevel() noexcept { energy_.level = energy_.keptLevel; }
+  // Another speaker: what was learnt counts little from now on.
+  void Forget();
+  void Freeze();
+  void Unfreeze() noexcept { isFrozen_ = false; }
+  // Whether enough was heard in this utterance to normalise it anew.
+  bool IsReady() const noexcept;
+
+  void SaveState(ByteWriter& out) const;
+  // Records of versions 4 to 6.
+  void LoadState(ByteReader& in, std::uint32_t version);
+  void ResetState() { ResetToPrior(); }
+
+ private:
+  struct Sums {
+    std::vector<std::int64_t> values;
+    std::vector<std::uint64_t> squares;
+    std::uint32_t nbrFrames = 0;
+
+    void Clear(std::size_t size);
+    void Add(const Sums& other);
+  };
+  struct Scale {
+    std::int16_t mean = 0;
+    std::uint16_t factor = 0;
+    std::int16_t shift = 0;
+  };
+  // Follows the range of the energies.
+  struct Energy {
+    std::vector<std::int16_t> latest;
+    std::size_t at = 0;
+    std::int32_t floor = 32767, ceiling = 0, secondCeiling = 0;
+    std::int32_t level = -32768, keptLevel = -32768;
+    std::uint32_t nbrRising = 0;  // at the onset
+    bool looksForOnset = false;
+
+    void FindFloor() noexcept;
+  };
+
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  void Learn(std::uint32_t mode, std::uint32_t delay);
+  void Accumulate(Sums& sums, const std::vector<std::int16_t>& row) const noexcept;
+  void MergeWindows();
+  void Update();
+  void Rescale(std::uint32_t weight);
+  void ResetToPrior();
+  void SetType(std::uint32_t type) noexcept;
+  void DeriveTimes() noexcept;
+  void TrackEnergy(const std::int16_t* x) noexcept;
+  void MapEnergies(const std::int16_t* x, std::uint8_t* out) const noexcept;
+
+  const std::size_t nbrValues_;
+  const std::uint32_t priorWeight_, weightAfterChange_, longMemory_, shortMemory_;
+  const std::uint32_t updateEvery_;  // frames of 12 ms; 0: never
+  const std::uint8_t threshold_;
+  const std::uint32_t windowMs_;
+  const std::size_t historyDepth_;
+  const Ref<const PriorStatisticsSection> prior_;
+
+  std::uint32_t defaultType_ = 1;
+  std::uint32_t type_ = 1;
+  bool staticOnly_ = false;  // means of derivatives are 0
+  bool mapsEnergies_ = false;
+  std::uint32_t frameMs_ = 0;
+  bool usesLongMemory_ = true;
+  std::uint32_t windowLength_ = 0, updatePeriod_ = 0, memory_ = 0;
+
+  Sums sums_;  // nbrFrames: those since the last update
+  std::vector<Scale> scales_;
+  std::uint32_t weight_ = 0;       // frames for which the sums stand
+  std::uint32_t totalFrames_ = 0;  // with which they were made, up to a limit
+  std::array<Sums, 2> windows_;
+  std::size_t window_ = 0;
+  bool mergesWindows_ = false;
+  std::vector<std::vector<std::int16_t>> history_;  // the newest first
+  std::vector<std::uint8_t> scores_;
+  Energy energy_;
+
+  bool isActive_ = false;
+  bool isFrozen_ = false;
+  bool isReady_ = false;
+  std::int32_t class_ = -1;
+  bool hasClassChanged_ = false;
+  std::uint32_t nbrLearnt_ = 0;  // in this utterance
+  std::uint32_t nbrProcessed_ = 0;
+};
+
+}  // namespace tessal

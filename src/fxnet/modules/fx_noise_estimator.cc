@@ -1,0 +1,594 @@
+#include "fxnet/modules/fx_noise_estimator.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "platform/error.h"
+#include "platform/fx_math.h"
+#include "platform/wrap.h"
+
+namespace tessal {
+namespace {
+
+constexpr ModuleStateKind kState{0x53504543, 3};
+
+constexpr std::int32_t kLn2 = kLn2Q25;
+constexpr std::int32_t kLn10 = 77261935;
+constexpr std::int32_t kLn5 = 54003775;
+constexpr std::int32_t kSilent = -309047740;  // ln(10^-4): a band without speech
+constexpr std::int32_t k20dB = 154523870, k30dB = 231785805, k40dB = 309047740;
+
+constexpr std::uint32_t kLevelWindowMs = 1080;
+constexpr std::size_t kMedianLength = 7;
+constexpr std::size_t kNbrBlocks = 8;
+constexpr std::uint32_t kStationaryFrames = 40;
+constexpr std::uint32_t kLongestSpeechRun = 70;
+constexpr std::uint32_t kStationarySpread = 50000000;  // for each band
+constexpr std::uint32_t kMaxInitialFrames = 5;
+
+std::int32_t Log(double value) {
+  return static_cast<std::int32_t>(std::lround(std::log(value) * (1 << 25)));
+}
+
+// Groups of bands, and how much a group must rise above the noise to count.
+struct Group {
+  std::size_t end;
+  std::int32_t offset;
+};
+std::span<const Group> GroupsOf(FxRate rate) noexcept {
+  static constexpr Group k8000[] = {{15, 90884558}, {24, 73755737}};
+  static constexpr Group k11000[] = {{15, 90884558}, {24, 73755737}, {30, 60143310}};
+  static constexpr Group k16000[] = {{15, 90884558}, {24, 73755737}, {34, 77288139}};
+  if (rate == FxRate::Hz8000) return k8000;
+  if (rate == FxRate::Hz11000) return k11000;
+  return k16000;
+}
+
+// How fast the noise follows a frame that may hold speech: 50 steps from 0.1 down to 0.
+struct TrackingWeights {
+  std::array<std::int32_t, 50> before, now;
+  TrackingWeights() {
+    for (std::size_t i = 0; i < before.size(); ++i) {
+      before[i] = Log(0.9 + 0.002 * static_cast<double>(i));
+      now[i] = Log(0.1 - 0.002 * static_cast<double>(i));
+    }
+  }
+};
+
+// Half of the exponential integral E1, over its argument from 10^-5 to 20 in logarithmic steps.
+class GainTable {
+ public:
+  static constexpr std::int32_t kFirst = -386309675, kLast = 100520075, kStep = 4425725;
+
+  GainTable() {
+    for (std::size_t i = 0; i < values_.size(); ++i) {
+      const double v = (kFirst + static_cast<double>(i) * kStep) / (1 << 25);
+      // A little more than the integral itself.
+      values_[i] =
+          static_cast<std::int32_t>(std::lround(-0.5 * std::expint(-std::exp(v)) * (1 << 25)) + 11);
+    }
+  }
+  std::int32_t At(std::int32_t v) const noexcept {
+    if (v <= kFirst) return values_.front();
+    if (v >= kLast) return 0;
+    const std::int32_t distance = v - kFirst;
+    const std::int32_t i = distance / kStep;
+    const std::int64_t change = values_[i + 1] - values_[i];
+    return static_cast<std::int32_t>(values_[i] + change * (distance - i * kStep) / kStep);
+  }
+
+ private:
+  std::array<std::int32_t, 111> values_;
+};
+
+// The logarithm of a difference; what is left of nothing counts as silent.
+std::int32_t Without(std::int32_t value, std::int32_t noise) noexcept {
+  return value > noise ? std::max(FxMath_LogSubtract(value, noise), kSilent) : kSilent;
+}
+
+}  // namespace
+
+FxNoiseEstimator::FxNoiseEstimator(const FxParams& params, Role role)
+    : FxModule(2, role == Role::Main ? 5 : 2),
+      isMain_(role == Role::Main),
+      rate_(params.rate()),
+      nbrBands_(params.GetUnsigned(1, 21)),
+      firstLevelBand_(params.GetUnsigned(2, 1) - 1),
+      historyLength_(params.GetUnsigned(3, 3)),
+      nbrInitialFramesShort_(std::min(params.GetUnsigned(5, 40), kMaxInitialFrames)),
+      nbrInitialFramesLong_(std::min(params.GetUnsigned(50, 40), kMaxInitialFrames)),
+      hasLevelFloor_(params.Get(6) != 0),
+      levelFloorOffset_(params.Get(7, 231785790)),
+      gainFloor_(params.Get(8, -131258543)),
+      weightBefore_(params.Get(11, -5837068)),
+      weightNow_(params.Get(12, -61484063)),
+      smoothingOffset_(params.Get(13, 147062619)),
+      smoothingCap_(params.Get(14, -100507809)),
+      lowLevel_(params.Get(20, 702748509)),
+      lowSnr_(params.Get(21, 115892895)),
+      logOdds_(params.GetUnsigned(4, 1)),
+      speechLevelFloor_(kLogOfZero),
+      maxSpeechLevel_(kLogOfZero) {
+  SetInputSize(0, static_cast<std::uint32_t>(4 * nbrBands_));
+  SetInputSize(1, 1);
+  SetOutputSize(0, static_cast<std::uint32_t>(2 * nbrBands_));
+  SetOutputSize(1, 1);
+  if (isMain_) {
+    SetOutputSize(2, 4);
+    SetOutputSize(3, 4);
+    SetOutputSize(4, 2);
+  }
+  SetFrameShift(params.GetUnsigned(23, 110));
+  if (isMain_) SetActive(true);
+}
+
+void FxNoiseEstimator::SetActive(bool isActive) {
+  if (isActive == isActive_) return;
+  isActive_ = isActive;
+  const Bands none(isActive ? nbrBands_ : 0);
+  for (Bands* const bands : {&noise_, &posterior_, &feedback_, &clean_, &ratios_, &reference_}) {
+    *bands = none;
+  }
+  history_.assign(isActive ? historyLength_ : 0, none);
+  median_.assign(isActive ? kMedianLength : 0, none);
+  blocks_.assign(isActive ? kNbrBlocks : 0, none);
+  if (!isMain_) isActive ? AttachInputs() : DetachInputs();
+  Reset();
+}
+
+void FxNoiseEstimator::SetFrameShift(std::uint32_t samples) {
+  const std::uint32_t ms = samples / (HzOf(rate_) / 1000);
+  if (ms == 0) throw ArgError("Frame shift is too small");
+  nbrInitialFrames_ = ms < 14 ? nbrInitialFramesShort_ : nbrInitialFramesLong_;
+  levelWindow_ = kLevelWindowMs / ms;
+}
+
+void FxNoiseEstimator::Reset() noexcept {
+  for (Bands* const bands : {&noise_, &posterior_, &feedback_}) std::ranges::fill(*bands, 0);
+  std::ranges::fill(logOdds_, 0);
+  probability_ = {};
+  historyAt_ = nbrInHistory_ = logOddsAt_ = 0;
+  initialFrame_ = speechRun_ = 0;
+  signalToNoise_ = 0;
+  maxSpeechLevel_ = kLogOfZero;
+  nbrSpeechFrames_ = nbrBelowLevel_ = 0;
+  nbrBlocks_ = 0;
+  stationary_ = 0;
+}
+
+void FxNoiseEstimator::Restart() noexcept {
+  hasEnded_ = false;
+  if (!isActive_) return;
+  Reset();
+  nbrFrames_ = 0;
+  isDropExpected_ = hasDropped_ = false;
+  isAfterRestart_ = true;
+  KeepLevel();
+}
+
+void FxNoiseEstimator::KeepLevel() noexcept {
+  if (!isActive_) return;
+  keptSpeechLevel_ = speechLevel_;
+  hadSpeechLevel_ = hasSpeechLevel_;
+  speechLevelFloor_ = hasSpeechLevel_ ? WrapSub(speechLevel_, kLn2) : kLogOfZero;
+}
+
+void FxNoiseEstimator::RestoreLevel() noexcept {
+  if (!isActive_) return;
+  speechLevel_ = keptSpeechLevel_;
+  hasSpeechLevel_ = hadSpeechLevel_;
+}
+
+void FxNoiseEstimator::SaveState(ByteWriter& out) const {
+  WriteStateHeader(out, kState, isMain_ ? 5 : 16);
+  out.I32(speechLevel_);
+  out.U32(hasSpeechLevel_);
+}
+
+void FxNoiseEstimator::LoadState(ByteReader& in) {
+  ReadStateHeader(in, kState);
+  const std::int32_t level = in.I32();
+  hasSpeechLevel_ = in.U32() != 0;
+  speechLevel_ = level;
+}
+
+void FxNoiseEstimator::Report(LevelWarning warning) {
+  if (isMain_) reports_.push_back({warning, firstFrame_ + nbrFrames_});
+}
+
+void FxNoiseEstimator::CheckSpeechLevel() {
+  if (!isMain_ || nbrSpeechFrames_ < 3) return;
+  if (maxSpeechLevel_ < lowLevel_) {
+    Report(LevelWarning::TooQuiet);
+    maxSpeechLevel_ = std::numeric_limits<std::int32_t>::max();
+  } else if (std::int64_t{maxSpeechLevel_} - noiseLevel_ < lowSnr_) {
+    Report(LevelWarning::TooNoisy);
+  }
+}
+
+void FxNoiseEstimator::EndSpeech() {
+  reports_.clear();
+  if (nbrSpeechFrames_ < 3) return;
+  CheckSpeechLevel();
+  maxSpeechLevel_ = kLogOfZero;
+  nbrSpeechFrames_ = 0;
+}
+
+std::int32_t FxNoiseEstimator::GetSignalToNoise() const noexcept {
+  // 100 * 20 / ln(10) / 2 of a logarithm in Q25, rounded.
+  const std::int64_t q = ((std::int64_t{signalToNoise_} + 38631) * 1821561549) >> 47;
+  return static_cast<std::int32_t>(q < 0 ? q + 1 : q);
+}
+
+std::int32_t FxNoiseEstimator::LevelOf(std::span<const std::int32_t> bands) const noexcept {
+  std::int32_t level = kLogOfZero;
+  for (const std::int32_t band : bands.subspan(firstLevelBand_)) {
+    level = FxMath_LogAddMax(level, band);
+  }
+  return level;
+}
+
+// The background.
+
+void FxNoiseEstimator::CheckStationarity() {
+  stationary_ = 0;
+  const std::size_t row = nbrFrames_ % kMedianLength;
+  std::copy_n(x_, nbrBands_, median_[row].begin());
+  if (row != kMedianLength - 1) return;
+  Bands& newest = blocks_[block_];
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    std::array<std::int32_t, kMedianLength> values;
+    for (std::size_t i = 0; i < values.size(); ++i) values[i] = median_[i][c];
+    std::ranges::nth_element(values, values.begin() + kMedianLength / 2);
+    newest[c] = values[kMedianLength / 2];
+  }
+  if (nbrBlocks_ == 0) {
+    reference_ = newest;
+  } else if (nbrBlocks_ == 1) {
+    for (std::size_t c = 0; c < nbrBands_; ++c) {
+      if (reference_[c] < newest[c]) reference_[c] = blocks_[0][c] = newest[c];
+    }
+  }
+  block_ = (block_ + 1) % kNbrBlocks;
+  nbrBlocks_ = std::min(nbrBlocks_ + 1, kNbrBlocks);
+  if (!hasDropped_) CheckLevelDrop();
+
+  // Speech never stays the same for so long.
+  if (nbrBlocks_ < kNbrBlocks || speechRun_ <= kLongestSpeechRun) return;
+  std::uint64_t spread = 0;
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    std::int64_t low = blocks_[0][c], high = low;
+    for (const Bands& block : blocks_) {
+      low = std::min<std::int64_t>(low, block[c]);
+      high = std::max<std::int64_t>(high, block[c]);
+    }
+    spread += static_cast<std::uint64_t>(high - low);
+  }
+  if (spread >= nbrBands_ * kStationarySpread) return;
+  stationary_ = kStationaryFrames;
+  const auto nbr = static_cast<std::int32_t>(kNbrBlocks);
+  for (std::size_t c = 0; c < nbrBands_; ++c) noise_[c] = blocks_[0][c] / nbr * nbr;
+}
+
+// Did the sound begin much louder than it went on? Then what it began with was no background.
+void FxNoiseEstimator::CheckLevelDrop() {
+  const std::int32_t s = signalToNoise_;
+  // About 3 dB for each 10 dB of signal to noise above 10.
+  std::int64_t allowed = 0;
+  const auto above = [s](std::int32_t base) {
+    return 90852 * (((std::int64_t{s} - base) * 1865283275) >> 49);
+  };
+  if (s > k40dB) {
+    allowed = 3 * std::int64_t{kLn2};
+  } else if (s > k30dB) {
+    allowed = 2 * std::int64_t{kLn2} + above(k30dB);
+  } else if (s > k20dB) {
+    allowed = kLn2 + above(k20dB);
+  } else if (s > kLn10) {
+    allowed = above(kLn10);
+  }
+  std::uint64_t drop = 0;
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    std::int32_t least = blocks_[0][c];
+    for (std::size_t i = 1; i < nbrBlocks_; ++i) least = std::min(least, blocks_[i][c]);
+    drop +=
+        static_cast<std::uint64_t>(std::max<std::int64_t>(0, reference_[c] - (least + allowed)));
+  }
+  const bool isWide = nbrBands_ == 34;
+  if (nbrFrames_ <= 100 && drop >= (isWide ? 1000000000u : 900000000u)) isDropExpected_ = true;
+  const std::uint64_t needed =
+      s > k20dB ? (isWide ? 2000000000u : 1700000000u) : (isWide ? 1500000000u : 1200000000u);
+  if (isDropExpected_ && drop >= needed) {
+    hasDropped_ = true;
+    Report(LevelWarning::LevelDrop);
+  }
+}
+
+void FxNoiseEstimator::UpdateNoise(bool isFlat) {
+  if (isAfterRestart_) {
+    isAfterRestart_ = false;
+    if (!isFlat) Reset();
+  }
+  if (initialFrame_ < std::max(nbrInitialFrames_, 1u)) {
+    // The mean of the first frames.
+    for (std::size_t c = 0; c < nbrBands_; ++c) {
+      if (initialFrame_ == 0) {
+        noise_[c] = x_[c];
+        continue;
+      }
+      static const auto logs = [] {
+        std::array<std::pair<std::int32_t, std::int32_t>, kMaxInitialFrames> all{};
+        for (std::size_t k = 1; k < all.size(); ++k) {
+          const auto n = static_cast<double>(k);
+          all[k] = {Log(n / (n + 1)), Log(1 / (n + 1))};
+        }
+        return all;
+      }();
+      const auto [before, now] = logs[initialFrame_];
+      noise_[c] = FxMath_LogAddMax(noise_[c] + before, x_[c] + now);
+    }
+    ++initialFrame_;
+    probability_ = {};
+    return;
+  }
+  UpdateSpeechProbability();
+  logOdds_[logOddsAt_] = probability_.fast;
+  logOddsAt_ = (logOddsAt_ + 1) % logOdds_.size();
+  if (nbrInHistory_ < historyLength_) {
+    ++nbrInHistory_;
+  } else if (const std::int32_t most = *std::ranges::max_element(logOdds_); most <= -kLn2) {
+    speechRun_ = 0;
+    // The surer the silence, the faster the noise follows.
+    const std::int32_t t = FxMath_LogAddMax(0, smoothingOffset_ + most);
+    const std::int32_t now = std::min(-t, smoothingCap_);
+    const std::int32_t before = FxMath_LogSubtract(0, now);
+    const Bands& delayed = history_[historyAt_];
+    for (std::size_t c = 0; c < nbrBands_; ++c) {
+      noise_[c] = FxMath_LogAddMax(noise_[c] + before, now + delayed[c]);
+    }
+  } else {
+    ++speechRun_;
+    TrackNoiseUnderSpeech();
+  }
+  std::copy_n(x_, nbrBands_, history_[historyAt_].begin());
+  historyAt_ = (historyAt_ + 1) % historyLength_;
+}
+
+void FxNoiseEstimator::TrackNoiseUnderSpeech() {
+  static const TrackingWeights weights;
+  const Bands& delayed = history_[historyAt_];
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    clean_[c] = Without(delayed[c], noise_[c]);
+    ratios_[c] = WrapSub(clean_[c], noise_[c]);
+  }
+  FillValleys(clean_, ratios_, -kLn2, kLn10);
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    const std::int64_t snr = std::int64_t{clean_[c]} - noise_[c];
+    if (snr >= 23178580) continue;
+    const std::int64_t step = snr <= -kLn10 ? 0 : (snr + 78266340) / 2008850;
+    if (step >= static_cast<std::int64_t>(weights.now.size())) continue;
+    noise_[c] = FxMath_LogAddMax(noise_[c] + weights.before[step], delayed[c] + weights.now[step]);
+  }
+}
+
+// Between two peaks of a spectrum speech never falls as deep as the noise makes it seem.
+void FxNoiseEstimator::FillValleys(Bands& values, const Bands& ratios, std::int32_t threshold,
+                                   std::int32_t slope) const noexcept {
+  const std::size_t n = nbrBands_;
+  if (n < 2) return;
+  bool isRising = values[1] > values[0];
+  for (std::size_t begin = 0; begin < n - 1;) {
+    std::int32_t least = ratios[begin];
+    std::size_t end = begin + 1;
+    while (end < n - 1) {
+      const bool rises = values[end + 1] > values[end];
+      if (!rises && isRising) {
+        isRising = rises;
+        break;
+      }
+      least = std::min(least, ratios[end]);
+      ++end;
+      isRising = rises;
+    }
+    if (least < threshold) {
+      // Slopes are gentler for high bands.
+      const auto factor =
+          static_cast<std::int32_t>(65536 - ((begin + 1 + end) * 65536 + n) / (2 * n));
+      const auto fill = [&](std::size_t from, std::size_t to, std::size_t step) {
+        std::int32_t fall = slope;
+        std::int32_t floor = WrapSub(values[from], slope);
+        for (std::size_t j = from + step; j != to; j += step) {
+          if (values[j] < floor) {
+            values[j] = floor;
+            fall = (fall >> 16) * factor;
+          } else {
+            fall = slope;
+          }
+          floor = WrapSub(values[j], fall);
+        }
+      };
+      fill(begin, end, 1);
+      fill(end, begin, static_cast<std::size_t>(-1));
+    }
+    begin = end;
+  }
+}
+
+// Speech.
+
+void FxNoiseEstimator::UpdateSpeechProbability() noexcept {
+  const std::int32_t s = signalToNoise_;
+  // Clear speech is held against higher thresholds.
+  std::int32_t fast = 0, slow = 0, bias = 0;
+  if (s > k40dB) {
+    fast = 2 * kLn2;
+    slow = 5 * kLn2;
+    bias = -kLn10;
+  } else if (s > k30dB) {
+    fast = kLn2;
+    slow = 4 * kLn2;
+    bias = -kLn10;
+  } else if (s > k20dB) {
+    slow = 3 * kLn2;
+  } else if (s > kLn10) {
+    slow = kLn2;
+  } else {
+    bias = kLn10;
+  }
+  if (options_.hasFixedThresholds) {
+    slow = fast;
+    bias = kLn10;
+  }
+  probability_.fast = UpdateLogOdds(probability_.fast, fast);
+  probability_.slow = UpdateLogOdds(probability_.slow, slow);
+  const std::int32_t t = WrapAdd(bias, probability_.slow);
+  const FxNumber p = FxMath_Exp(WrapSub(t, FxMath_LogAddMax(0, t)));
+  probability_.speech = p.exponent >= 1    ? 0x7FFFFFFF
+                        : p.exponent > -32 ? p.mantissa >> -p.exponent
+                                           : 0;
+}
+
+std::int32_t FxNoiseEstimator::UpdateLogOdds(std::int32_t before,
+                                             std::int32_t offset) const noexcept {
+  std::int32_t most = kLogOfZero;
+  std::size_t c = 0;
+  for (const Group& group : GroupsOf(rate_)) {
+    std::int32_t sum = WrapSub(x_[c], noise_[c]);
+    for (++c; c < group.end; ++c) {
+      sum = FxMath_LogAddMax(sum, WrapSub(WrapSub(x_[c], offset), noise_[c]));
+    }
+    most = std::max(most, WrapSub(sum, group.offset));
+  }
+  const FxNumber ratio = FxMath_Exp(WrapSub(most, 3195698));
+  // In Q25, at most 16.
+  const std::int32_t evidence =
+      ratio.exponent > 4     ? 0x20000000
+      : ratio.exponent > -26 ? static_cast<std::int32_t>(ratio.mantissa >> (6 - ratio.exponent))
+                             : 0;
+  // Speech goes on with 0.9 and begins with 0.2, silence with 0.8 and 0.1.
+  const std::int32_t speech = FxMath_LogAddMax(WrapSub(before, 3535312), -54003775);
+  const std::int32_t silence = FxMath_LogAddMax(WrapSub(before, kLn10), -7487455);
+  const std::int64_t sum = std::int64_t{speech} - silence - 80483837 + evidence;
+  return static_cast<std::int32_t>(std::min<std::int64_t>(sum, 0x20000000));
+}
+
+void FxNoiseEstimator::TrackSpeechLevel() noexcept {
+  noiseLevel_ = LevelOf(noise_);
+  if (!hasSpeechLevel_) {
+    if (initialFrame_ < nbrInitialFrames_) {
+      speechLevel_ = noiseLevel_ + kLn10;
+      signalToNoise_ = kLn10;
+      return;
+    }
+    if (probability_.fast <= kLn5) speechLevel_ = noiseLevel_ + kLn10;
+  }
+  if (probability_.fast <= kLn5) {
+    nbrBelowLevel_ = 0;
+    signalToNoise_ = WrapSub(speechLevel_, noiseLevel_);
+    return;
+  }
+  const std::int32_t level = LevelOf({x_, nbrBands_});
+  ++nbrSpeechFrames_;
+  maxSpeechLevel_ = std::max(maxSpeechLevel_, level);
+  nbrBelowLevel_ = level <= speechLevel_ ? nbrBelowLevel_ + 1 : 0;
+  if (nbrBelowLevel_ < levelWindow_) {
+    // It rises faster than it falls.
+    speechLevel_ = level > speechLevel_
+                       ? FxMath_LogAddMax(speechLevel_ - 677890, level - 131258542)
+                       : FxMath_LogAddMax(speechLevel_ - 168193, level - 177782030);
+    hasSpeechLevel_ = true;
+    speechLevel_ = std::max(speechLevel_, speechLevelFloor_);
+  }
+  signalToNoise_ = WrapSub(speechLevel_, noiseLevel_);
+}
+
+// Gains.
+
+void FxNoiseEstimator::EstimatePriorSnr() {
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    const std::int32_t clean = Without(x_[c], WrapSub(noise_[c], 9653009));  // 0.75 of the noise
+    posterior_[c] = WrapSub(FxMath_LogAddMax(noise_[c], clean), noise_[c]);
+    ratios_[c] = WrapSub(clean, noise_[c]);
+    clean_[c] = FxMath_LogAddMax(posterior_[c] + weightNow_, feedback_[c] + weightBefore_);
+  }
+}
+
+void FxNoiseEstimator::ComputeGains() noexcept {
+  static const GainTable table;
+  if (initialFrame_ <= 1) {
+    std::ranges::fill(feedback_, 0);
+    return;
+  }
+  std::int32_t floor = gainFloor_;
+  if (hasLevelFloor_) {
+    const std::int64_t above = std::int64_t{speechLevel_} - noiseLevel_ - levelFloorOffset_;
+    floor =
+        std::max(floor, static_cast<std::int32_t>(std::clamp<std::int64_t>(above, kLogOfZero, 0)));
+  }
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    const std::int32_t prior = clean_[c];
+    if (prior <= 0) {
+      feedback_[c] = floor;
+      continue;
+    }
+    const std::int32_t share = FxMath_LogSubtractCorrection(static_cast<std::uint32_t>(prior));
+    const std::int32_t gain = 2 * (table.At(WrapAdd(posterior_[c], share)) + share);
+    feedback_[c] = gain < floor ? floor : std::min(gain, 0);
+  }
+}
+
+void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) {
+  reports_.clear();
+  if (inputs.Has(0) && isActive_) {
+    if (nbrFrames_ == 0) firstFrame_ = frameNumber;
+    x_ = inputs.As<std::int32_t>(0);
+    CheckStationarity();
+    UpdateNoise(inputs.Has(1) && *inputs.As<std::uint8_t>(1) != 0);
+    TrackSpeechLevel();
+    if (nbrSpeechFrames_ > 150 && maxSpeechLevel_ < lowLevel_) {
+      Report(LevelWarning::TooQuiet);
+      maxSpeechLevel_ = std::numeric_limits<std::int32_t>::max();
+    }
+    EstimatePriorSnr();
+    ComputeGains();
+    for (std::size_t c = 0; c < nbrBands_; ++c) {
+      clean_[c] = WrapAdd(feedback_[c], x_[c]);
+      feedback_[c] = WrapSub(FxMath_LogAddMax(noise_[c], clean_[c]), noise_[c]);
+    }
+    if (probability_.fast > kLn10) {
+      FillValleys(clean_, posterior_, 17804930, 61809548);
+      for (std::size_t c = 0; c < nbrBands_; ++c) clean_[c] = std::min(clean_[c], x_[c]);
+    }
+    if (const std::size_t from = options_.risingFrom; from != 0 && from < nbrBands_) {
+      for (std::size_t c = from; c < nbrBands_; ++c) clean_[c] = std::max(clean_[c], clean_[c - 1]);
+    }
+
+    if (auto* const out = Append<std::int16_t>(0)) {
+      for (std::size_t c = 0; c < nbrBands_; ++c) {
+        out[c] = static_cast<std::int16_t>(
+            (std::int64_t{options_.suppresses ? clean_[c] : x_[c]} + 0x8000) >> 16);
+      }
+    }
+    if (auto* const out = Append<std::uint8_t>(1)) {
+      const std::uint32_t p = probability_.speech;
+      *out = static_cast<std::uint8_t>(p >= 0x7FC00000 ? 255 : (p + 0x400000) >> 23);
+    }
+    if (isMain_) {
+      if (auto* const out = Append<std::int32_t>(2)) *out = LevelOf(clean_);
+      if (auto* const out = Append<std::uint32_t>(3)) *out = stationary_;
+      if (auto* const out = Append<std::int16_t>(4)) {
+        *out = Saturate<std::int16_t>(GetSignalToNoise());
+      }
+    }
+    ++nbrFrames_;
+  }
+  if (hasEnded) {
+    if (!hasEnded_) CheckSpeechLevel();
+    hasEnded_ = true;
+    MarkOutputsEnded();
+  }
+}
+
+}  // namespace tessal

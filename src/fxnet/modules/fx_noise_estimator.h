@@ -1,0 +1,144 @@
+// Estimates the background noise in each band, and takes it out of the speech.
+//
+// For every frame: is there speech? Then the noise estimate stays nearly as it is, else it follows
+// the frame. Each band is then lowered by as much as its signal-to-noise ratio says (a
+// log-spectral-amplitude gain). Band energies and levels are natural logarithms in Q25; "a sum" of
+// two of them is the logarithm of the sum of what they stand for.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/graph/module_state.h"
+
+namespace tessal {
+
+enum class LevelWarning : std::uint32_t {
+  TooQuiet = 0,   // speech stayed below what can be recognised
+  TooNoisy = 1,   // it was loud enough, but hardly louder than the noise
+  LevelDrop = 2,  // the background became much quieter than at the start
+};
+struct LevelReport {
+  LevelWarning warning;
+  std::uint32_t frame;
+  bool operator==(const LevelReport&) const = default;
+};
+
+struct NoiseOptions {
+  std::uint32_t risingFrom = 0;  // bands from here on never fall; 0: off
+  bool hasFixedThresholds = false;
+  bool suppresses = true;
+  bool operator==(const NoiseOptions&) const = default;
+};
+
+// Inputs: 0 i32 band energies, 1 u8: a run of equal samples in the frame. Outputs: 0 i16 clean band
+// energies (Q9), 1 u8 speech probability; the main one also 2 i32 their level, 3 u32: a background
+// that had seemed to be speech was found out after so many frames, else 0, 4 i16 signal to noise
+// (hundredths of a decibel).
+class FxNoiseEstimator final : public FxModule {
+ public:
+  enum class Role { Main, Extra };
+  FxNoiseEstimator(const FxParams& params, Role role);
+
+  // Extra ones have their inputs attached and detached with it.
+  void SetActive(bool isActive);
+  // In samples. ArgError below a millisecond.
+  void SetFrameShift(std::uint32_t samples);
+  void SetOptions(const NoiseOptions& options) noexcept { options_ = options; }
+  const NoiseOptions& options() const noexcept { return options_; }
+
+  // New audio; the level of the speaker stays known.
+  void Restart() noexcept;
+  void KeepLevel() noexcept;
+  void RestoreLevel() noexcept;
+  void ForgetLevel() noexcept { hasSpeechLevel_ = false; }
+  // Speech has ended: tells whether it was too quiet or too noisy.
+  void EndSpeech();
+  std::int32_t GetSignalToNoise() const noexcept;
+
+  void SaveState(ByteWriter& out) const;
+  void LoadState(ByteReader& in);
+
+  // What the last pass, or EndSpeech, found.
+  std::span<const LevelReport> reports() const noexcept { return reports_; }
+
+ private:
+  using Bands = std::vector<std::int32_t>;
+  struct Probability {
+    std::int32_t fast = 0, slow = 0;  // log-odds of speech
+    std::uint32_t speech = 0;         // Q31
+  };
+
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  void Reset() noexcept;
+
+  void CheckStationarity();
+  void CheckLevelDrop();
+  void UpdateNoise(bool isFlat);
+  void UpdateSpeechProbability() noexcept;
+  std::int32_t UpdateLogOdds(std::int32_t before, std::int32_t offset) const noexcept;
+  void TrackNoiseUnderSpeech();
+  void TrackSpeechLevel() noexcept;
+  void EstimatePriorSnr();
+  void ComputeGains() noexcept;
+  void FillValleys(Bands& values, const Bands& ratios, std::int32_t threshold,
+                   std::int32_t slope) const noexcept;
+  std::int32_t LevelOf(std::span<const std::int32_t> bands) const noexcept;
+  void CheckSpeechLevel();
+  void Report(LevelWarning warning);
+
+  const bool isMain_;
+  const FxRate rate_;
+  const std::size_t nbrBands_;
+  const std::size_t firstLevelBand_;
+  const std::size_t historyLength_;
+  const std::uint32_t nbrInitialFramesShort_, nbrInitialFramesLong_;
+  const bool hasLevelFloor_;
+  const std::int32_t levelFloorOffset_;
+  const std::int32_t gainFloor_;
+  const std::int32_t weightBefore_, weightNow_;
+  const std::int32_t smoothingOffset_, smoothingCap_;
+  const std::int32_t lowLevel_, lowSnr_;
+  NoiseOptions options_;
+
+  bool isActive_ = false;
+  std::uint32_t nbrInitialFrames_ = 0;
+  std::uint32_t levelWindow_ = 0;  // frames
+
+  const std::int32_t* x_ = nullptr;  // the bands of this frame
+  Bands noise_, posterior_, feedback_, clean_, ratios_;
+  std::vector<Bands> history_;
+  std::size_t historyAt_ = 0;
+  std::size_t nbrInHistory_ = 0;
+  std::vector<std::int32_t> logOdds_;
+  std::size_t logOddsAt_ = 0;
+  Probability probability_;
+  std::uint32_t initialFrame_ = 0;
+  std::uint32_t speechRun_ = 0;  // frames in which the noise was tracked under speech
+
+  std::int32_t noiseLevel_ = 0;
+  std::int32_t speechLevel_ = 0, keptSpeechLevel_ = 0, speechLevelFloor_;
+  bool hasSpeechLevel_ = false, hadSpeechLevel_ = false;
+  std::int32_t signalToNoise_ = 0;
+  std::int32_t maxSpeechLevel_;
+  std::uint32_t nbrSpeechFrames_ = 0;
+  std::uint32_t nbrBelowLevel_ = 0;
+
+  // The background in blocks of seven frames, of which the medians are kept.
+  std::vector<Bands> median_, blocks_;
+  Bands reference_;
+  std::size_t block_ = 0;
+  std::size_t nbrBlocks_ = 0;
+  std::uint32_t stationary_ = 0;
+  bool isDropExpected_ = false, hasDropped_ = false;
+
+  std::uint32_t nbrFrames_ = 0;
+  std::uint32_t firstFrame_ = 0;
+  bool isAfterRestart_ = false;
+  bool hasEnded_ = false;
+  std::vector<LevelReport> reports_;
+};
+
+}  // namespace tessal

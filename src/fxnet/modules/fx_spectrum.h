@@ -1,0 +1,65 @@
+// The power spectrum of a windowed frame, in fixed point.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "fxnet/graph/fx_module.h"
+#include "fxnet/graph/module_state.h"
+
+namespace tessal {
+
+// Input: 256 i32 values, as parts of 32768. Output: i32 exponent, then 129 u32 powers; a power is
+// value * 2^exponent, and the last one is always 0.
+//
+// Some models were trained on speech in a little noise. For them noise is added, as loud as the
+// utterance before makes it seem right.
+class FxSpectrum final : public FxModule {
+ public:
+  enum class Noise : std::uint32_t { None = 1, Uniform = 2, Summed = 3 };
+
+  explicit FxSpectrum(const FxParams& params);
+
+  // What the model asks for; modes that ask for no noise here are like None.
+  void SetNoiseMode(std::uint32_t mode);
+  // A new stretch of audio begins: the loudest frame until now decides how loud the noise is.
+  void Restart() noexcept;
+  // The loudest frame since the last call or restart, in hundredths of a decibel.
+  std::int16_t TakeLevel() noexcept;
+
+  void SaveState(ByteWriter& out) const;
+  // Also of a session that was saved with another noise mode.
+  void LoadState(ByteReader& in);
+  void ResetState() noexcept;
+
+ private:
+  static constexpr std::size_t kNbrBins = 128;
+  struct Bin {
+    std::int32_t re, im;
+  };
+  using Bins = std::array<Bin, kNbrBins>;
+
+  void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
+  void AddNoise(Bins& bins, std::int32_t& exponent) noexcept;
+  std::int32_t Draw() noexcept;
+  void WritePowers(const Bins& bins, std::int32_t exponent, std::int32_t* out) noexcept;
+  void NoteLevel(std::int32_t logEnergy) noexcept;
+
+  const std::uint32_t firstBandBin_, lastBandBin_;
+  const std::uint32_t energyFloor_;
+  const int powerBits_;
+  const std::int32_t levelReference_;
+  const std::int32_t noiseMargin_, summedOffset_, uniformOffset_;
+  const std::int32_t initialLogPower_, restartLogPower_;
+
+  Noise noise_ = Noise::None;
+  std::uint32_t seed_;
+  std::uint32_t amplitude_ = 0;  // of 65536
+  std::int32_t amplitudeExponent_ = 0;
+  std::int32_t largestLogPower_;
+  std::int16_t maxLevel_, reportedLevel_;
+};
+
+}  // namespace tessal
