@@ -33,7 +33,7 @@ class FxPitchContour final : public FxModule {
 
   void Restart() noexcept;
   // No output for this frame and those after it.
-  void SetEndFrame(std::uint32_t frame) noexcept { endFrame_ = frame; }
+  void EndBefore(std::uint32_t frame) noexcept { endFrame_ = frame; }
   // Puts out placeholders for the first frames, instead of output for the last ones. Then the
   // output doesn't lag behind.
   void SetPlaceholders(bool on) noexcept { hasPlaceholders_ = on; }

@@ -113,6 +113,7 @@ void FindResidual(Samples y, const Predictor& a, Samples residual) noexcept {
 struct Normaliser {
   std::int64_t energy;
   int shift;
+  bool isQuiet;  // the energy of all samples is below 2^30, and so is every sum of products
 };
 
 Normaliser FindNormaliser(Samples residual, std::uint32_t divisor) noexcept {
@@ -127,20 +128,27 @@ Normaliser FindNormaliser(Samples residual, std::uint32_t divisor) noexcept {
   }
   const std::uint32_t mean = std::max((energy + divisor / 2) / divisor, 1u) << halvings;
   const int shift = std::max(TopBit(mean) - 15, 0);
-  if (shift == 0) return {mean, 0};
-  return {(std::int64_t{mean} + (1 << (shift - 1))) >> shift, shift};
+  const bool isQuiet = halvings == 0 && energy < 0x40000000;
+  if (shift == 0) return {mean, 0, isQuiet};
+  return {(std::int64_t{mean} + (1 << (shift - 1))) >> shift, shift, isQuiet};
 }
 
 // The autocorrelation at a lag, of 32768.
 std::int32_t Correlate(Samples residual, std::size_t lag, const Normaliser& normaliser) noexcept {
+  const std::size_t nbr = residual.size() - lag;
   std::int64_t sum = 0;
   int halvings = 0;
-  const std::size_t nbr = residual.size() - lag;
-  for (std::size_t i = 0; i < nbr; ++i) {
-    sum += (residual[i] * residual[i + lag]) >> halvings;
-    if (std::abs(sum) >= 0x40000000) {
-      ++halvings;
-      sum >>= 1;
+  if (normaliser.isQuiet) {
+    std::int32_t quickSum = 0;
+    for (std::size_t i = 0; i < nbr; ++i) quickSum += residual[i] * residual[i + lag];
+    sum = quickSum;
+  } else {
+    for (std::size_t i = 0; i < nbr; ++i) {
+      sum += (residual[i] * residual[i + lag]) >> halvings;
+      if (std::abs(sum) >= 0x40000000) {
+        ++halvings;
+        sum >>= 1;
+      }
     }
   }
   const std::int64_t mean = sum / static_cast<std::int64_t>(nbr);

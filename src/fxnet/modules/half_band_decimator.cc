@@ -1,5 +1,7 @@
 #include "fxnet/modules/half_band_decimator.h"
 
+#include <algorithm>
+
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -14,22 +16,33 @@ constexpr int kShift = 12;
 
 void FxHalfbandDecimator::Run(std::span<const std::int16_t> samples,
                               std::span<std::int16_t> output) noexcept {
-  for (std::size_t i = 0; i < samples.size() / 2; ++i) {
-    const std::int64_t even = samples[2 * i];
-    for (std::size_t j = 0; j < kPairs; ++j) {
-      line_[(next_ + kLine - 1 - j) % kLine] += even * kTaps[j];
-      line_[(next_ + j) % kLine] += even * kTaps[j];
-    }
-    output[i] = Saturate<std::int16_t>(line_[next_] >> kShift);
-    line_[next_] = 0;
-    next_ = (next_ + 1) % kLine;
-    line_[(next_ + kPairs - 1) % kLine] += std::int64_t{samples[2 * i + 1]} << (kShift - 1);
+  const std::size_t size = samples.size() / 2;
+  for (std::size_t done = 0; done < size; done += kChunk) {
+    RunChunk(&samples[2 * done], std::min(kChunk, size - done), &output[done]);
   }
 }
 
+// The odd samples meet the tap in the middle only.
+void FxHalfbandDecimator::RunChunk(const std::int16_t* samples, std::size_t count,
+                                   std::int16_t* output) noexcept {
+  for (std::size_t i = 0; i < count; ++i) {
+    even_[kReach + i] = samples[2 * i];
+    odd_[kPairs + i] = samples[2 * i + 1];
+  }
+  for (std::size_t i = 0; i < count; ++i) {
+    std::int32_t sum = odd_[i] * (1 << (kShift - 1));
+    for (std::size_t j = 0; j < kPairs; ++j) {
+      sum += kTaps[j] * (even_[i + j] + even_[i + kReach - j]);
+    }
+    output[i] = Saturate<std::int16_t>(sum >> kShift);
+  }
+  std::copy_n(even_.begin() + static_cast<std::ptrdiff_t>(count), kReach, even_.begin());
+  std::copy_n(odd_.begin() + static_cast<std::ptrdiff_t>(count), kPairs, odd_.begin());
+}
+
 void FxHalfbandDecimator::Reset() noexcept {
-  line_.fill(0);
-  next_ = 0;
+  even_.fill(0);
+  odd_.fill(0);
 }
 
 }  // namespace tessal

@@ -20,11 +20,14 @@ class FxHalfbandDecimator {
 
  private:
   static constexpr std::size_t kPairs = 6;
-  static constexpr std::size_t kLine = 2 * kPairs;
+  static constexpr std::size_t kReach = 2 * kPairs - 1;  // outputs that a sample still changes
+  static constexpr std::size_t kChunk = 96;
 
-  // Sums of outputs that are not complete yet, the next one at next_.
-  std::array<std::int64_t, kLine> line_{};
-  std::size_t next_ = 0;
+  void RunChunk(const std::int16_t* samples, std::size_t count, std::int16_t* output) noexcept;
+
+  // The last samples of both kinds, and room for a chunk.
+  std::array<std::int32_t, kReach + kChunk> even_{};
+  std::array<std::int32_t, kPairs + kChunk> odd_{};
 };
 
 }  // namespace tessal

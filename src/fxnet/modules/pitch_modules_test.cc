@@ -320,8 +320,8 @@ TEST(FxPitchModulesTest, EndEarlyOrFillUpTheBegin) {
 
     tracker.Restart();
     contour.Restart();
-    tracker.SetEndFrame(6);
-    contour.SetEndFrame(6);
+    tracker.EndBefore(6);
+    contour.EndBefore(6);
     EXPECT_EQ(RunAll<std::uint8_t>(tracker, frames).size(), 6u);
     EXPECT_EQ(RunAll<std::uint32_t>(contour, frames).size(), 6u);
   }
