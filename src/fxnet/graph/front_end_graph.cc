@@ -300,7 +300,6 @@ void FrontEndGraph::Start() {
   spectrum_.Restart();
   noiseEstimator_.Restart();
   quantiser_.Restart();
-  levelTracker_.Reset();
   endpointer_.Reset();
   networkDetector_.Reset();
   streamSync_.Idle();
