@@ -9,63 +9,57 @@ namespace tessal {
 void FrameQueue::SetFrameSize(std::uint32_t bytes) noexcept {
   if (bytes == frameSize_) return;
   frameSize_ = bytes;
-  Free();
-  free_.clear();
+  first_ = end_;
+  for (Consumer& consumer : consumers_) consumer.next = end_;
+  slots_.clear();
 }
 
 bool FrameQueue::IsRead() const noexcept {
   return std::ranges::any_of(consumers_, &Consumer::isAttached);
 }
 
+void FrameQueue::Grow() {
+  std::vector<Memory> slots(slots_.empty() ? 2 : 2 * slots_.size());
+  for (std::uint32_t n = first_; n != end_; ++n) {
+    slots[n & (slots.size() - 1)] = std::move(SlotOf(n));
+  }
+  slots_ = std::move(slots);
+}
+
 std::byte* FrameQueue::Append() {
   if (!IsRead()) return nullptr;
-  Memory memory;
-  if (free_.empty()) {
-    memory = std::make_unique<std::uint64_t[]>((std::size_t{frameSize_} + 7) / 8);
-    free_.reserve(frames_.size() + 1);
-  } else {
-    memory = std::move(free_.back());
-    free_.pop_back();
+  if (size() == slots_.size()) Grow();
+  Memory& memory = SlotOf(end_);
+  if (memory) {
     std::memset(memory.get(), 0, frameSize_);
+  } else {
+    memory = std::make_unique<std::uint64_t[]>((std::size_t{frameSize_} + 7) / 8);
   }
-  frames_.push_back(std::move(memory));
+  ++end_;
   ++*nbrAppended_;
-  return reinterpret_cast<std::byte*>(frames_.back().get());
+  return reinterpret_cast<std::byte*>(memory.get());
 }
 
 bool FrameQueue::HasNext(std::uint32_t consumer) const noexcept {
-  const Consumer& reader = consumers_[consumer];
-  return reader.isAttached && reader.next - first_ < frames_.size();
+  return consumers_[consumer].isAttached && consumers_[consumer].next != end_;
 }
 
 FxFrame FrameQueue::Read(std::uint32_t consumer) noexcept {
   if (!HasNext(consumer)) return {};
   const std::uint32_t number = consumers_[consumer].next++;
-  return {reinterpret_cast<const std::byte*>(frames_[number - first_].get()), number};
-}
-
-void FrameQueue::Free() noexcept {
-  while (!frames_.empty()) {
-    free_.push_back(std::move(frames_.front()));  // has the room: see Append
-    frames_.pop_front();
-    ++first_;
-  }
+  return {reinterpret_cast<const std::byte*>(SlotOf(number).get()), number};
 }
 
 void FrameQueue::Trim() noexcept {
-  std::uint32_t needed = first_ + static_cast<std::uint32_t>(frames_.size());
+  std::uint32_t nbrNeeded = 0;
   for (const Consumer& consumer : consumers_) {
-    if (consumer.isAttached) needed = std::min(needed, consumer.next);
+    if (consumer.isAttached) nbrNeeded = std::max(nbrNeeded, end_ - consumer.next);
   }
-  for (; first_ != needed; ++first_) {
-    free_.push_back(std::move(frames_.front()));
-    frames_.pop_front();
-  }
+  first_ = end_ - nbrNeeded;
 }
 
 void FrameQueue::Attach(std::uint32_t consumer) noexcept {
-  if (consumers_[consumer].isAttached) return;
-  consumers_[consumer] = {true, first_ + static_cast<std::uint32_t>(frames_.size())};
+  if (!consumers_[consumer].isAttached) consumers_[consumer] = {true, end_};
 }
 
 void FrameQueue::Detach(std::uint32_t consumer) noexcept {
@@ -73,8 +67,7 @@ void FrameQueue::Detach(std::uint32_t consumer) noexcept {
 }
 
 void FrameQueue::Reset() noexcept {
-  Free();
-  first_ = 0;
+  first_ = end_ = 0;
   isEnded_ = false;
   for (Consumer& consumer : consumers_) consumer.next = 0;
 }

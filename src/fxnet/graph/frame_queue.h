@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <vector>
 
@@ -40,8 +39,10 @@ class FrameQueue {
   // The next frame of a consumer; it stays until Trim().
   FxFrame Read(std::uint32_t consumer) noexcept;
   bool HasNext(std::uint32_t consumer) const noexcept;
-  // Whether the consumer has read everything that will ever come.
-  bool HasEnded(std::uint32_t consumer) const noexcept { return isEnded_ && !HasNext(consumer); }
+  // Whether the consumer has read everything that will ever come. Never for one that is detached.
+  bool HasEnded(std::uint32_t consumer) const noexcept {
+    return isEnded_ && consumers_[consumer].isAttached && !HasNext(consumer);
+  }
   // Lets go of what everybody has read.
   void Trim() noexcept;
 
@@ -53,7 +54,7 @@ class FrameQueue {
 
   // Drops all frames and begins to count anew.
   void Reset() noexcept;
-  std::size_t size() const noexcept { return frames_.size(); }
+  std::size_t size() const noexcept { return end_ - first_; }
 
  private:
   struct Consumer {
@@ -62,14 +63,16 @@ class FrameQueue {
   };
   using Memory = std::unique_ptr<std::uint64_t[]>;
 
-  void Free() noexcept;
+  Memory& SlotOf(std::uint32_t number) noexcept { return slots_[number & (slots_.size() - 1)]; }
+  void Grow();
 
   std::vector<Consumer> consumers_;
   std::uint32_t* nbrAppended_;
   std::uint32_t frameSize_ = 0;
-  std::uint32_t first_ = 0;  // the number of the oldest frame
-  std::deque<Memory> frames_;
-  std::vector<Memory> free_;
+  // The frames that are queued: [first_, end_). Frame n stands in slot n modulo their number, which
+  // is a power of two. Slots keep their memory.
+  std::uint32_t first_ = 0, end_ = 0;
+  std::vector<Memory> slots_;
   bool isEnded_ = false;
 };
 

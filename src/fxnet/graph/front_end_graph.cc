@@ -251,14 +251,10 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
     });
     if (wire == std::end(kFrontEndConsumers)) throw InternalError(0x7de65082, "No such feature");
     inputs.push_back(wire->port);
-    // Bands are bytes or not, by the rate.
     const std::uint32_t size = queues_[source.queue].frameSize();
+    // The features of the network detector are bytes only where it has a network.
     const std::uint32_t elementBytes =
-        bit == 25 ? size / (kFrontEndParams[0].values[0] != 0 ? (rate_ == FxRate::Hz8000    ? 25u
-                                                                 : rate_ == FxRate::Hz11000 ? 31u
-                                                                                            : 35u)
-                                                              : 1u)
-                  : source.elementBytes;
+        bit == 25 && rate_ != FxRate::Hz16000 ? 2 : source.elementBytes;
     features.push_back({bit, static_cast<std::uint16_t>(size / elementBytes),
                         static_cast<std::uint16_t>(elementBytes)});
   }
@@ -291,11 +287,10 @@ void FrontEndGraph::SetBandChoice(std::uint32_t mode, bool hasLongHistory) {
 // Utterances.
 
 void FrontEndGraph::Start() {
+  if (!normaliser_.PrepareStart()) throw DataError("Unknown kind of features");
   audioFrame_.Restart();
-  noiseEstimator_.ForgetLevel();
   streamSync_.BeginRecording();
   warpSelector_.PrepareStart();
-  if (!normaliser_.PrepareStart()) throw DataError("Unknown kind of features");
   window_.Restart();
   spectrum_.Restart();
   noiseEstimator_.Restart();

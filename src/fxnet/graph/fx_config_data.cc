@@ -5,9 +5,9 @@
 namespace tessal {
 
 std::optional<FxConfigData> FxConfigData::FromStream(const BlockStreamReader& stream, FxRate rate,
-                                                     MemoryResource* resource) {
+                                                     MemoryResource* resource, FxGraphKind kind) {
   stream.CheckType(kFxConfigStream, kFxConfigVersion, "Not the tables of a front end");
-  const std::optional<BlockStreamReader> part = stream.OpenSubStream(RateSection(rate), 0);
+  const std::optional<BlockStreamReader> part = stream.OpenSubStream(RateSection(rate, kind), 0);
   if (!part) return std::nullopt;
   const StreamSectionSource source(*part);
   const auto read = [&]<class T>(Ref<const T>& to, SectionId id) {
@@ -19,7 +19,9 @@ std::optional<FxConfigData> FxConfigData::FromStream(const BlockStreamReader& st
   read(data.codebook, kCodebook);
   read(data.warpSelector, kWarpSelector);
   read(data.detector, kDetector);
-  if (!data.window || !data.priors) throw DataError("The tables of the front end are incomplete");
+  if (!data.priors || (kind == FxGraphKind::FrontEnd && !data.window)) {
+    throw DataError("The tables of the front end are incomplete");
+  }
   return data;
 }
 

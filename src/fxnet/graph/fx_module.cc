@@ -66,9 +66,11 @@ void FxModule::SetInputAttached(std::size_t input, bool isAttached) noexcept {
 }
 
 void FxModule::MarkOutputsEnded() noexcept {
-  for (const Output& output : outputs_) {
-    if (output.queue != nullptr) output.queue->MarkEnded();
-  }
+  for (std::size_t i = 0; i < outputs_.size(); ++i) MarkOutputEnded(i);
+}
+
+void FxModule::MarkOutputEnded(std::size_t output) noexcept {
+  if (outputs_[output].queue != nullptr) outputs_[output].queue->MarkEnded();
 }
 
 }  // namespace tessal

@@ -92,6 +92,7 @@ class FxModule {
     return queue != nullptr ? reinterpret_cast<T*>(queue->Append()) : nullptr;
   }
   void MarkOutputsEnded() noexcept;
+  void MarkOutputEnded(std::size_t output) noexcept;
 
  private:
   struct Input {

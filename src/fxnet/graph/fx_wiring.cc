@@ -19,8 +19,11 @@ FxQueues::FxQueues(const FxWiring& wiring, std::span<FxModule* const> modules)
   }
   for (const FxWire& wire : wiring.consumers) {
     FxModule* const module = modules_[wire.module];
+    const std::uint32_t consumer = ConsumerOf(wire.queue, wire.module);
     if (module != nullptr) {
-      module->ConnectInput(wire.port, (*this)[wire.queue], ConsumerOf(wire.queue, wire.module));
+      module->ConnectInput(wire.port, (*this)[wire.queue], consumer);
+    } else if (wire.module != 0) {
+      (*this)[wire.queue].Detach(consumer);  // frames would pile up
     }
   }
 }

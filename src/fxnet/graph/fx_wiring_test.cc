@@ -96,7 +96,7 @@ TEST(FrameQueueTest, EveryConsumerReadsAllFramesInOrder) {
   for (std::uint32_t i = 0; i < 3; ++i) {
     while (queue.Read(i)) {
     }
-    EXPECT_TRUE(queue.HasEnded(i));
+    EXPECT_EQ(queue.HasEnded(i), isAttached[i]);
   }
 }
 
