@@ -16,7 +16,6 @@ inline constexpr std::int64_t kCentibel = 77262;
 struct EndpointSettings {
   bool isOn = false;                  // report onsets as they come; else all sound is speech
   std::uint32_t endSilenceMs = 0;     // silence that ends speech; 0: none does
-  std::uint32_t pauseMs = 0;          // kept for whoever asks; nothing uses it
   std::uint32_t longestSpeechMs = 0;  // 0: no limit
   std::uint32_t sensitivity = 50;     // 0 to 100, cut to that
   std::uint32_t onsetMs = 60;         // how long an onset must last; FxEndpointer only
