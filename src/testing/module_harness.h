@@ -48,6 +48,9 @@ class ModuleHarness {
     for (const auto& queue : inputs_) queue->MarkEnded();
   }
   void Detach(std::size_t input) { inputs_[input]->Detach(0); }
+  void DetachOutput(std::size_t output) { outputs_[output]->Detach(0); }
+  // For modules that take any frames: what the queue will have.
+  void SetQueueSize(std::size_t input, std::uint32_t bytes) { inputs_[input]->SetFrameSize(bytes); }
 
   void Run() { module_.Run(); }
 

@@ -64,6 +64,13 @@ FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
       deltas_(ParamsOf(28, rate)),
       normaliser_(ParamsOf(29, rate), data.priors),
       transform_(ParamsOf(30, rate)),
+      network_(ParamsOf(32, rate)),
+      networkTransform_(ParamsOf(33, rate)),
+      decimator_(ParamsOf(35, rate)),
+      pitchCandidates_(ParamsOf(36, rate)),
+      pitchTracker_(ParamsOf(37, rate)),
+      pitchContour_(ParamsOf(38, rate)),
+      relativePitch_(ParamsOf(39, rate)),
       concat_(23),
       modules_{nullptr,
                &audioFrame_,
@@ -96,21 +103,22 @@ FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
                &deltas_,
                &normaliser_,
                &transform_,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
-               nullptr,
+               &posteriors_,
+               &network_,
+               &networkTransform_,
+               &networkPosteriors_,
+               &decimator_,
+               &pitchCandidates_,
+               &pitchTracker_,
+               &pitchContour_,
+               &relativePitch_,
                &concat_},
       queues_(kFrontEndWiring, modules_) {
   queues_.AgreeOnSizes();
   for (FxModule* const module : modules_) {
     if (module != nullptr) module->DetachInputs();
   }
+  SetReadsSamples(false);
 }
 
 // The model.
@@ -124,24 +132,57 @@ void FrontEndGraph::SetFrameShift(std::uint32_t samples) {
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.SetFrameShift(samples);
   audioFrame_.SetFrameShift(samples);
   streamSync_.SetFrameShift(samples);
+  decimator_.SetFrameShift(samples);
+  pitchCandidates_.SetFrameShift(samples);
   queues_[static_cast<std::uint8_t>(HostInput::Samples)].SetFrameSize(2 * samples);
 }
 
+void FrontEndGraph::Apply(const FxNNDescriptor& model) {
+  SetFrameShift(model.frameShift);
+  spectrum_.SetNoiseMode(model.noiseMode);
+  warpSelector_.SetModel(model.featureKinds, model.warpSelector);
+  TakeWarpChanges();
+  const std::uint32_t hz = model.samplingFrequency;
+  normaliser_.SetModel((hz / 2 + model.frameShift * 1000) / hz, model.featureKinds);
+  for (FxCodebookMatch& match : codebookMatches_) match.Enable(model.codebook);
+  // Each looks at what the one before it puts out. LDA and FMMI stand behind the network, if there
+  // is one.
+  network_.SetModel(model.network, model.networkInput);
+  FxLinearTransform& transform = model.network ? networkTransform_ : transform_;
+  FxPosteriorOffsetTransform& posteriors = model.network ? networkPosteriors_ : posteriors_;
+  for (FxLinearTransform* const other : {&transform_, &networkTransform_}) {
+    other->SetMatrix(other == &transform ? model.lda : nullptr);
+  }
+  for (FxPosteriorOffsetTransform* const other : {&posteriors_, &networkPosteriors_}) {
+    const bool isUsed = other == &posteriors && model.lda;
+    other->SetModel(isUsed ? model.fmmi : nullptr, isUsed ? model.lda->rows : 0);
+  }
+}
+
 void FrontEndGraph::Configure(Ref<const FxNNDescriptor> model) {
-  SetFrameShift(model->frameShift);
-  spectrum_.SetNoiseMode(model->noiseMode);
-  warpSelector_.SetModel(model->featureKinds, model->warpSelector);
-  const std::uint32_t hz = model->samplingFrequency;
-  normaliser_.SetModel((hz / 2 + model->frameShift * 1000) / hz, model->featureKinds);
-  transform_.SetMatrix(model->network ? nullptr : model->lda);
-  for (FxCodebookMatch& match : codebookMatches_) match.Enable(model->codebook);
+  try {
+    Apply(*model);
+  } catch (...) {
+    if (model_) {
+      Apply(*model_);
+    } else {
+      ReleaseModel();
+    }
+    throw;
+  }
   model_ = std::move(model);
   state_ = State::Idle;
 }
 
 void FrontEndGraph::ReleaseModel() {
   normaliser_.ReleaseModel();
-  transform_.SetMatrix(nullptr);
+  for (FxLinearTransform* const transform : {&transform_, &networkTransform_}) {
+    transform->SetMatrix(nullptr);
+  }
+  for (FxPosteriorOffsetTransform* const posteriors : {&posteriors_, &networkPosteriors_}) {
+    posteriors->SetModel(nullptr, 0);
+  }
+  network_.SetModel(nullptr, nullptr);
   warpSelector_.ReleaseModel();
   for (FxCodebookMatch& match : codebookMatches_) match.Disable();
   model_ = nullptr;
@@ -159,6 +200,8 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
   deltas_.SetActive(false);
   normaliser_.SetActive(false);
   warpSelector_.SetActive(false);
+  network_.SetActive(false);
+  pitchCandidates_.RemoveReaders();
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.SetActive(false);
 
   active_.clear();
@@ -202,6 +245,13 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
     use({29});
   }
   if (hasAny({1, 2})) use({30});
+  if (hasAny({2})) use({31});
+  if (hasAny({22, 23, 24})) {
+    use({32});
+    network_.SetActive(true);  // knows which inputs it needs
+  }
+  if (hasAny({23, 24})) use({33});
+  if (hasAny({24})) use({34});
   if (hasAny({4})) use({12});
   const bool usesLayout[] = {hasAny({8}) || (choosesBands && !hasBandClasses && usesOneInput),
                              hasAny({9}), hasAny({10})};
@@ -211,6 +261,23 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
     use({static_cast<std::uint8_t>(13 + i), static_cast<std::uint8_t>(16 + i),
          static_cast<std::uint8_t>(20 + i), static_cast<std::uint8_t>(24 + i)});
     warpSelector_.SetInputUsed(3 + i, choosesBands);
+  }
+  // Pitch.
+  const bool readsPitch =
+      hasAny({22, 23, 24}) && model_ && model_->networkInput && model_->networkInput->format == 2;
+  const bool hasTracker = hasAny({0, 20});
+  hasRelativePitch_ = hasAny({19, 21}) || readsPitch;
+  if (hasTracker || hasRelativePitch_) use({35, 36});
+  if (hasTracker) {
+    pitchCandidates_.AddReader(FxPitchCandidates::Reader::Tracker);
+    pitchTracker_.SetPlaceholders(!hasAny({0}));
+    use({37});
+  }
+  if (hasRelativePitch_) {
+    pitchCandidates_.AddReader(FxPitchCandidates::Reader::Contour);
+    pitchContour_.SetPlaceholders(!hasAny({19}) && !readsPitch);
+    relativePitch_.ResetState();
+    use({38, 39});
   }
   std::ranges::sort(active_);
 
@@ -253,8 +320,10 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
     inputs.push_back(wire->port);
     const std::uint32_t size = queues_[source.queue].frameSize();
     // The features of the network detector are bytes only where it has a network.
-    const std::uint32_t elementBytes =
-        bit == 25 && rate_ != FxRate::Hz16000 ? 2 : source.elementBytes;
+    const std::uint32_t elementBytes = bit == 22 ? network_.bytesPerOutput()
+                                       : bit == 25 && rate_ != FxRate::Hz16000
+                                           ? 2
+                                           : source.elementBytes;
     features.push_back({bit, static_cast<std::uint16_t>(size / elementBytes),
                         static_cast<std::uint16_t>(elementBytes)});
   }
@@ -319,7 +388,8 @@ void FrontEndGraph::EndAt(std::uint32_t frame) {
 }
 
 void FrontEndGraph::Stop() {
-  state_ = State::Idle;
+  if (state_ != State::Unconfigured) state_ = State::Idle;
+  hasFailed_ = false;
   queues_.ResetAll();
 }
 
@@ -347,6 +417,7 @@ void FrontEndGraph::MarkEnded() {
 void FrontEndGraph::TakeWarpChanges() {
   for (const std::uint32_t layout : warpSelector_.TakeChanges()) {
     if (warpSelector_.isSwitching()) filterbank_.SetLayout(layout);
+    relativePitch_.SetSpeakerClass(static_cast<std::uint16_t>(layout));
   }
 }
 
@@ -360,6 +431,15 @@ void FrontEndGraph::BeginSpeech(std::uint32_t frame) {
   warpSelector_.Start();
   deltas_.Restart();
   normaliser_.Start();
+  for (FxPosteriorOffsetTransform* const posteriors : {&posteriors_, &networkPosteriors_}) {
+    posteriors->Restart();
+  }
+  network_.Restart();
+  decimator_.Restart();
+  pitchCandidates_.Restart();
+  pitchTracker_.Restart();
+  pitchContour_.Restart();
+  relativePitch_.Restart();
   TakeWarpChanges();
   state_ = State::InSpeech;
   Report({FrontEndReport::Kind::SpeechStarted, firstFrame_});
@@ -393,7 +473,7 @@ void FrontEndGraph::React(const SpeechReport& report) {
       break;
     case SpeechEvent::EndFrame:
       streamSync_.StopBehind(report.frame);
-      deltas_.EndBefore(report.frame - firstFrame_);
+      EndFeaturesBefore(report.frame - std::min(report.frame, firstFrame_));
       Report({Kind::SpeechEnded, report.frame});
       break;
     case SpeechEvent::Silence:
@@ -406,6 +486,16 @@ void FrontEndGraph::React(const SpeechReport& report) {
       Report({Kind::LongestSpeech, report.frame});
       break;
   }
+}
+
+// Behind the buffer frames are counted from the begin of speech.
+void FrontEndGraph::EndFeaturesBefore(std::uint32_t frame) noexcept {
+  pitchTracker_.EndBefore(frame);
+  pitchContour_.EndBefore(frame);
+  deltas_.EndBefore(frame);
+  posteriors_.EndBefore(frame);
+  network_.EndBefore(frame);
+  networkPosteriors_.EndBefore(frame);
 }
 
 // What a module tells is acted upon before the next one runs.
@@ -446,11 +536,14 @@ bool FrontEndGraph::Run() {
   reports_.clear();
   queues_.nbrAppended = 0;
   if (state_ != State::Waiting && state_ != State::InSpeech) return false;
+  if (hasFailed_) throw ResourceError("Memory ran out in this utterance");
   // What begins in this pass joins in the next one.
   const bool runsAll = state_ == State::InSpeech;
+  hasFailed_ = true;
   for (const std::uint8_t module : active_) {
     if (runsAll || module <= kLastEarlyModule) RunModule(module);
   }
+  hasFailed_ = false;
   return queues_.nbrAppended != 0;
 }
 
@@ -481,9 +574,22 @@ void FrontEndGraph::SaveState(ByteWriter& out) const {
   spectrum_.SaveState(out);
   audioFrame_.SaveState(out);
   normaliser_.SaveState(out);
+  if (hasRelativePitch_) relativePitch_.SaveState(out);
 }
 
 void FrontEndGraph::LoadState(std::span<const std::byte> data, StreamVersion version) {
+  ByteWriter before;
+  SaveState(before);
+  try {
+    ReadState(data, version);
+  } catch (...) {
+    constexpr StreamVersion kNewest = 0x90000;
+    ReadState(before.bytes(), kNewest);
+    throw;
+  }
+}
+
+void FrontEndGraph::ReadState(std::span<const std::byte> data, StreamVersion version) {
   ByteReader in(data, "Invalid session data");
   levelTracker_.LoadState(in);
   noiseEstimator_.LoadState(in);
@@ -495,6 +601,7 @@ void FrontEndGraph::LoadState(std::span<const std::byte> data, StreamVersion ver
   audioFrame_.LoadState(in);
   normaliser_.LoadState(in, version < 0x70000 ? 4 : version < 0x90000 ? 5 : 6);
   if (version < 0x60000) FxEndpointer::SkipState(in);
+  if (version >= 0x80000 && hasRelativePitch_) relativePitch_.LoadState(in);
   TakeWarpChanges();
 }
 
@@ -506,6 +613,7 @@ void FrontEndGraph::ResetState() {
   spectrum_.ResetState();
   audioFrame_.ClearFilter();
   normaliser_.ResetState();
+  relativePitch_.ResetState();
   TakeWarpChanges();
 }
 

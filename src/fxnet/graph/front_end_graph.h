@@ -27,6 +27,7 @@
 #include "fxnet/modules/fx_cepstrum.h"
 #include "fxnet/modules/fx_codebook_match.h"
 #include "fxnet/modules/fx_concat.h"
+#include "fxnet/modules/fx_decimator.h"
 #include "fxnet/modules/fx_deltas.h"
 #include "fxnet/modules/fx_endpointer.h"
 #include "fxnet/modules/fx_feature_quantiser.h"
@@ -34,8 +35,14 @@
 #include "fxnet/modules/fx_level_tracker.h"
 #include "fxnet/modules/fx_linear_transform.h"
 #include "fxnet/modules/fx_mean_var_normaliser.h"
+#include "fxnet/modules/fx_neural_net.h"
 #include "fxnet/modules/fx_neural_net2.h"
 #include "fxnet/modules/fx_noise_estimator.h"
+#include "fxnet/modules/fx_pitch_candidates.h"
+#include "fxnet/modules/fx_pitch_contour.h"
+#include "fxnet/modules/fx_pitch_tracker.h"
+#include "fxnet/modules/fx_posterior_offset_transform.h"
+#include "fxnet/modules/fx_relative_pitch.h"
 #include "fxnet/modules/fx_running_median.h"
 #include "fxnet/modules/fx_spectrum.h"
 #include "fxnet/modules/fx_stream_sync.h"
@@ -96,7 +103,8 @@ class FrontEndGraph {
   // DataError for tables that don't fit.
   FrontEndGraph(FxRate rate, const FxConfigData& data);
 
-  // What the model asks of features.
+  // What the model asks of features. ArgError or DataError, and nothing changes, when it can't be
+  // done. REQUIRES: the model has the rate of the graph; no utterance.
   void Configure(Ref<const FxNNDescriptor> model);
   void ReleaseModel();
 
@@ -115,6 +123,8 @@ class FrontEndGraph {
   void SetBandwidth(std::uint32_t low, std::uint32_t high);
   void SetBandChoice(std::uint32_t mode, bool hasLongHistory);
   void SetUsesLongMemory(bool isLong) { normaliser_.SetUsesLongMemory(isLong); }
+  // Of the model's network.
+  void SetNetworkOptions(const NetworkOptions& options) { network_.SetOptions(options); }
   bool HasNetworkDetector() const noexcept { return networkDetector_.IsAvailable(); }
   // Bits 0 to 3: bands of which layouts are in use; see FxWarpSelector.
   std::uint32_t GetBandClasses() const noexcept { return warpSelector_.GetClassesInUse(); }
@@ -132,7 +142,8 @@ class FrontEndGraph {
   // Room for the next frame, to be written before Run. Null for an input that nobody reads.
   std::byte* Append(HostInput input) { return queues_[static_cast<std::uint8_t>(input)].Append(); }
   void MarkEnded();
-  // One pass. Returns whether it did anything.
+  // One pass. Returns whether it did anything. When memory runs out it throws, and then refuses to
+  // run until Stop.
   bool Run();
   // Of the last pass.
   std::span<const FrontEndReport> reports() const noexcept { return reports_; }
@@ -166,6 +177,9 @@ class FrontEndGraph {
   void BeginSpeech(std::uint32_t frame);
   void TakeWarpChanges();
   void SetFrameShift(std::uint32_t samples);
+  void Apply(const FxNNDescriptor& model);
+  void EndFeaturesBefore(std::uint32_t frame) noexcept;
+  void ReadState(std::span<const std::byte> data, StreamVersion version);
   void Report(FrontEndReport report) { reports_.push_back(report); }
   void ReportCondition(SignalCondition condition, std::uint32_t frame) {
     Report({FrontEndReport::Kind::SignalCondition, frame, static_cast<std::uint32_t>(condition)});
@@ -192,6 +206,15 @@ class FrontEndGraph {
   FxDeltas deltas_;
   FxMeanVarNormaliser normaliser_;
   FxLinearTransform transform_;
+  FxPosteriorOffsetTransform posteriors_;
+  FxNeuralNet network_;
+  FxLinearTransform networkTransform_;
+  FxPosteriorOffsetTransform networkPosteriors_;
+  FxDecimator decimator_;
+  FxPitchCandidates pitchCandidates_;
+  FxPitchTracker pitchTracker_;
+  FxPitchContour pitchContour_;
+  FxRelativePitch relativePitch_;
   FxConcat concat_;
   FxModule* modules_[kNbrModules] = {};
   FxQueues queues_;
@@ -199,7 +222,9 @@ class FrontEndGraph {
   Ref<const FxNNDescriptor> model_;
   State state_ = State::Unconfigured;
   std::vector<std::uint8_t> active_;  // modules, in the order in which they run
-  std::uint32_t firstFrame_ = 0;      // of the utterance
+  bool hasRelativePitch_ = false;
+  bool hasFailed_ = false;
+  std::uint32_t firstFrame_ = 0;  // of the utterance
   std::vector<FrontEndReport> reports_;
 };
 

@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/fx_config_builder.h"
+#include "testing/model_sections.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -25,11 +28,35 @@ std::uint32_t FrameShiftOf(FxRate rate) {
   return rate == FxRate::Hz8000 ? 96 : rate == FxRate::Hz11000 ? 110 : 192;
 }
 
-FxNNConfig ModelOf(FxRate rate) {
-  FxNNConfig model;
+testing::FrontEndSpec ModelOf(FxRate rate) {
+  testing::FrontEndSpec model;
   model.samplingFrequency = HzOf(rate);
   model.frameShift = FrameShiftOf(rate);
-  model.noiseMode = model.featureKinds = 1;
+  return model;
+}
+
+// With LDA and FMMI data.
+testing::FrontEndSpec TransformingModelOf(FxRate rate) {
+  testing::FrontEndSpec model = ModelOf(rate);
+  const std::size_t nbrInputs = rate == FxRate::Hz8000 ? 72 : rate == FxRate::Hz11000 ? 87 : 102;
+  std::mt19937 random(1);
+  model.lda.emplace();
+  model.lda->nbrOutputs = 9;
+  model.lda->firstShift = 8;
+  for (std::size_t i = 0; i < 9 * (nbrInputs + 1); ++i) {
+    model.lda->weights.push_back(static_cast<std::int16_t>(random() % 100 - 40));
+  }
+  testing::FmmiSpec fmmi;
+  fmmi.valuesPerFrame = 9;
+  fmmi.nbrGaussians = 1;
+  fmmi.means.assign(9, 100);
+  fmmi.precisions.assign(9, 1);
+  fmmi.scales.assign(9, 1);
+  fmmi.constants = {0};
+  fmmi.levels.assign(18, 0);
+  fmmi.elements.assign(90, 0);
+  fmmi.timeWeights.assign(17 * 9, 0);
+  model.fmmi = fmmi;
   return model;
 }
 
@@ -39,9 +66,10 @@ class Listener {
   std::vector<FrontEndReport> reports;
   std::vector<std::vector<std::byte>> features;
 
-  explicit Listener(FxRate rate, std::uint32_t mask = kDefaultFeatures)
+  explicit Listener(FxRate rate) : Listener(rate, ModelOf(rate), kDefaultFeatures) {}
+  Listener(FxRate rate, const testing::FrontEndSpec& model, std::uint32_t mask)
       : graph(rate, testing::MakeFxConfigData({.rate = rate})), rate_(rate) {
-    graph.Configure(MakeRef<FxNNDescriptor>(std::pmr::get_default_resource(), ModelOf(rate)));
+    graph.Configure(testing::ReadModelSections(model));
     graph.SelectOutputs(mask, {});
     EndpointSettings settings;
     settings.isOn = true;
@@ -53,26 +81,36 @@ class Listener {
   void Listen(std::span<const std::int16_t> samples) {
     reports.clear();
     features.clear();
-    const std::uint32_t shift = FrameShiftOf(rate_);
     graph.Start();
-    bool isGoingOn = true;
-    for (std::size_t at = 0; isGoingOn; at += shift) {
-      const bool hasFrame = at + shift <= samples.size();
-      if (hasFrame) {
-        std::memcpy(graph.Append(HostInput::Samples), &samples[at], 2 * shift);
-      } else {
-        graph.MarkEnded();
-      }
-      isGoingOn = graph.Run() || hasFrame;
-      for (const FrontEndReport& report : graph.reports()) {
-        if (report.kind != Kind::Silence) reports.push_back(report);
-      }
-      while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
-        features.emplace_back(frame, frame + graph.GetFeatureBytes());
-      }
-      if (graph.HasEnded(HostOutput::Features)) isGoingOn = false;
+    Hear(samples);
+    graph.MarkEnded();
+    while (!graph.HasEnded(HostOutput::Features) && Run()) {
     }
     graph.Stop();
+  }
+  // Goes on until the sound or the speech ends. Returns how much of it was needed.
+  std::size_t Hear(std::span<const std::int16_t> samples) {
+    const std::uint32_t shift = FrameShiftOf(rate_);
+    std::size_t at = 0;
+    for (; at + shift <= samples.size() && !graph.HasEnded(HostOutput::Features); at += shift) {
+      std::memcpy(graph.Append(HostInput::Samples), &samples[at], 2 * shift);
+      const bool wasInSpeech = graph.isInSpeech();
+      Run();
+      // What led to the speech comes all at once.
+      while (!wasInSpeech && graph.isInSpeech() && Run()) {
+      }
+    }
+    return at;
+  }
+  bool Run() {
+    const bool hasRun = graph.Run();
+    for (const FrontEndReport& report : graph.reports()) {
+      if (report.kind != Kind::Silence) reports.push_back(report);
+    }
+    while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
+      features.emplace_back(frame, frame + graph.GetFeatureBytes());
+    }
+    return hasRun;
   }
 
   double SecondsOf(std::uint32_t frame) const {
@@ -119,6 +157,166 @@ TEST(FrontEndGraphTest, FindsPhrasesAndMakesFeatures) {
       // They begin where speech does, and go on until its end is noticed.
       EXPECT_GE(listener.features.size(), reports[3].frame - reports[0].frame);
     }
+  }
+}
+
+TestSound MakeSpeech(FxRate rate, std::size_t phrase) {
+  TestSound sound(HzOf(rate), static_cast<std::uint32_t>(phrase));
+  sound.Pause(500);
+  sound.Phrase(phrase);
+  sound.Pause(1000);
+  return sound;
+}
+
+// All that may be put out together.
+constexpr std::uint32_t kAllFeatures = 0x3fefff & ~(1u << 20);
+
+TEST(FrontEndGraphTest, GivesAllFeaturesOfEveryFrame) {
+  for (const FxRate rate : kRates) {
+    Listener listener(rate, TransformingModelOf(rate), kAllFeatures);
+    std::size_t size = 0;
+    for (const FrontEndGraph::Feature& feature : listener.graph.SelectOutputs(kAllFeatures, {})) {
+      size += std::size_t{feature.count} * feature.elementBytes;
+      EXPECT_NE(feature.count, 0u) << feature.bit;
+    }
+    EXPECT_EQ(size, listener.graph.GetFeatureBytes());
+    Listener simple(rate);
+    for (const std::size_t phrase : {16u, 33u}) {
+      const TestSound sound = MakeSpeech(rate, phrase);
+      simple.Listen(sound.samples());
+      listener.Listen(sound.samples());
+      EXPECT_EQ(listener.reports, simple.reports);
+      // Some come later than others, but all come.
+      const std::uint32_t length = simple.reports.back().frame - simple.reports[0].frame;
+      EXPECT_GE(listener.features.size(), length);
+      EXPECT_GE(simple.features.size(), length);
+    }
+  }
+}
+
+// Whatever was switched on and off before, and whoever spoke.
+TEST(FrontEndGraphTest, IsAsGoodAsNewAfterAReset) {
+  std::mt19937 random(1);
+  for (const FxRate rate : kRates) {
+    const TestSound sound = MakeSpeech(rate, 15);
+    Listener fresh(rate);
+    fresh.Listen(sound.samples());
+    Listener used(rate, TransformingModelOf(rate), kDefaultFeatures);
+    for (int i = 0; i < 8; ++i) {
+      used.graph.SelectOutputs((static_cast<std::uint32_t>(random()) & kAllFeatures) | 0x40, {});
+      used.Listen(MakeSpeech(rate, random() % 18).samples());
+    }
+    used.graph.Configure(testing::ReadModelSections(ModelOf(rate)));
+    used.graph.SelectOutputs(kDefaultFeatures, {});
+    used.graph.ResetState();
+    used.Listen(sound.samples());
+    EXPECT_EQ(used.reports, fresh.reports) << HzOf(rate);
+    EXPECT_EQ(used.features, fresh.features) << HzOf(rate);
+  }
+}
+
+TEST(FrontEndGraphTest, GoesOnInTheNextSession) {
+  constexpr std::uint32_t kFeatures = 1u << 3 | 1u << 19;  // normalised, and the relative pitch
+  Listener first(FxRate::Hz16000, ModelOf(FxRate::Hz16000), kFeatures);
+  Listener second(FxRate::Hz16000, ModelOf(FxRate::Hz16000), kFeatures);
+  for (const std::size_t phrase : {13u, 17u}) {
+    first.Listen(MakeSpeech(FxRate::Hz16000, phrase).samples());
+  }
+  ByteWriter state, before;
+  first.graph.SaveState(state);
+  second.graph.SaveState(before);
+  for (std::size_t size = 0; size + 20 < state.size(); size += 1 + size / 9) {
+    EXPECT_THROW(second.graph.LoadState(state.bytes().first(size), 0x90000), DataError) << size;
+    ByteWriter after;
+    second.graph.SaveState(after);
+    ASSERT_TRUE(std::ranges::equal(after.bytes(), before.bytes())) << size;
+  }
+  second.graph.LoadState(state.bytes(), 0x90000);
+  const TestSound sound = MakeSpeech(FxRate::Hz16000, 14);
+  first.Listen(sound.samples());
+  second.Listen(sound.samples());
+  EXPECT_EQ(second.features, first.features);
+  EXPECT_EQ(second.reports, first.reports);
+}
+
+TEST(FrontEndGraphTest, RefusesModelsThatCanNotBeServed) {
+  const FxRate rate = FxRate::Hz8000;
+  const TestSound sound = MakeSpeech(rate, 12);
+  Listener fresh(rate), listener(rate);
+  fresh.Listen(sound.samples());
+  const auto refuses = [&](auto change) {
+    testing::FrontEndSpec model = TransformingModelOf(rate);
+    model.noiseMode = 2;
+    change(model);
+    EXPECT_THROW(listener.graph.Configure(testing::ReadModelSections(model)), Error);
+  };
+  refuses([](auto& m) { m.frameShift = 0; });
+  refuses([](auto& m) { m.frameShift = 60; });
+  refuses([](auto& m) { m.frameShift = 201; });
+  refuses([](auto& m) { m.lda->nbrOutputs = 1; });
+  refuses([](auto& m) { m.fmmi->contextLength = 5; });
+  refuses([](auto& m) {
+    m.codebook.emplace();
+    m.codebook->rowSize = 5;
+  });
+  listener.Listen(sound.samples());
+  EXPECT_EQ(listener.features, fresh.features);
+}
+
+TEST(FrontEndGraphTest, HearsOnePhraseAfterTheOther) {
+  const FxRate rate = FxRate::Hz16000;
+  Listener listener(rate);
+  TestSound sound(HzOf(rate), 3);
+  std::vector<double> begins;
+  for (const std::size_t phrase : {13u, 14u, 15u}) {
+    sound.Pause(900);
+    sound.Phrase(phrase);
+    begins.push_back(static_cast<double>(sound.lastBegin()) / HzOf(rate));
+  }
+  sound.Pause(900);
+  std::span<const std::int16_t> samples = sound.samples();
+  listener.graph.Start();
+  std::vector<double> found;
+  while (samples.size() >= FrameShiftOf(rate)) {
+    listener.reports.clear();
+    samples = samples.subspan(listener.Hear(samples));
+    for (const FrontEndReport& report : listener.reports) {
+      if (report.kind == Kind::SpeechStarted) found.push_back(listener.SecondsOf(report.frame));
+      if (report.kind != Kind::SpeechEnded) continue;
+      listener.graph.EndAt(report.frame);
+      listener.graph.Continue();
+    }
+  }
+  ASSERT_EQ(found.size(), begins.size());
+  for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], begins[i], 0.2) << i;
+}
+
+// Ten minutes, after the first of which no more memory is taken.
+TEST(FrontEndGraphTest, RunsForAsLongAsItMust) {
+  for (const FxRate rate : kRates) {
+    Listener listener(rate, TransformingModelOf(rate), kAllFeatures);
+    const std::uint32_t shift = FrameShiftOf(rate);
+    const TestSound sound = MakeSpeech(rate, 16);
+    FrontEndGraph& graph = listener.graph;
+    EndpointSettings settings;  // all sound is speech
+    graph.SetEndpointing(settings);
+    graph.Start();
+    std::uint32_t nbrFrames = 0, nbrFeatures = 0;
+    const auto hear = [&](std::uint32_t seconds) {
+      const std::size_t nbrInSound = sound.samples().size() / shift;
+      for (const std::uint32_t end = nbrFrames + seconds * HzOf(rate) / shift; nbrFrames < end;
+           ++nbrFrames) {
+        std::memcpy(graph.Append(HostInput::Samples),
+                    &sound.samples()[nbrFrames % nbrInSound * shift], 2 * shift);
+        graph.Run();
+        while (graph.Pull(HostOutput::Features) != nullptr) ++nbrFeatures;
+      }
+    };
+    hear(60);
+    const std::size_t before = testing::GlobalAllocations();
+    hear(540);
+    EXPECT_EQ(testing::GlobalAllocations(), before) << HzOf(rate);
+    EXPECT_GE(nbrFeatures + 100, nbrFrames);
   }
 }
 

@@ -27,7 +27,9 @@ void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
       covered += range.length;
       if (range.begin + range.length > frameSize) covered = 0;
     }
-    if (matrix->columns == 0 || covered != used) throw DataError("Matrix for other features");
+    const bool isOverlapping = ranges.size() > 1 && ranges.front().length > blockSize_;
+    if (matrix->columns == 0 || covered != used || isOverlapping)
+      throw DataError("Matrix for other features");
   }
   ranges_ = std::move(ranges);
   matrix_ = std::move(matrix);

@@ -439,6 +439,13 @@ void FxMeanVarNormaliser::LoadState(ByteReader& in, std::uint32_t version) {
   const std::uint32_t weight = in.U16();
   const std::uint32_t totalFrames = in.U16();
   in.Check(sums.nbrFrames <= kMostFrames && weight != 0 && weight <= kMostFrames);
+  // Those that aren't stored keep the prior, which has to stand for as many frames.
+  for (std::size_t i = 0; i < nbrValues_; ++i) {
+    if (std::ranges::find(dimensions, i) != dimensions.end()) continue;
+    const std::uint32_t nbrFrames = weight + sums.nbrFrames;
+    sums.values[i] = sums.values[i] / weight_ * nbrFrames;
+    sums.squares[i] = sums.squares[i] / weight_ * nbrFrames;
+  }
   const std::int16_t level = in.I16();
   std::int32_t newClass = -1;
   bool hasClassChanged = true;

@@ -57,6 +57,8 @@ class FxNoiseEstimator final : public FxModule {
   // Speech has ended: tells whether it was too quiet or too noisy.
   void EndSpeech();
   std::int32_t GetSignalToNoise() const noexcept;
+  // Of all bands together.
+  std::int32_t noiseLevel() const noexcept { return noiseLevel_; }
 
   void SaveState(ByteWriter& out) const;
   void LoadState(ByteReader& in);

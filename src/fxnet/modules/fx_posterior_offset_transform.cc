@@ -14,7 +14,8 @@ namespace {
 // Gaussians that are further away than the nearest one by more than this don't count.
 constexpr std::int64_t kReach = 18862;
 constexpr std::int64_t kFarthest = 0x7fffffff;
-constexpr std::int64_t kConstant = 0x140000;  // stands behind the differences
+constexpr std::int64_t kConstant = 0x140000;   // stands behind the scaled differences
+constexpr std::size_t kMostProjections = 256;  // sums have room for so many
 constexpr std::uint16_t kTypeCodes[] = {0, 10, 10, 12, 9, 12};
 
 // 65536 * 2^(-i / 16).
@@ -40,7 +41,7 @@ void FxPosteriorOffsetTransform::SetModel(Ref<const FmmiData> model, std::size_t
     const std::size_t d = m.valuesPerFrame;
     const std::size_t nbrRows = std::size_t{m.nbrGaussians} * d * m.projections;
     const bool isFitting = d != 0 && d == frameSize && m.nbrGaussians != 0 &&
-                           m.contextLength == kContext &&
+                           m.contextLength == kContext && m.projections <= kMostProjections &&
                            ((m.nbrLevels == 2 && m.bitsPerElement == 1) ||
                             (m.nbrLevels == 4 && m.bitsPerElement == 2)) &&
                            std::ranges::equal(m.typeCodes, kTypeCodes) &&
@@ -65,7 +66,7 @@ void FxPosteriorOffsetTransform::SetModel(Ref<const FmmiData> model, std::size_t
 }
 
 void FxPosteriorOffsetTransform::Restart() noexcept {
-  std::ranges::fill(ring_, 0);
+  std::ranges::fill(ring_, std::int64_t{0});
   current_ = 0;
   hasFrame_ = 0;
   isFirst_ = true;
@@ -120,9 +121,8 @@ void FxPosteriorOffsetTransform::Project(std::size_t gaussian, std::int64_t post
   std::int64_t total = 0;
   for (std::size_t i = 0; i <= nbrValues_; ++i) {
     const std::int64_t scaled =
-        i == nbrValues_ ? kConstant
-                        : (std::int64_t{input_[i] - means[i]} * 256 * scales[i] + 2048) >> 12;
-    differences_[i] = (scaled * posterior + 1024) >> 11;
+        i == nbrValues_ ? kConstant : std::int64_t{input_[i] - means[i]} * 256 * scales[i];
+    differences_[i] = (((scaled + 2048) >> 12) * posterior + 1024) >> 11;
     total += differences_[i];
   }
   // A matrix holds few levels, so that a row is a sum over those elements that have each of them:
@@ -173,26 +173,27 @@ void FxPosteriorOffsetTransform::ComputeSpread() noexcept {
         const std::int64_t weight = model_->timeWeights[k * nbrValues_ * nbrProjections + i];
         sum += (weight * ((projections_[i] + 32) >> 6) + 2) >> 2;
       }
-      spread_[d * kContext + k] = static_cast<std::int32_t>((sum + 8) >> 4);
+      spread_[d * kContext + k] = (sum + 8) >> 4;
     }
   }
 }
 
 void FxPosteriorOffsetTransform::AddSpread() noexcept {
   for (std::size_t k = 0; k < kContext; ++k) {
-    std::int32_t* const row = &ring_[(current_ + k) % kContext * nbrValues_];
+    std::int64_t* const row = &ring_[(current_ + k) % kContext * nbrValues_];
     for (std::size_t d = 0; d < nbrValues_; ++d) row[d] += spread_[d * kContext + k];
   }
 }
 
 void FxPosteriorOffsetTransform::AddInput() noexcept {
   const std::size_t place = (current_ + kContext / 2) % kContext;
-  for (std::size_t d = 0; d < nbrValues_; ++d) ring_[place * nbrValues_ + d] += input_[d] << 18;
+  for (std::size_t d = 0; d < nbrValues_; ++d)
+    ring_[place * nbrValues_ + d] += std::int64_t{input_[d]} << 18;
   hasFrame_ |= 1u << place;
 }
 
 void FxPosteriorOffsetTransform::Advance() noexcept {
-  std::fill_n(&ring_[current_ * nbrValues_], nbrValues_, 0);
+  std::fill_n(&ring_[current_ * nbrValues_], nbrValues_, std::int64_t{0});
   hasFrame_ &= ~(1u << current_);
   current_ = (current_ + 1) % kContext;
 }
@@ -217,7 +218,7 @@ void FxPosteriorOffsetTransform::Process(const FxInputs& inputs, std::uint32_t f
         std::ranges::copy(in, input_.begin());
         if (!isFirst_) Advance();
         SelectGaussians();
-        std::ranges::fill(projections_, 0);
+        std::ranges::fill(projections_, std::int64_t{0});
         std::int64_t sum = 0;
         for (const Near& near : nearest_) {
           sum += WeightOf(near.distance - nearest_.front().distance);
@@ -244,9 +245,9 @@ void FxPosteriorOffsetTransform::Process(const FxInputs& inputs, std::uint32_t f
     }
     if ((hasFrame_ >> current_ & 1) != 0) {
       if (auto* const out = Append<std::uint8_t>(0)) {
-        const std::int32_t* const row = &ring_[current_ * nbrValues_];
+        const std::int64_t* const row = &ring_[current_ * nbrValues_];
         for (std::size_t d = 0; d < nbrValues_; ++d) {
-          const std::int64_t value = (std::int64_t{row[d]} + 0x20000) >> 18;
+          const std::int64_t value = (row[d] + 0x20000) >> 18;
           out[d] = static_cast<std::uint8_t>(std::clamp<std::int64_t>(value, 0, 255));
         }
       }

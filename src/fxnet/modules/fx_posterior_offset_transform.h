@@ -54,10 +54,10 @@ class FxPosteriorOffsetTransform final : public FxModule {
   std::vector<std::int64_t> differences_;  // and a constant
   std::vector<std::int64_t> subsets_;      // sums of all subsets of each group
   std::vector<std::int64_t> projections_;  // of each value
-  std::vector<std::int32_t> spread_;       // value by value, over the context
+  std::vector<std::int64_t> spread_;       // value by value, over the context
 
   // Sums for the frames around, the oldest at current_; a bit is set where a frame has come.
-  std::vector<std::int32_t> ring_;
+  std::vector<std::int64_t> ring_;
   std::size_t current_ = 0;
   std::uint32_t hasFrame_ = 0;
 

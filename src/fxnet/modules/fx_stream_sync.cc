@@ -107,16 +107,20 @@ void FxStreamSync::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
       forEachUsed([&](std::size_t k) {
         Pass(k, isNow ? inputs.As<std::byte>(k) : FrameOf(streams_[k], frame));
       });
-      if (replayed_ == nbrSeen_) state_ = State::Live;
+      if (replayed_ == stopFrame_) {
+        Stop();
+      } else if (replayed_ == nbrSeen_) {
+        state_ = State::Live;
+      }
       break;
     }
     case State::Live:
       if (isComplete && nbrSeen_ > startFrame_) {
         forEachUsed([&](std::size_t k) { Pass(k, inputs.As<std::byte>(k)); });
-        if (stopFrame_ != 0 && nbrSeen_ == stopFrame_) {
-          Stop();
-          break;
-        }
+      }
+      if (isComplete && nbrSeen_ == stopFrame_) {
+        Stop();
+        break;
       }
       if (hasEnded) {
         MarkOutputsEnded();

@@ -1,0 +1,102 @@
+#include "fxnet/modules/fx_audio_frame.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "platform/error.h"
+#include "testing/module_harness.h"
+#include "testing/test_sound.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::size_t kShift = 110;
+
+struct Module {
+  FxAudioFrame module{FxParams(kFrontEndParams, 1, FxRate::Hz11000)};
+  testing::ModuleHarness harness{module};
+
+  std::vector<std::int16_t> Run(std::span<const std::int16_t> frame) {
+    harness.Push<std::int16_t>(0, frame);
+    harness.Run();
+    return harness.Read<std::int16_t>(0);
+  }
+  bool RunFlag(std::span<const std::int16_t> frame) {
+    Run(frame);
+    return harness.Read<std::uint8_t>(1).at(0) != 0;
+  }
+};
+
+TEST(FxAudioFrameTest, TakesTheConstantPartAway) {
+  Module m;
+  testing::TestSound sound(11000, 1);
+  sound.Vowel(1000, 120);
+  const double pole = 1 - 2 * std::numbers::pi * 50 / 11000;
+  double x1 = 0, y1 = 0;
+  for (std::size_t at = 0; at + kShift <= sound.samples().size(); at += kShift) {
+    std::vector<std::int16_t> frame(sound.samples().begin() + at,
+                                    sound.samples().begin() + at + kShift);
+    for (std::int16_t& sample : frame) sample += 1000;
+    const std::vector<std::int16_t> output = m.Run(frame);
+    for (std::size_t i = 0; i < kShift; ++i) {
+      y1 = frame[i] - x1 + pole * y1;
+      x1 = frame[i];
+      ASSERT_NEAR(output[i], y1, 30) << at + i;
+    }
+  }
+}
+
+TEST(FxAudioFrameTest, MarksFramesWithEqualSamples) {
+  Module m;
+  for (const std::size_t length : {26u, 27u}) {
+    for (const std::size_t begin : {std::size_t{0}, std::size_t{40}, kShift - length}) {
+      std::vector<std::int16_t> frame(kShift);
+      for (std::size_t i = 0; i < kShift; ++i) frame[i] = static_cast<std::int16_t>(i % 2 * 50 + i);
+      std::fill_n(frame.begin() + begin, length, std::int16_t{777});
+      EXPECT_EQ(m.RunFlag(frame), length == 27) << begin;
+    }
+  }
+}
+
+TEST(FxAudioFrameTest, WarnsOfSoundThatIsTooLoudOrDead) {
+  Module m;
+  std::vector<std::int16_t> frame(kShift, 5);
+  const auto run = [&] {
+    m.Run(frame);
+    return std::vector<AudioReport>(m.module.reports().begin(), m.module.reports().end());
+  };
+  // Five seconds of nothing but a little noise, 55000 samples.
+  for (int utterance = 0; utterance < 2; ++utterance) {
+    m.module.Restart();
+    m.harness.ResetQueues();
+    frame[3] = 5 + 32;
+    for (int i = 1; i < 500; ++i) ASSERT_TRUE(run().empty()) << i;
+    EXPECT_EQ(run(), (std::vector<AudioReport>{{AudioWarning::NoSignal, 500}}));
+    EXPECT_TRUE(run().empty());
+    frame[3] = -30000;
+    EXPECT_TRUE(run().empty());
+    EXPECT_EQ(run(), (std::vector<AudioReport>{{AudioWarning::Saturated, 503}}));
+    EXPECT_TRUE(run().empty());
+  }
+}
+
+TEST(FxAudioFrameTest, GoesOnInTheNextSession) {
+  Module m, other;
+  const std::vector<std::int16_t> frame(kShift, 20000);
+  m.Run(frame);
+  ByteWriter state;
+  m.module.SaveState(state);
+  ByteReader cut(state.bytes().first(state.size() - 1), "cut");
+  EXPECT_THROW(other.module.LoadState(cut), DataError);
+  ByteReader in(state.bytes(), "state");
+  other.module.LoadState(in);
+  EXPECT_TRUE(in.AtEnd());
+  EXPECT_EQ(other.Run(frame), m.Run(frame));
+}
+
+}  // namespace
+}  // namespace tessal

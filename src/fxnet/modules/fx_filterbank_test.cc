@@ -1,0 +1,154 @@
+#include "fxnet/modules/fx_filterbank.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include <numbers>
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "fxnet/modules/fx_analysis_window.h"
+#include "fxnet/modules/fx_spectrum.h"
+#include "testing/fx_config_builder.h"
+#include "testing/module_harness.h"
+#include "testing/test_sound.h"
+
+namespace tessal {
+namespace {
+
+constexpr double kOne = 1 << 25;
+
+// From samples to bands, beside the same in floating point: no scaled blocks, no fast transform.
+TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    const FxConfigData data = testing::MakeFxConfigData({.rate = rate});
+    const FxParams windowParams(kFrontEndParams, 2, rate);
+    const FxParams bandParams(kFrontEndParams, 4, rate);
+    FxAnalysisWindow window(windowParams, data.window);
+    FxSpectrum spectrum(FxParams(kFrontEndParams, 3, rate));
+    FxFilterbank filterbank(bandParams, FxFilterbank::Outputs::Three);
+    testing::ModuleHarness first(window), second(spectrum), third(filterbank);
+    const std::size_t shift = windowParams.GetUnsigned(1);
+    const std::size_t context = (windowParams.GetUnsigned(2) - shift) / 2;
+    window.SetFrameShift(static_cast<std::uint32_t>(shift));
+
+    testing::TestSound sound(HzOf(rate), 3);
+    sound.Vowel(400, 110, 200);
+    sound.Phrase(16);
+    const double tone = 2 * std::numbers::pi * 1000 / HzOf(rate);
+    std::vector<std::int16_t> samples(sound.samples().begin(), sound.samples().end());
+    for (std::size_t i = 0; i < 20 * shift; ++i) {
+      samples.push_back(static_cast<std::int16_t>(20000 * std::sin(tone * static_cast<double>(i))));
+    }
+    std::size_t nbrCompared = 0;
+    for (std::size_t frame = 0; (frame + 1) * shift <= samples.size(); ++frame) {
+      const std::size_t layout = frame % kNbrBandLayouts;
+      first.Push<std::int16_t>(0, std::span(samples).subspan(frame * shift, shift));
+      first.Push<std::uint8_t>(1, {0});
+      first.Run();
+      if (frame < 2) continue;
+      const std::size_t begin = (frame - 1) * shift - context;  // of the segment that came out
+      while (true) {
+        const std::vector<std::int32_t> segment = first.Read<std::int32_t>(0);
+        if (segment.empty()) break;
+        second.Push<std::int32_t>(0, std::span<const std::int32_t>(segment));
+        second.Run();
+      }
+      std::vector<std::int32_t> powers, next;
+      while (!(next = second.Read<std::int32_t>(0)).empty()) powers = next;
+      filterbank.SetLayout(layout);
+      third.Push<std::int32_t>(0, std::span<const std::int32_t>(powers));
+      third.Run();
+      const std::vector<std::int32_t> bands = third.Read<std::int32_t>(0);
+      EXPECT_EQ(third.Read<std::uint8_t>(1).at(0), layout);
+      const std::int32_t total = third.Read<std::int32_t>(2).at(0);
+
+      std::vector<double> expectedPowers(kSpectrumSize - 1);
+      for (std::size_t k = 0; k < expectedPowers.size(); ++k) {
+        std::complex<double> sum = 0;
+        for (std::size_t j = 0; j < shift + 2 * context; ++j) {
+          const double angle = -2 * std::numbers::pi * static_cast<double>(j * k % 256) / 256;
+          sum += std::polar(data.window->values[j] / 32768.0 * samples[begin + j], angle);
+        }
+        expectedPowers[k] = std::norm(sum);
+      }
+      expectedPowers.push_back(0);
+      std::vector<double> expected;
+      double expectedTotal = 0;
+      for (const Band& band : GetBands(rate, layout)) {
+        double energy = 0;
+        for (std::size_t i = 0; i < band.weights.size(); ++i) {
+          energy += std::ldexp(band.weights[i], -band.shift) * expectedPowers[band.start + i];
+        }
+        energy = std::ldexp(energy, -bandParams.Get(4)) + 1000;
+        expected.push_back(std::log(energy));
+        expectedTotal += energy;
+      }
+      const double loudest = std::ranges::max(expected);
+      ASSERT_EQ(bands.size(), expected.size());
+      for (std::size_t c = 0; c < expected.size(); ++c) {
+        if (expected[c] < loudest - 2 * std::numbers::ln10) continue;  // 20 dB below
+        ASSERT_NEAR(bands[c] / kOne, expected[c], 0.1) << HzOf(rate) << ' ' << frame << ' ' << c;
+        ++nbrCompared;
+      }
+      ASSERT_NEAR(total / kOne, std::log(expectedTotal), 0.1) << frame;
+    }
+    EXPECT_GT(nbrCompared, 500u);
+  }
+}
+
+// The weights of a channel must leave room for powers of 24 bits.
+TEST(BandLayoutTest, BandsFitTheSpectrumAndTheirSums) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    for (std::size_t layout = 0; layout < kNbrBandLayouts; ++layout) {
+      std::uint32_t lastStart = 0;
+      for (const Band& band : GetBands(rate, layout)) {
+        std::uint32_t sum = 0;
+        for (const std::uint16_t weight : band.weights) sum += weight;
+        EXPECT_LE(sum, 256u);
+        EXPECT_GE(sum >> band.shift, 20u);  // else quiet speech would not count as speech
+        EXPECT_LE(band.start + band.weights.size(), kSpectrumSize);
+        EXPECT_GE(band.start, lastStart);
+        lastStart = band.start;
+      }
+    }
+  }
+}
+
+TEST(FxSpectrumTest, AddsNoiseAsLoudAsTheLastUtteranceMakesItSeemRight) {
+  for (const std::uint32_t mode : {2u, 3u}) {
+    FxSpectrum spectrum(FxParams(kFrontEndParams, 3, FxRate::Hz16000));
+    testing::ModuleHarness harness(spectrum);
+    spectrum.SetNoiseMode(mode);
+    spectrum.Restart();
+    const auto run = [&](std::int32_t level) {
+      std::vector<std::int32_t> frame(256);
+      for (std::size_t i = 0; i < frame.size(); ++i) {
+        frame[i] =
+            static_cast<std::int32_t>(level * 32768.0 * std::sin(static_cast<double>(i) * 0.7));
+      }
+      harness.Push<std::int32_t>(0, std::span<const std::int32_t>(frame));
+      harness.Run();
+      const std::vector<std::int32_t> out = harness.Read<std::int32_t>(0);
+      double total = 0;
+      for (std::size_t k = 1; k < out.size(); ++k) total += static_cast<std::uint32_t>(out[k]);
+      return std::log10(std::ldexp(total, static_cast<std::int16_t>(out[0]))) * 10;
+    };
+    const double quiet = run(0);
+    const double loud = run(10000);
+    EXPECT_GT(quiet, 0) << mode;
+    // A loud frame hides the noise, also when the shift that this takes is longer than a word.
+    EXPECT_NEAR(run(20000) - loud, 20 * std::log10(2), 0.1) << mode;
+    EXPECT_LT(quiet, loud - 20) << mode;
+    // After a quiet utterance the noise is quieter.
+    spectrum.Restart();
+    const double afterLoud = run(0);
+    spectrum.Restart();
+    EXPECT_LT(run(0), afterLoud - 10) << mode;
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,168 @@
+#include "fxnet/modules/fx_mean_var_normaliser.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "platform/error.h"
+#include "testing/fx_config_builder.h"
+#include "testing/module_harness.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::size_t kSize = 72;
+constexpr double kPriorWeight = 100, kPriorMoment = 1000.0 * 1000.0;
+
+struct Module {
+  explicit Module(std::uint32_t type = 1)
+      : module(FxParams(kFrontEndParams, 29, FxRate::Hz8000),
+               testing::MakeFxConfigData({.rate = FxRate::Hz8000}).priors),
+        harness(module) {
+    module.SetModel(12, type);
+    module.SetActive(true);
+    for (const std::size_t input : {1, 2, 3}) module.SetInputUsed(input, false);
+  }
+  void Start() {
+    harness.ResetQueues();
+    EXPECT_TRUE(module.PrepareStart());
+    module.Start();
+  }
+  std::vector<std::uint8_t> Run(std::span<const std::int16_t> frame) {
+    harness.Push<std::int16_t>(0, frame);
+    harness.Run();
+    return harness.Read<std::uint8_t>(0);
+  }
+
+  FxMeanVarNormaliser module;
+  testing::ModuleHarness harness;
+};
+
+// Dimension i varies by 50 + 20 i around 100 i.
+class Features {
+ public:
+  explicit Features(std::uint32_t seed) : random_(seed) {}
+  std::vector<std::int16_t> Next() {
+    std::vector<std::int16_t> frame(kSize + 3);
+    std::normal_distribution<double> normal;
+    for (std::size_t i = 0; i < kSize; ++i) {
+      frame[i] = static_cast<std::int16_t>(
+          std::lround(MeanOf(i) + std::clamp(normal(random_), -4., 4.) * DeviationOf(i)));
+    }
+    return frame;
+  }
+  static double MeanOf(std::size_t i) { return 100.0 * static_cast<double>(i); }
+  static double DeviationOf(std::size_t i) { return 50 + 20.0 * static_cast<double>(i); }
+
+ private:
+  std::mt19937 random_;
+};
+
+// The statistics in double, brought up to date as often.
+TEST(FxMeanVarNormaliserTest, FollowsMeanAndDeviation) {
+  Module m;
+  m.Start();
+  Features features(1);
+  std::vector<double> sums(kSize), squares(kSize, kPriorMoment * kPriorWeight);
+  std::vector<double> means(kSize), deviations(kSize, 1000);
+  for (int frame = 1; frame <= 3000; ++frame) {
+    const std::vector<std::int16_t> x = features.Next();
+    for (std::size_t i = 0; i < kSize; ++i) {
+      sums[i] += x[i];
+      squares[i] += double{1} * x[i] * x[i];
+      if (frame % 10 != 0) continue;
+      means[i] = sums[i] / (kPriorWeight + frame);
+      deviations[i] = std::sqrt(squares[i] / (kPriorWeight + frame) - means[i] * means[i]);
+    }
+    const std::vector<std::uint8_t> output = m.Run(x);
+    for (std::size_t i = 0; i < kSize; ++i) {
+      const double expected = std::clamp(127 + 51.2 * (x[i] - means[i]) / deviations[i], 0., 255.);
+      ASSERT_NEAR(output[i], expected, 2) << frame << ' ' << i;
+    }
+  }
+}
+
+TEST(FxMeanVarNormaliserTest, LongSpeechStaysNormalised) {
+  Module m;
+  m.Start();
+  Features features(2);
+  for (int frame = 0; frame < 100000; ++frame) m.Run(features.Next());
+  const std::vector<std::int16_t> x = features.Next();
+  const std::vector<std::uint8_t> output = m.Run(x);
+  for (std::size_t i = 0; i < kSize; ++i) {
+    const double expected = 127 + 51.2 * (x[i] - Features::MeanOf(i)) / Features::DeviationOf(i);
+    EXPECT_NEAR(output[i], std::clamp(expected, 0., 255.), 5) << i;
+  }
+}
+
+TEST(FxMeanVarNormaliserTest, GoesOnInTheNextSession) {
+  for (const std::uint32_t type : {1u, 2u}) {
+    Module m(type), other(type);
+    Features features(3);
+    m.Start();
+    for (int i = 0; i < 333; ++i) m.Run(features.Next());
+    ByteWriter state;
+    m.module.SaveState(state);
+    ASSERT_EQ(state.size(), 18 * kSize + 28);
+    for (std::size_t size = 0; size < state.size(); size += 7) {
+      ByteReader cut(state.bytes().first(size), "cut");
+      EXPECT_THROW(other.module.LoadState(cut, 6), DataError);
+    }
+    ByteReader in(state.bytes(), "state");
+    other.module.LoadState(in, 6);
+    m.Start();
+    other.Start();
+    for (int i = 0; i < 100; ++i) {
+      const std::vector<std::int16_t> x = features.Next();
+      ASSERT_EQ(other.Run(x), m.Run(x)) << i;
+    }
+  }
+}
+
+// They have a part of the dimensions.
+TEST(FxMeanVarNormaliserTest, LoadsOldSessions) {
+  for (const std::uint32_t version : {4u, 5u}) {
+    ByteWriter state;
+    for (const std::uint32_t word : {0x434d5320u, 29u, version, 1u}) state.U32(word);
+    constexpr std::uint32_t kWeight = 1000, kMean = 300, kMoment = kMean * kMean + 500 * 500;
+    for (int i = 0; i < 39; ++i) state.U32(kMean * kWeight);
+    const std::uint64_t squares = std::uint64_t{kMoment} * kWeight;
+    for (int i = 0; i < 39; ++i) state.U32(static_cast<std::uint32_t>(squares >> 16));
+    for (int i = 0; i < 39; ++i) state.U32(static_cast<std::uint32_t>(squares & 0xffff));
+    for (int i = 0; i < 39; ++i) state.U16(26214);
+    for (int i = 0; i < 39; ++i) state.U16(static_cast<std::uint16_t>(-8));
+    for (int i = 0; i < 39; ++i) state.U16(kMean);
+    for (const std::uint16_t word : {0, int{kWeight}, 500, 0}) state.U16(word);
+    if (version == 5) state.U32(0);
+    EXPECT_EQ(state.size(), version == 4 ? 726u : 730u);
+    Module m;
+    ByteReader in(state.bytes(), "state");
+    m.module.LoadState(in, version);
+    EXPECT_TRUE(in.AtEnd());
+    m.Start();
+    std::vector<std::int16_t> x(kSize + 3, kMean);
+    for (int i = 0; i < 10; ++i) m.Run(x);
+    const std::vector<std::uint8_t> output = m.Run(x);
+    const std::size_t part = (kSize - 3) / 3;
+    for (std::size_t i = 0; i < kSize; ++i) {
+      const bool isStored = i >= 3 * part || i % part < 12;
+      EXPECT_NEAR(output[i], isStored ? 127 : 127 + 51.2 * 0.3, 2) << i;
+    }
+  }
+}
+
+TEST(FxMeanVarNormaliserTest, RefusesPriorsThatDoNotVary) {
+  testing::FxPriors priors = testing::MakeWidePriors(FxRate::Hz8000);
+  priors.means[7] = 1000;
+  const FxConfigData data =
+      testing::MakeFxConfigData({.rate = FxRate::Hz8000, .priors = std::move(priors)});
+  EXPECT_THROW(FxMeanVarNormaliser(FxParams(kFrontEndParams, 29, FxRate::Hz8000), data.priors),
+               DataError);
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,96 @@
+#include "fxnet/modules/fx_warp_selector.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "fxnet/graph/front_end_tables.h"
+#include "platform/error.h"
+#include "testing/fx_config_builder.h"
+#include "testing/module_harness.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint16_t kDimension = 12;
+
+// Two spectra: the first one suits class 2, the second class 4.
+testing::WarpSelectorSpec MakeTables() {
+  testing::WarpSelectorSpec spec;
+  spec.defaultClass = 1;
+  spec.dimension = kDimension;
+  spec.fineWords.assign(2 * kDimension, -1000);
+  std::fill_n(spec.fineWords.begin(), kDimension, std::int16_t{1000});
+  spec.coarseWords.assign(kDimension, 0);
+  spec.candidates = {{0, 1}};
+  spec.scores = {{1, 1, {100, 100, 0}}, {1, 2, {0, 200, 0}}, {1, 4, {200, 0, 0}}};
+  return spec;
+}
+
+struct Module {
+  Module()
+      : module(FxParams(kFrontEndParams, 27, FxRate::Hz16000),
+               testing::MakeFxConfigData({.warpSelector = MakeTables()}).warpSelector),
+        harness(module) {
+    module.SetModel(1, nullptr);
+    module.SetActive(true);
+    module.SetInputUsed(2, true);
+    module.ServeClass(2, 0);
+    module.SetSwitching(true, 0);
+    module.PrepareStart();
+    module.Start();
+    module.TakeChanges();
+  }
+  // The layouts that were chosen meanwhile.
+  std::vector<std::uint32_t> Run(int nbrFrames, std::int16_t value, std::uint8_t speech = 255) {
+    std::vector<std::uint32_t> changes;
+    for (int i = 0; i < nbrFrames; ++i) {
+      harness.Push<std::uint8_t>(0, {speech});
+      harness.Push<std::uint8_t>(1, {4, 0});
+      harness.Push<std::int16_t>(2, std::vector<std::int16_t>(34, value));
+      harness.Run();
+      EXPECT_EQ(harness.Read<std::uint8_t>(0).size(), 1u);
+      for (const std::uint32_t layout : module.TakeChanges()) changes.push_back(layout);
+    }
+    return changes;
+  }
+
+  FxWarpSelector module;
+  testing::ModuleHarness harness;
+};
+
+using Layouts = std::vector<std::uint32_t>;
+
+TEST(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
+  Module m;
+  EXPECT_EQ(m.Run(50, 1000, 100), Layouts{});  // no speech
+  EXPECT_EQ(m.Run(50, 1000), Layouts{1});
+  // Another voice has to make up for what the first one said.
+  EXPECT_EQ(m.Run(40, -1000), Layouts{});
+  EXPECT_EQ(m.Run(100, -1000), Layouts{2});
+  // A withdrawn onset leaves no trace.
+  m.module.Start();
+  m.Run(300, 1000);
+  m.module.Restore();
+  EXPECT_EQ(m.module.TakeChanges().back(), 2u);
+}
+
+TEST(FxWarpSelectorTest, GoesOnInTheNextSession) {
+  Module m, other;
+  m.Run(50, 1000);
+  ByteWriter state;
+  m.module.SaveState(state);
+  for (std::size_t size = 0; size < state.size(); size += 5) {
+    ByteReader cut(state.bytes().first(size), "cut");
+    EXPECT_THROW(other.module.LoadState(cut, 3), DataError) << size;
+  }
+  ByteReader in(state.bytes(), "state");
+  other.module.LoadState(in, 3);
+  EXPECT_TRUE(in.AtEnd());
+  const auto changes = other.module.TakeChanges();
+  EXPECT_EQ(Layouts(changes.begin(), changes.end()), Layouts{1});
+  for (int i = 0; i < 200; ++i) ASSERT_EQ(m.Run(1, -1000), other.Run(1, -1000)) << i;
+}
+
+}  // namespace
+}  // namespace tessal
