@@ -1,0 +1,327 @@
+#include "fxnet/graph/back_end_graph.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "fxnet/graph/back_end_tables.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+// Modules, by their numbers in the tables.
+constexpr std::uint8_t kDemux = 1, kSelector = 2, kDeltas = 3, kNormaliser = 4, kTransform = 5,
+                       kPosteriors = 6, kSignFlag = 7, kHysteresis = 8, kNonZeroFlag = 9,
+                       kDelayAlign = 10, kNetwork = 11, kNetworkTransform = 12,
+                       kNetworkPosteriors = 13, kConcat = 14;
+
+// Parts of the input, by their slots.
+constexpr std::uint32_t kSpeechFlagSlot = 1, kSpeechSlot = 2, kSignedSpeechSlot = 3, kModeSlot = 4,
+                        kChoiceSlot = 5, kClassSlot = 6, kFirstCepstrumSlot = 7, kSamplesSlot = 21;
+
+constexpr std::uint8_t kExtraQueue = 34, kSpeechFlagQueue = 32, kSamplesQueue = 36;
+constexpr std::size_t kFirstExtraOutput = 17, kSecondExtraOutput = 18;  // of the demultiplexer
+
+FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
+  return FxParams(kBackEndParams, module, rate);
+}
+
+}  // namespace
+
+BackEndGraph::BackEndGraph(FxRate rate, const FxConfigData& data)
+    : selector_(ParamsOf(kSelector, rate)),
+      deltas_(ParamsOf(kDeltas, rate)),
+      normaliser_(ParamsOf(kNormaliser, rate), data.priors),
+      transform_(ParamsOf(kTransform, rate)),
+      signFlag_(FxFlag::Kind::Sign),
+      hysteresis_(ParamsOf(kHysteresis, rate)),
+      nonZeroFlag_(FxFlag::Kind::NonZero),
+      network_(ParamsOf(kNetwork, rate)),
+      networkTransform_(ParamsOf(kNetworkTransform, rate)),
+      concat_(8),
+      modules_{nullptr,
+               &demux_,
+               &selector_,
+               &deltas_,
+               &normaliser_,
+               &transform_,
+               &posteriors_,
+               &signFlag_,
+               &hysteresis_,
+               &nonZeroFlag_,
+               &delayAlign_,
+               &network_,
+               &networkTransform_,
+               &networkPosteriors_,
+               &concat_},
+      queues_(kBackEndWiring, modules_) {
+  queues_.AgreeOnSizes();
+}
+
+// The model.
+
+void BackEndGraph::Apply(const FxNNDescriptor* model) {
+  const bool hasNetwork = model != nullptr && model->network;
+  const Ref<const LdaMatrix> lda = model != nullptr ? model->lda : nullptr;
+  const Ref<const FmmiData> fmmi = lda ? model->fmmi : nullptr;
+  if (model != nullptr) {
+    const std::uint32_t hz = model->samplingFrequency;
+    const std::uint32_t ms = (hz / 2 + model->frameShift * 1000) / hz;
+    if (ms == 0) throw DataError("Frame shift is too small");
+    normaliser_.SetModel(ms, model->featureKinds);
+  } else {
+    normaliser_.ReleaseModel();
+  }
+  // Each looks at what the one before it puts out.
+  network_.SetModel(hasNetwork ? model->network : nullptr,
+                    hasNetwork ? model->networkInput : nullptr);
+  transform_.SetMatrix(hasNetwork ? nullptr : lda);
+  networkTransform_.SetMatrix(hasNetwork ? lda : nullptr);
+  const std::size_t size = lda ? lda->rows : 0;
+  posteriors_.SetModel(hasNetwork ? nullptr : fmmi, size);
+  networkPosteriors_.SetModel(hasNetwork ? fmmi : nullptr, size);
+}
+
+void BackEndGraph::Configure(Ref<const FxNNDescriptor> model) {
+  // The parts of the last input must not stand in the way of the model's sizes.
+  demux_.SetLayout({});
+  queues_.AgreeOnSizes();
+  try {
+    Apply(model.get());
+  } catch (...) {
+    Apply(model_.get());
+    if (!input_.components.empty()) ApplyInput(input_);
+    throw;
+  }
+  model_ = std::move(model);
+  input_ = {};
+  active_.clear();
+  outputs_.clear();
+}
+
+void BackEndGraph::ReleaseModel() {
+  Apply(nullptr);
+  model_ = nullptr;
+  input_ = {};
+  active_.clear();
+  outputs_.clear();
+}
+
+// The input.
+
+std::uint8_t BackEndGraph::FeatureQueue() const noexcept {
+  if (!model_->network) return model_->fmmi ? 27 : 26;
+  return model_->fmmi ? 30 : model_->lda ? 29 : 28;
+}
+
+std::vector<BackEndGraph::Output> BackEndGraph::SetInput(const Input& input) {
+  try {
+    ApplyInput(input);
+  } catch (const Error&) {
+    const bool hadInput = !input_.components.empty();
+    if (hadInput) {
+      ApplyInput(input_);
+    } else {
+      demux_.SetLayout({});
+      queues_.AgreeOnSizes();
+    }
+    throw ArgError("Features of the wrong sizes");
+  }
+  input_ = input;
+  return outputs_;
+}
+
+void BackEndGraph::ApplyInput(const Input& input) {
+  demux_.SetLayout(input.components);
+  queues_.AgreeOnSizes();
+
+  const auto has = [&input](std::uint32_t slot) {
+    return std::ranges::find(input.components, slot, &FxComponent::slot) != input.components.end();
+  };
+  const bool hasNetwork = bool(model_->network);
+  const bool hasFlag = has(kSpeechSlot) || has(kSpeechFlagSlot) || has(kSignedSpeechSlot);
+
+  // What remains to be done.
+  active_ = {kDemux};
+  const auto use = [this](std::uint8_t module, bool isUsed) {
+    if (isUsed) active_.push_back(module);
+    return isUsed;
+  };
+  normaliser_.SetActive(false);
+  for (std::size_t i = kDemux; i < kNbrModules; ++i) modules_[i]->DetachInputs();
+  demux_.EnableAll();
+  selector_.SetEnabled(use(kSelector, input.stage <= Stage::Cepstra));
+  deltas_.SetActive(use(kDeltas, input.stage <= Stage::Cepstrum));
+  normaliser_.SetActive(use(kNormaliser, input.stage <= Stage::Deltas));
+  network_.SetActive(use(kNetwork, hasNetwork && input.stage <= Stage::Normalised));
+  const bool isTransformed = input.stage >= Stage::Transformed;
+  use(hasNetwork ? kNetworkTransform : kTransform, model_->lda && !isTransformed);
+  use(hasNetwork ? kNetworkPosteriors : kPosteriors,
+      model_->lda && model_->fmmi && input.stage < Stage::Posteriors);
+  // Three ways to say which frames are speech; each needs others made from it.
+  use(kHysteresis, has(kSpeechSlot));
+  const bool isFlagGiven = !has(kSpeechSlot) && has(kSpeechFlagSlot);
+  use(kSignFlag, hasFlag && !has(kSpeechSlot) && !isFlagGiven);
+  use(kNonZeroFlag, hasFlag && !has(kSpeechSlot));
+  use(kDelayAlign, input.extra != Extra::None);
+  for (const std::uint8_t module : active_) {
+    // These know themselves which inputs they need.
+    if (module != kNetwork && module != kNormaliser) modules_[module]->AttachInputs();
+  }
+  if (input.stage <= Stage::Deltas) {
+    normaliser_.SetInputUsed(1, hasFlag);
+    normaliser_.SetInputUsed(2, has(kModeSlot));
+    normaliser_.SetInputUsed(3, input.stage == Stage::Cepstra || has(kClassSlot));
+  }
+  if (input.stage == Stage::Cepstra) {
+    std::uint32_t cepstra = has(kChoiceSlot) ? 1u << FxSelector::kNbrStreams : 0;
+    for (std::uint32_t i = 0; i < FxSelector::kNbrStreams; ++i) {
+      if (has(kFirstCepstrumSlot + i)) cepstra |= 1u << i;
+    }
+    constexpr std::uint32_t kAlwaysFirst = 4;
+    selector_.SetAvailable(cepstra, model_->featureKinds == kAlwaysFirst ? 1 : 0);
+  }
+
+  // A queue gets its frames from the input or from a module, never from both.
+  for (const FxWire& mine : kBackEndProducers) {
+    if (mine.module == kDemux || std::ranges::find(active_, mine.module) == active_.end()) continue;
+    for (const FxWire& other : kBackEndProducers) {
+      if (other.module == kDemux && other.queue == mine.queue) demux_.Disable(other.port);
+    }
+  }
+  if (input.extra != Extra::First) demux_.Disable(kFirstExtraOutput);
+  if (input.extra != Extra::Second) demux_.Disable(kSecondExtraOutput);
+
+  // What comes out.
+  outputs_.clear();
+  std::vector<std::size_t> inputs;
+  const auto putOut = [&](Part part, std::uint8_t queue, std::uint32_t elementBytes) {
+    const auto wire = std::ranges::find_if(kBackEndConsumers, [queue](const FxWire& consumer) {
+      return consumer.queue == queue && consumer.module == kConcat;
+    });
+    inputs.push_back(wire->port);
+    outputs_.push_back({part, static_cast<std::uint16_t>(queues_[queue].frameSize() / elementBytes),
+                        static_cast<std::uint16_t>(elementBytes)});
+  };
+  if (input.extra != Extra::None && input.isExtraPutOut) putOut(Part::Extra, kExtraQueue, 1);
+  const std::uint8_t features = FeatureQueue();
+  constexpr std::uint8_t kNetworkQueue = 28;
+  putOut(Part::Features, features, features == kNetworkQueue ? network_.bytesPerOutput() : 1);
+  if (hasFlag) putOut(Part::SpeechFlag, kSpeechFlagQueue, 1);
+  if (has(kSamplesSlot)) putOut(Part::Samples, kSamplesQueue, 2);
+  concat_.Select(inputs);
+  active_.push_back(kConcat);
+
+  // Sound goes from left to right in the picture, whatever the numbers.
+  constexpr std::uint8_t kOrder[] = {kDemux,
+                                     kSelector,
+                                     kDeltas,
+                                     kSignFlag,
+                                     kHysteresis,
+                                     kNonZeroFlag,
+                                     kNormaliser,
+                                     kDelayAlign,
+                                     kTransform,
+                                     kPosteriors,
+                                     kNetwork,
+                                     kNetworkTransform,
+                                     kNetworkPosteriors,
+                                     kConcat};
+  std::ranges::sort(active_, {}, [&kOrder](std::uint8_t module) {
+    return std::ranges::find(kOrder, module) - std::begin(kOrder);
+  });
+}
+
+// Utterances.
+
+void BackEndGraph::Restart() noexcept {
+  hysteresis_.Restart();
+  deltas_.Restart();
+  posteriors_.Restart();
+  networkPosteriors_.Restart();
+  delayAlign_.Restart();
+  firstFrame_ = 0;
+  isRunning_ = true;
+}
+
+void BackEndGraph::Start() {
+  if (!normaliser_.PrepareStart()) throw DataError("Unknown kind of features");
+  queues_.ResetAll();
+  Restart();
+  selector_.Restart();
+  normaliser_.Start();
+  network_.Restart();
+}
+
+void BackEndGraph::StartSecondPass() {
+  queues_.ResetAll();
+  Restart();
+  selector_.RestartWithOther();
+  normaliser_.Freeze();
+  network_.RestartSame();
+}
+
+void BackEndGraph::Withdraw() {
+  normaliser_.RestoreLevel();
+  queues_.ResetAll();
+  Restart();
+  selector_.Restart();
+  normaliser_.Start();
+  network_.Restart();
+}
+
+void BackEndGraph::EndBefore(std::uint32_t frame) noexcept {
+  const std::uint32_t end = frame - std::min(frame, firstFrame_);
+  deltas_.EndBefore(end);
+  posteriors_.EndBefore(end);
+  network_.EndBefore(end);
+  networkPosteriors_.EndBefore(end);
+  delayAlign_.EndBefore(end);
+}
+
+void BackEndGraph::Stop() {
+  isRunning_ = hasFailed_ = false;
+  queues_.ResetAll();
+}
+
+bool BackEndGraph::WantsSecondPass() const noexcept {
+  return selector_.IsOtherBetter() || normaliser_.IsReady();
+}
+
+bool BackEndGraph::Run() {
+  queues_.nbrAppended = 0;
+  if (!isRunning_) return false;
+  if (hasFailed_) throw ResourceError("Memory ran out in this utterance");
+  hasFailed_ = true;
+  for (const std::uint8_t module : active_) modules_[module]->Run();
+  hasFailed_ = false;
+  return queues_.nbrAppended != 0;
+}
+
+const std::byte* BackEndGraph::Pull() {
+  queues_[kOutputQueue].Trim();
+  return queues_[kOutputQueue].Read(0).data;
+}
+
+// Sessions.
+
+void BackEndGraph::SaveState(ByteWriter& out) const {
+  selector_.SaveState(out);
+  normaliser_.SaveState(out);
+}
+
+void BackEndGraph::LoadState(std::span<const std::byte> data, StreamVersion version) {
+  if (data.empty()) {
+    normaliser_.ResetState();
+    return;
+  }
+  if (version != 0 && version != 0x40000 && version != 0x40100 && version != kStateVersion) {
+    throw VersionError(kStateVersion, version);
+  }
+  ByteReader in(data, "Invalid session data");
+  selector_.LoadState(in);
+  normaliser_.LoadState(in, version == 0x40000 ? 4 : version == 0x40100 ? 5 : 6);
+}
+
+}  // namespace tessal

@@ -1,0 +1,216 @@
+#include "fxnet/graph/back_end_graph.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "fxnet/graph/front_end_graph.h"
+#include "platform/error.h"
+#include "testing/fx_config_builder.h"
+#include "testing/model_sections.h"
+#include "testing/test_sound.h"
+
+namespace tessal {
+namespace {
+
+using Stage = BackEndGraph::Stage;
+using Frames = std::vector<std::vector<std::byte>>;
+constexpr FxRate kRate = FxRate::Hz16000;
+constexpr std::uint32_t kShift = 192;
+
+enum class Network { None, Plain };
+
+// Features of 102 bytes become 12, with or without a network between.
+struct Model {
+  explicit Model(Network kind) {
+    std::mt19937 random(1);
+    spec.frameShift = kShift;
+    std::uint16_t size = 102;
+    if (kind != Network::None) {
+      size = 20;
+      constexpr std::uint32_t kWindow = 5, kUsed = 39;
+      weights.resize(kWindow * kUsed * size);
+      for (std::int16_t& weight : weights) weight = static_cast<std::int16_t>(random() % 201 - 100);
+      biases.assign(size, 20000);
+      NNLayer layer;
+      layer.inputs = kWindow * kUsed;
+      layer.outputs = size;
+      layer.shift = 8;
+      layer.weights = weights;
+      layer.biases = biases;
+      spec.network.emplace();
+      spec.network->valuesPerFrame = kUsed;
+      spec.network->leftContext = spec.network->rightContext = 2;
+      spec.network->nbrOutputs = size;
+      spec.network->info.batchSize = 3;
+      spec.network->info.outputType = NNType::U8;
+      spec.network->layers = {layer};
+    }
+    spec.lda.emplace();
+    spec.lda->nbrOutputs = 12;
+    spec.lda->firstShift = 8;
+    for (int i = 0; i < 12 * (size + 1); ++i) {
+      spec.lda->weights.push_back(static_cast<std::int16_t>(random() % 121 - 60));
+    }
+  }
+  std::vector<std::int16_t> weights;
+  std::vector<std::int32_t> biases;
+  testing::FrontEndSpec spec;
+};
+
+Frames RunFrontEnd(const Model& model, std::uint32_t mask, std::span<const std::int16_t> samples) {
+  FrontEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  graph.Configure(testing::ReadModelSections(model.spec));
+  graph.SelectOutputs(mask, {});
+  EndpointSettings settings;
+  settings.isOn = true;
+  graph.SetEndpointing(settings);
+  graph.Start();
+  Frames frames;
+  for (bool isRunning = true; isRunning;) {
+    if (samples.size() >= kShift) {
+      std::memcpy(graph.Append(HostInput::Samples), samples.data(), 2 * kShift);
+      samples = samples.subspan(kShift);
+    } else {
+      samples = {};
+      graph.MarkEnded();
+    }
+    isRunning = graph.Run() || !samples.empty();
+    while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
+      frames.emplace_back(frame, frame + graph.GetFeatureBytes());
+    }
+  }
+  return frames;
+}
+
+Frames RunBackEnd(BackEndGraph& graph, const Frames& frames) {
+  Frames result;
+  const auto run = [&] {
+    while (graph.Run()) {
+    }
+    while (const std::byte* const frame = graph.Pull()) {
+      result.emplace_back(frame, frame + graph.GetOutputBytes());
+    }
+  };
+  for (const std::vector<std::byte>& frame : frames) {
+    EXPECT_EQ(frame.size(), graph.GetInputBytes());
+    std::ranges::copy(frame, graph.Append());
+    run();
+  }
+  graph.MarkEnded();
+  run();
+  EXPECT_TRUE(graph.HasEnded());
+  return result;
+}
+
+// Which features of the front end carry on from each stage, and their slots.
+struct Entry {
+  Stage stage;
+  std::uint32_t mask;
+  std::vector<FxComponent> components;
+};
+const Entry kEntries[] = {
+    {Stage::Cepstrum, 1 << 6 | 1 << 11 | 1 << 16 | 1 << 18, {{11, 68}, {2, 1}, {4, 2}, {6, 1}}},
+    {Stage::Deltas, 1 << 5 | 1 << 11 | 1 << 16 | 1 << 18, {{12, 210}, {2, 1}, {4, 2}, {6, 1}}},
+    {Stage::Normalised, 1 << 3 | 1 << 11, {{13, 102}, {2, 1}}},
+};
+
+// Both have the same modules: wherever the way is cut, the end must be the same.
+TEST(BackEndGraphTest, GoesOnWhereTheFrontEndStopped) {
+  testing::TestSound sound(HzOf(kRate), 2);
+  sound.Pause(500);
+  sound.Phrase(17);
+  sound.Pause(300);
+  for (const Network kind : {Network::None, Network::Plain}) {
+    const Model model(kind);
+    // With the flag, which both make of the probability of speech.
+    const std::uint32_t last = kind == Network::None ? 1u << 1 : 1u << 23;
+    Frames expected = RunFrontEnd(model, last | 1 << 4, sound.samples());
+    if (kind != Network::None) {
+      for (auto& frame : expected) std::ranges::rotate(frame, frame.begin() + 1);
+    }
+    ASSERT_GT(expected.size(), 100u);
+    BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+    graph.Configure(testing::ReadModelSections(model.spec));
+    for (const Entry& entry : kEntries) {
+      SCOPED_TRACE(static_cast<int>(entry.stage));
+      // The masks put parts in the order of their bits.
+      const Frames frames = RunFrontEnd(model, entry.mask, sound.samples());
+      const auto outputs = graph.SetInput({.components = entry.components, .stage = entry.stage});
+      EXPECT_EQ(outputs,
+                (std::vector<BackEndGraph::Output>{{BackEndGraph::Part::Features, 12, 1},
+                                                   {BackEndGraph::Part::SpeechFlag, 1, 1}}));
+      graph.LoadState({}, 0);
+      graph.Start();
+      EXPECT_EQ(RunBackEnd(graph, frames), expected);
+      graph.Stop();
+    }
+  }
+}
+
+TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {
+  const Model model(Network::None);
+  BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  graph.Configure(testing::ReadModelSections(model.spec));
+  std::mt19937 random(1);
+  std::normal_distribution<double> normal(0, 500);
+  Frames one(60, std::vector<std::byte>(68)), several;
+  for (auto& frame : one) {
+    for (std::size_t i = 0; i < frame.size(); i += 2) {
+      StoreLe<std::int16_t>(&frame[i], static_cast<std::int16_t>(normal(random)));
+    }
+    several.push_back(std::vector<std::byte>(68));  // the other one
+    several.back().insert(several.back().end(), frame.begin(), frame.end());
+    several.back().push_back(std::byte{0x41});  // the third layout fits, the first may fit better
+  }
+  graph.SetInput({.components = {{11, 68}}, .stage = Stage::Cepstrum});
+  graph.Start();
+  const Frames expected = RunBackEnd(graph, one);
+  EXPECT_FALSE(graph.WantsSecondPass() && one.empty());
+  graph.Stop();
+  graph.LoadState({}, 0);
+  graph.SetInput({.components = {{7, 68}, {9, 68}, {5, 1}}, .stage = Stage::Cepstra});
+  graph.Start();
+  EXPECT_EQ(RunBackEnd(graph, several), expected);
+  EXPECT_TRUE(graph.WantsSecondPass());
+  graph.StartSecondPass();
+  const Frames second = RunBackEnd(graph, several);
+  EXPECT_EQ(second.size(), expected.size());
+  EXPECT_NE(second, expected);
+}
+
+TEST(BackEndGraphTest, RefusesWhatDoesNotFit) {
+  const Model model(Network::None);
+  BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  graph.Configure(testing::ReadModelSections(model.spec));
+  const BackEndGraph::Input good{.components = {{12, 210}}, .stage = Stage::Deltas};
+  graph.SetInput(good);
+  const Frames frames(30, std::vector<std::byte>(210, std::byte{1}));
+  graph.Start();
+  const Frames expected = RunBackEnd(graph, frames);
+  EXPECT_EQ(expected.size(), frames.size());
+  graph.Stop();
+  graph.LoadState({}, 0);
+
+  EXPECT_THROW(graph.SetInput({.components = {{12, 208}}, .stage = Stage::Deltas}), ArgError);
+  EXPECT_THROW(graph.SetInput({.components = {{12, 210}, {2, 2}}, .stage = Stage::Deltas}),
+               ArgError);
+  EXPECT_THROW(graph.SetInput({.components = {{99, 210}}, .stage = Stage::Deltas}), ArgError);
+  Model bad(Network::None);
+  bad.spec.lda->nbrOutputs = 1;
+  EXPECT_THROW(graph.Configure(testing::ReadModelSections(bad.spec)), DataError);
+  ByteWriter state;
+  graph.SaveState(state);
+  EXPECT_THROW(graph.LoadState(state.bytes().first(100), BackEndGraph::kStateVersion), DataError);
+  EXPECT_THROW(graph.LoadState(state.bytes(), 0x50000), VersionError);
+
+  graph.Start();
+  EXPECT_EQ(RunBackEnd(graph, frames), expected);
+}
+
+}  // namespace
+}  // namespace tessal
