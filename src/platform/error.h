@@ -7,6 +7,9 @@
 
 #include <cstdint>
 #include <exception>
+#include <memory>
+#include <string>
+#include <utility>
 
 namespace tessal {
 
@@ -23,12 +26,18 @@ enum class ErrorKind : std::uint8_t {
   Version,       // a stored version that this engine doesn't read
 };
 
-// The base of all failures. Copying one allocates nothing: message texts are literals.
+// The base of all failures. Copying one allocates nothing.
 class Error : public std::exception {
  public:
   // `message` must live as long as the program.
   Error(ErrorKind kind, std::uint32_t code, const char* message) noexcept
       : kind_(kind), code_(code), message_(message) {}
+  // For texts that tell what was found.
+  Error(ErrorKind kind, std::uint32_t code, std::string message)
+      : kind_(kind),
+        code_(code),
+        text_(std::make_shared<const std::string>(std::move(message))),
+        message_(text_->c_str()) {}
 
   ErrorKind kind() const noexcept { return kind_; }
 
@@ -41,6 +50,7 @@ class Error : public std::exception {
  private:
   ErrorKind kind_;
   std::uint32_t code_;
+  std::shared_ptr<const std::string> text_;  // null: the message is a literal
   const char* message_;
 };
 
@@ -54,6 +64,7 @@ template <ErrorKind Kind>
 class ErrorOf : public Error {
  public:
   explicit ErrorOf(const char* message) noexcept : Error(Kind, CodeOf(Kind), message) {}
+  explicit ErrorOf(std::string message) : Error(Kind, CodeOf(Kind), std::move(message)) {}
 };
 
 using ArgError = ErrorOf<ErrorKind::Arg>;

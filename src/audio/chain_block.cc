@@ -1,0 +1,61 @@
+#include "audio/chain_block.h"
+
+#include "platform/error.h"
+
+namespace tessal {
+
+void ChainBlock::CheckRunning() const {
+  if (!isRunning_) throw StateError(GetState());
+}
+
+void ChainBlock::CheckNotRunning() const {
+  if (isRunning_) throw StateError(GetState());
+}
+
+void ChainBlock::SetConsumer(AudioConsumer& consumer) {
+  CheckNotRunning();
+  if (consumer_ != nullptr) throw StateError(GetState());
+  consumer.Open();
+  if (const AudioType* const type = BorrowOutputType()) {
+    try {
+      consumer.SetAudioType(*type);
+    } catch (...) {
+      consumer.Close();
+      throw;
+    }
+  }
+  consumer_ = &consumer;
+  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+}
+
+void ChainBlock::ReleaseConsumer() {
+  CheckNotRunning();
+  if (consumer_ == nullptr) throw StateError(GetState());
+  consumer_->Close();
+  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  consumer_ = nullptr;
+}
+
+void ChainBlock::Open() {
+  if (isOpen_ || isRunning_) throw StateError(GetState());
+  isOpen_ = true;
+}
+
+void ChainBlock::Close() {
+  if (!isOpen_ || isRunning_) throw StateError(GetState());
+  SetAudioType(AudioType());
+  isOpen_ = false;
+}
+
+PushResult ChainBlock::PushData(std::span<const std::byte> frame) {
+  CheckRunning();
+  if (!frame.empty() && (frame.size() != inputFrameBytes_ || isMoreWanted_)) {
+    throw InternalError(0x7de65079, "Not one frame of audio");
+  }
+  const NodeTimer timer(node_);
+  const PushResult result = Push(frame);
+  isMoreWanted_ = result.more && result.ended == 0;
+  return result;
+}
+
+}  // namespace tessal

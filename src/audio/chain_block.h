@@ -1,0 +1,60 @@
+// What all blocks of an audio chain share that hand data on to one consumer.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "audio/chain.h"
+
+namespace tessal {
+
+// A block is closed or open to its producer, has a consumer or none, and runs or doesn't. What it
+// may do when is said with StateErrors that carry GetState().
+class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEventSource {
+ public:
+  ChainBlock(const ChainBlock&) = delete;
+  ChainBlock& operator=(const ChainBlock&) = delete;
+
+  // --- AudioProducer ---
+  void SetConsumer(AudioConsumer& consumer) override;
+  void ReleaseConsumer() override;
+
+  // --- AudioConsumer ---
+  void Open() override;
+  // Forgets the format.
+  void Close() override;
+  // InternalError for anything but one frame of the input or nothing, and for a frame while the
+  // block still has something to hand on.
+  PushResult PushData(std::span<const std::byte> frame) final;
+  ProcessingNode* BorrowProcessingNode() override { return &node_; }
+
+  // The state as a word, which differs from block to block.
+  virtual std::uint32_t GetState() const noexcept = 0;
+
+ protected:
+  explicit ChainBlock(std::string_view name) : node_(name, this) {}
+  ~ChainBlock() override = default;
+
+  virtual PushResult Push(std::span<const std::byte> frame) = 0;
+  // What the consumer gets; null: nothing is known.
+  virtual const AudioType* BorrowOutputType() const noexcept = 0;
+
+  void BeginRunning() noexcept {
+    isRunning_ = true;
+    isMoreWanted_ = false;
+  }
+  void EndRunning() noexcept { isRunning_ = false; }
+  void CheckRunning() const;
+  void CheckNotRunning() const;
+
+  AudioConsumer* consumer_ = nullptr;
+  std::uint32_t inputFrameBytes_ = 0;
+  bool isOpen_ = false;
+  bool isRunning_ = false;
+  ProcessingNode node_;
+
+ private:
+  bool isMoreWanted_ = false;
+};
+
+}  // namespace tessal

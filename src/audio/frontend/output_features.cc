@@ -1,0 +1,132 @@
+#include "audio/frontend/output_features.h"
+
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t Bit(int bit) { return 1u << bit; }
+constexpr std::uint32_t kCepstra = Bit(6), kBandsOfSpeakers = Bit(13), kSpeechProbs = Bit(11);
+constexpr std::uint32_t kStates = Bit(16), kLayout = Bit(18), kSampleBit = Bit(17);
+constexpr std::uint32_t kTransformed = Bit(1) | Bit(4);
+constexpr std::uint32_t kForBackEnd = kStates | kSpeechProbs;
+constexpr std::uint32_t kAllForBackEnd = kForBackEnd | kCepstra | kLayout;
+
+// Kinds of components, by the bit.
+constexpr std::uint16_t kKinds[FrontEndGraph::kNbrFeatures] = {11, 2,  18, 3,  14, 4,  5,  6,  7,
+                                                               8,  9,  10, 0,  15, 27, 28, 29, 1,
+                                                               30, 31, 32, 33, 34, 35, 36, 40, 41};
+
+std::uint16_t KindOf(std::uint32_t bit, std::uint32_t featureKinds) noexcept {
+  if ((bit != 1 && bit != 3) || featureKinds == 1) return kKinds[bit];
+  if (featureKinds == 2 || featureKinds == 4) return bit == 1 ? 25 : 26;
+  return 0;
+}
+
+const char* FindProblem(std::uint32_t mask, const FxNNConfig& model) noexcept {
+  constexpr const char* kNoLda =
+      "The specified output features require the presence of a LDA matrix in the FxConfig.";
+  constexpr const char* kNoFmmi =
+      "The specified output features require the presence of a FMMI matrix in the FxConfig.";
+  const auto has = [mask](std::uint32_t bits) { return (mask & bits) != 0; };
+  const char* problem = nullptr;
+  if (has(Bit(1) | Bit(2))) {
+    if (!model.lda) {
+      problem = kNoLda;
+    } else if (model.network) {
+      problem =
+          "The specified output features are not possible if the FxConfig contains a NeuralNetwork "
+          "section.";
+    }
+  }
+  if (has(Bit(2)) && !model.fmmi) problem = kNoFmmi;
+  if (has(Bit(22) | Bit(23) | Bit(24)) && !(model.network && model.networkInput)) {
+    problem =
+        "The specified output features require the presence of a NeuralNetwork in the FxConfig.";
+  }
+  if (has(Bit(23) | Bit(24)) && !model.lda) problem = kNoLda;
+  if (has(Bit(24)) && !model.fmmi) problem = kNoFmmi;
+  return problem;
+}
+
+}  // namespace
+
+OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes) {
+  if (wishes.mask != 0) return {wishes.mask, FindProblem(wishes.mask, model)};
+  const std::uint32_t stage = wishes.stage & 0xffff;
+  const bool followsSpeaker = wishes.bandClass == 6 || wishes.bandClass == 14;
+  // The cepstra of all layouts in question; without any, that of the only one.
+  const std::uint32_t early =
+      followsSpeaker && wishes.bandClassesInUse != 0
+          ? kForBackEnd | kBandsOfSpeakers | (wishes.bandClassesInUse & 15) << 7
+          : kAllForBackEnd;
+  const std::uint32_t extra = model.networkInput && model.featureKinds != 1
+                                  ? model.networkInput->format
+                                  : model.extraOutput;
+  const auto withExtra = [&](std::uint32_t bits) {
+    const bool isTransformed = bits == kTransformed;
+    if ((extra & 1) != 0) bits |= isTransformed ? Bit(0) : Bit(20);
+    if ((extra & 2) != 0) bits |= isTransformed ? Bit(19) : Bit(21);
+    return bits;
+  };
+
+  std::uint32_t bits = 0;
+  switch (model.featureKinds) {
+    case 1:
+      bits = withExtra(stage == 1 || stage == 2 ? early : model.lda ? kTransformed : kAllForBackEnd);
+      break;
+    case 2: {
+      const bool isReady = model.lda && !model.network && model.networkDiffers == 0;
+      const bool isEarly = (stage == 1 && !model.network) || stage == 2;
+      bits = withExtra(isEarly ? early : isReady ? kTransformed : kAllForBackEnd);
+      break;
+    }
+    case 3:
+      bits = withExtra(stage == 1 || stage == 2 ? early : kAllForBackEnd);
+      break;
+    case 4:
+      if (stage == 2) {
+        bits = kAllForBackEnd | (extra == 2 ? Bit(21) : 0);
+      } else {
+        bits = Bit(3) | Bit(4) | (extra == 2 ? Bit(19) : 0);
+      }
+      break;
+    case 6:
+      bits = withExtra(early);
+      break;
+    default:
+      throw InternalError(0xb74f6e8a, "Unknown kind of features");
+  }
+  if (wishes.keepsStates) bits |= kStates;
+  if (wishes.keepsSamples) bits |= kSampleBit;
+  return {bits};
+}
+
+AudioType MakeFeatureType(const AudioType& input, const FxNNConfig& model, std::uint32_t mask,
+                          std::span<const FrontEndGraph::Feature> features) {
+  if (features.size() >= kMaxAudioComponents) throw LimitError("Too many features");
+  AudioTypeRecord record{};
+  record.samplingFrequency = input.GetSamplingFrequency();
+  record.upperBandLimit = input.GetUpperBandLimit();
+  record.frameShift = model.frameShift;
+  record.largerFrameShiftAccepted = model.largerFrameShiftAccepted;
+  record.flags = input.record().flags;
+  record.byteOrder = kNativeByteOrder;
+  const auto has = [mask](std::uint32_t bits) { return (mask & bits) != 0; };
+  if (model.lda && has(Bit(1) | Bit(2) | Bit(23) | Bit(24))) record.ldaIdentity = model.ldaIdentity;
+  if (model.fmmi && has(Bit(2) | Bit(24))) record.fmmiIdentity = model.fmmi->identity;
+  if (model.network && has(Bit(22) | Bit(23) | Bit(24))) {
+    record.networkIdentity = model.network->net.info().identity;
+  }
+  AudioComponent* component = record.components;
+  for (const FrontEndGraph::Feature& feature : features) {
+    const std::uint16_t kind = KindOf(feature.bit, model.featureKinds);
+    if (kind == 0) throw InternalError(0x7de65082, "No such feature");
+    *component++ = {kind, feature.elementBytes, feature.count, 0};
+  }
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
+}  // namespace tessal
