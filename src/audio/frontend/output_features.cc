@@ -73,7 +73,9 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
   std::uint32_t bits = 0;
   switch (model.featureKinds) {
     case 1:
-      bits = withExtra(stage == 1 || stage == 2 ? early : model.lda ? kTransformed : kAllForBackEnd);
+      bits = withExtra(stage == 1 || stage == 2 ? early
+                       : model.lda              ? kTransformed
+                                                : kAllForBackEnd);
       break;
     case 2: {
       const bool isReady = model.lda && !model.network && model.networkDiffers == 0;

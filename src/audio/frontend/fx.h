@@ -1,0 +1,185 @@
+// The front end: takes samples, finds speech in them, and hands the features of it on.
+//
+// A model says which features; its sampling frequency chooses one of three networks of signal
+// processing. What can't be done with a model, an input and parameters together is told by Start,
+// not by the call that brought it about.
+//
+//   SetFxConfig  SetAudioType  SetConsumer   in any order
+//   Start  PushData*                         see chain.h
+//
+// Frames of another length than the model's are cut anew. A begin of digital silence is left out.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "audio/chain_block.h"
+#include "audio/frontend/front_end_params.h"
+#include "audio/frontend/lead_in.h"
+#include "audio/frontend/pcm_buffer_pool.h"
+#include "audio/frontend/reframer.h"
+#include "distance/frontend/fxnn_sections.h"
+#include "fxnet/graph/front_end_graph.h"
+#include "platform/config.h"
+
+namespace tessal {
+
+// States of a front end.
+inline constexpr std::uint32_t kFxClosed = 0x336d91bd;  // it may go
+inline constexpr std::uint32_t kFxClosedWithConsumer = 0x336d91dd;
+inline constexpr std::uint32_t kFxOpen = 0x336d9203;
+inline constexpr std::uint32_t kFxUnconfigured = 0x336d9218;
+inline constexpr std::uint32_t kFxReady = 0x39ea63ad;
+inline constexpr std::uint32_t kFxRunning = 0x336d9257;
+
+class Fx final : public ChainBlock, public ConfigObject {
+ public:
+  struct Options {
+    std::uint32_t timeoutMs = 0;      // without speech an utterance ends then; 0: never
+    std::uint32_t timerPeriodMs = 0;  // of kEventFrameTimer; 0: no events
+  };
+
+  // `tables`: a stream as FxConfigData reads it.
+  explicit Fx(Ref<RandomReader> tables) : Fx(std::move(tables), Options()) {}
+  Fx(Ref<RandomReader> tables, Options options);
+  ~Fx() override;
+
+  // --- the model; refused while running. A failure leaves the old one. ---
+  void SetFxConfig(const FxNNSections& config);
+  void ReleaseFxConfig();
+  // The next utterance comes from another speaker or microphone.
+  void RequestReset();
+
+  // --- the signal ---
+  struct NetInfo {
+    std::int32_t level = 0;  // of the loudest frame, in hundredths of a decibel
+    std::int32_t signalToNoise = 0;
+    std::uint32_t durationMs = 0;  // of the utterance until now
+  };
+  NetInfo GetNetInfo();
+  // A SignalCondition; 0: none was noticed.
+  std::uint32_t GetSignalCondition() const noexcept { return utterance_.signalCondition; }
+  std::uint16_t GetRequestedGain() const noexcept { return requestedGain_; }
+  void SetGain(std::uint16_t gain);
+
+  // --- a copy of the audio ---
+  PCMBufferPool::Audio FetchPCMAudio();
+  void ReturnPCMAudio(const std::int16_t* samples) { pcm_.ReturnPCMAudio(samples); }
+  PCMBufferPool::Audio BorrowBufferedPCM(bool& wasRestarted);
+  std::uint32_t GetPCMSamplingFrequency() const noexcept { return pcm_.GetSamplingFrequency(); }
+  std::uint32_t GetPCMBandLimit() const noexcept { return pcm_.GetBandLimit(); }
+
+  // --- what was learnt; refused while running ---
+  void SaveSession(OutputStream& out) const;
+  // Null: begins anew. All or nothing.
+  void LoadSession(Ref<RandomReader> stream);
+
+  // --- AudioConsumer ---
+  void SetAudioType(const AudioType& type) override;
+  void Start() override;
+  void Stop() override;
+  void SetFrameOffset(std::uint32_t frames) override;
+  void Notify(Notice notice, std::uint32_t value) override;
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override;
+  void PassParam(ParamId id, ParamValue value) override;
+
+  std::uint32_t GetState() const noexcept override;
+  IConfig& Config() noexcept { return *this; }
+
+ private:
+  enum class Phase { NoSpeech, Started, Confirmed };
+  // Why an utterance ends.
+  enum class EndCode { None, Endpoint, Silence, Timeout, TooLong, Ended };
+  struct Utterance {
+    Phase phase = Phase::NoSpeech;
+    std::uint32_t nbrPushed = 0;  // frames
+    std::uint32_t speechStart = 0;
+    std::uint32_t confirmedAt = 0;
+    std::uint32_t nextTimerMs = 0;
+    std::uint32_t timeoutCount = 0;
+    std::uint32_t signalCondition = 0;
+    bool isWithdrawPending = false, isConfirmPending = false, isOffsetPending = false;
+    bool isStartPending = false;
+    bool hasBegun = false;  // no lead-in can come any more
+    bool isContinuous = false;
+    bool hasConsumerFlag = false;
+    bool isFinishEventSent = false, isFinishing = false;
+    bool hasEndedInSilence = false;
+    EndCode endCode = EndCode::None;
+    std::uint32_t endFrame = 0;
+    // What the consumer answered.
+    bool hasConsumerEnded = false, wantsConsumerMore = false, hasConsumerDecided = false;
+  };
+
+  PushResult Push(std::span<const std::byte> frame) override;
+  const AudioType* BorrowOutputType() const noexcept override {
+    return isOutputTypeValid_ ? &outputType_ : nullptr;
+  }
+
+  // --- configuration ---
+  void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
+  void OnParamSet(ParamId id) override;
+  std::uint32_t Param(ParamId id) const { return params_.GetParam(id); }
+  std::unique_ptr<FrontEndGraph> MakeGraph(std::uint32_t hz) const;
+  void ApplyParams(FrontEndGraph& graph) const;
+  void ApplyBandwidth(FrontEndGraph& graph) const;
+  void ApplyAudioMode();
+  void Reconfigure();
+  void CheckConfiguration();
+  void FindConfigurationProblem();
+
+  // --- utterances ---
+  std::uint32_t TimeOf(std::uint32_t frame) const noexcept {
+    return networkType_.Timing().FramesToMs(frameOffset_ + frame);
+  }
+  void RaiseEvent(std::uint32_t bits, std::uint32_t frame) {
+    events_.push_back({bits, TimeOf(frame), this});
+  }
+  void StartConsumer();
+  void StartGraph();
+  void RestartBehindLeadIn();
+  void Restart();
+  void AppendFrame(std::span<const std::byte> frame);
+  void CountTowardTimeout(std::span<const std::byte> frame);
+  void RunGraph();
+  void Handle(const FrontEndReport& report);
+  void SendPendingNotices();
+  void KeepAudio();
+  void ServeConsumer(std::span<const std::byte> features);
+  void Finish(EndCode code);
+  void EndInput(EndCode code);
+  void DeliverEndCode();
+  PushResult PushNetworkFrame(std::span<const std::byte> frame);
+
+  const BlockStreamReader tables_;
+  const Options options_;
+
+  Ref<const FxNNDescriptor> model_;
+  std::uint32_t modelHz_ = 0, modelFrameShift_ = 0;  // as they were when it was taken
+  std::uint32_t activeHz_ = 0;
+  std::unique_ptr<FrontEndGraph> graph_;  // null: no rate is active
+  AudioType receivedType_, networkType_, outputType_;
+  FrameLayout layout_;
+  bool isOutputTypeValid_ = false;
+  std::string problem_;  // with the configuration; Start throws it
+  bool isResettingParams_ = false;
+  bool isResetRequested_ = false;
+
+  Reframer reframer_;
+  LeadInDetector leadIn_;
+  PCMBufferPool pcm_;
+  std::uint32_t frameOffset_ = 0;
+  std::uint32_t nbrSkipped_ = 0;  // frames of the lead-in
+  std::uint16_t requestedGain_ = 0;
+  Notice workingMode_ = Notice::CountAllFrames;  // how time without speech counts
+  Utterance utterance_;
+  std::deque<AudioEvent> events_;
+  std::vector<std::pair<ParamId, ParamValue>> passedParams_;
+  std::optional<std::pair<Notice, std::uint32_t>> heldNotice_;  // until buffered samples are out
+  bool wantsMore_ = false;
+};
+
+}  // namespace tessal
