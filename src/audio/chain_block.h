@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "audio/chain.h"
+#include "platform/logger.h"
 
 namespace tessal {
 
@@ -28,11 +29,15 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   PushResult PushData(std::span<const std::byte> frame) final;
   ProcessingNode* BorrowProcessingNode() override { return &node_; }
 
+  // Null: nobody wants to know. Must outlive the block.
+  void SetLogger(EventLogger* logger) noexcept { logger_ = logger; }
+
   // The state as a word, which differs from block to block.
   virtual std::uint32_t GetState() const noexcept = 0;
 
  protected:
-  explicit ChainBlock(std::string_view name) : node_(name, this) {}
+  // `name` must live as long as the program.
+  explicit ChainBlock(std::string_view name) : node_(name, this), name_(name) {}
   ~ChainBlock() override = default;
 
   virtual PushResult Push(std::span<const std::byte> frame) = 0;
@@ -47,6 +52,11 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   void CheckRunning() const;
   void CheckNotRunning() const;
 
+  // Tells the logger that something that takes time begins or ends.
+  void LogTiming(EventId event) const {
+    if (logger_ != nullptr) logger_->LogEvent(name_, event, {});
+  }
+
   AudioConsumer* consumer_ = nullptr;
   std::uint32_t inputFrameBytes_ = 0;
   bool isOpen_ = false;
@@ -54,6 +64,8 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   ProcessingNode node_;
 
  private:
+  std::string_view name_;
+  EventLogger* logger_ = nullptr;
   bool isMoreWanted_ = false;
 };
 

@@ -335,6 +335,7 @@ void Fx::Start() {
     throw;
   }
   BeginRunning();
+  LogTiming(kEventFxStarts);
 }
 
 void Fx::Stop() {
@@ -525,6 +526,14 @@ void Fx::RestartBehindLeadIn() {
 }
 
 PushResult Fx::Push(std::span<const std::byte> frame) {
+  LogTiming(kEventFxBlockBegins);
+  const PushResult result = PushReframed(frame);
+  LogTiming(kEventFxBlockEnds);
+  if (result.ended != 0) LogTiming(kEventFxEnds);
+  return result;
+}
+
+PushResult Fx::PushReframed(std::span<const std::byte> frame) {
   std::span<const std::byte> network = frame;
   if (reframer_.isActive() && !wantsMore_) {
     if (!frame.empty()) reframer_.Push(frame);

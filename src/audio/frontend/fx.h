@@ -21,6 +21,7 @@
 #include "audio/frontend/lead_in.h"
 #include "audio/frontend/pcm_buffer_pool.h"
 #include "audio/frontend/reframer.h"
+#include "audio/timing_events.h"
 #include "distance/frontend/fxnn_sections.h"
 #include "fxnet/graph/front_end_graph.h"
 #include "platform/config.h"
@@ -152,6 +153,7 @@ class Fx final : public ChainBlock, public ConfigObject {
   void Finish(EndCode code);
   void EndInput(EndCode code);
   void DeliverEndCode();
+  PushResult PushReframed(std::span<const std::byte> frame);
   PushResult PushNetworkFrame(std::span<const std::byte> frame);
 
   const BlockStreamReader tables_;

@@ -1,0 +1,159 @@
+#include "audio/audio_input_tap.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "audio/splitter.h"
+#include "platform/error.h"
+
+namespace tessal {
+
+void AudioInputTap::Check(bool isAllowed) const {
+  if (!isAllowed) throw StateError(state_);
+}
+
+std::span<const std::byte> AudioInputTap::BorrowFrame() {
+  Check(state_ != AUDIOTAPSTATE_CLOSED);
+  return std::exchange(isFrameAvailable_, false) ? std::span<const std::byte>(frame_)
+                                                 : std::span<const std::byte>();
+}
+
+TapEvent AudioInputTap::FetchEvent() {
+  Check(state_ != AUDIOTAPSTATE_CLOSED);
+  return std::exchange(event_, TapEvent());
+}
+
+const AudioType& AudioInputTap::GetAudioType() const {
+  Check(state_ == AUDIOTAPSTATE_READY || state_ == AUDIOTAPSTATE_RUNNING);
+  return type_;
+}
+
+void AudioInputTap::Open() {
+  Check(state_ == AUDIOTAPSTATE_CLOSED);
+  state_ = AUDIOTAPSTATE_OPEN;
+}
+
+void AudioInputTap::Close() {
+  Check(state_ == AUDIOTAPSTATE_OPEN || state_ == AUDIOTAPSTATE_READY);
+  type_.Reset();
+  state_ = AUDIOTAPSTATE_CLOSED;
+}
+
+void AudioInputTap::SetAudioType(const AudioType& type) {
+  Check(state_ == AUDIOTAPSTATE_OPEN || state_ == AUDIOTAPSTATE_READY);
+  type_ = type;
+  frame_.resize(type.GetFrameSizeBytes());
+  state_ = type.HasFormat() ? AUDIOTAPSTATE_READY : AUDIOTAPSTATE_OPEN;
+}
+
+void AudioInputTap::Start() {
+  Check(state_ == AUDIOTAPSTATE_READY);
+  nbrFrames_ = endCode_ = 0;
+  isFrameAvailable_ = isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
+  events_.clear();
+  event_ = TapEvent();
+  state_ = AUDIOTAPSTATE_RUNNING;
+}
+
+void AudioInputTap::Stop() {
+  if (state_ != AUDIOTAPSTATE_RUNNING) return;
+  isFrameAvailable_ = isFramePending_ = false;
+  event_ = TapEvent();
+  state_ = AUDIOTAPSTATE_READY;
+}
+
+void AudioInputTap::SetFrameOffset(std::uint32_t frames) {
+  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  if (hasAudio_) throw InternalError(0x7de65048, "Too late for a frame offset");
+  nbrFrames_ = frames;
+  events_.push_back({kTapFrameOffset, frames, 0});
+}
+
+void AudioInputTap::Notify(Notice notice, std::uint32_t value) {
+  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  switch (notice) {
+    case Notice::EndOfSpeech:
+      endCode_ = 1;
+      return;
+    case Notice::Ended:
+      endCode_ = 2;
+      return;
+    case Notice::LongestSpeech:
+    case Notice::NoSpeech:
+    case Notice::SourceTimeout:
+      endCode_ = 3;
+      return;
+    case Notice::AllSearchesDone:
+      return;
+    case Notice::Withdrawn:
+      hasAudio_ = false;
+      break;
+    default:
+      break;
+  }
+  const auto index = static_cast<std::size_t>(notice);
+  if (index >= std::size(kTapNoticeEvents)) throw InternalError(0x7de6504a, "Unknown notice");
+  events_.push_back({kTapNoticeEvents[index], value, 0});
+}
+
+void AudioInputTap::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  const auto index = static_cast<std::size_t>(observation);
+  if (index >= std::size(kTapObservationEvents)) {
+    throw InternalError(0x949a3984, "Unknown observation");
+  }
+  events_.push_back({kTapObservationEvents[index], a, b});
+}
+
+void AudioInputTap::PassParam(ParamId id, ParamValue value) {
+  if (state_ != AUDIOTAPSTATE_RUNNING) throw InternalError(0x8dd8f3ba, "No utterance");
+  if (hasAudio_) throw InternalError(0x8de8a938, "Too late for a parameter");
+  if (id == kBehindSplitter) {
+    isBehindSplitter_ = true;
+  } else {
+    events_.push_back({id, value, 0});
+  }
+}
+
+PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
+  const NodeTimer timer(node_);
+  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  if (!frame.empty()) {
+    if (endCode_ != 0) throw InternalError(0x7de65045, "Audio behind its end");
+    if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");
+    if (isFramePending_) throw InternalError(0x7de65047, "The last frame wasn't announced yet");
+    std::ranges::copy(frame, frame_.begin());
+    isFramePending_ = hasAudio_ = true;
+  }
+  PushResult result;
+  const auto announce = [&](std::uint32_t bits) {
+    result.event.bits |= bits;
+    result.event.timeMs = type_.Timing().FramesToMs(nbrFrames_);
+    result.event.source = this;
+  };
+  if (isBehindSplitter_ && !isMarkerReported_) {
+    isMarkerReported_ = true;
+    announce(kEventAllSearchesDone);
+  }
+  if (!events_.empty()) {
+    announce(kTapHasEvent);
+    event_ = events_.front();
+    events_.pop_front();
+    result.more = isFramePending_;
+  } else if (isFramePending_) {
+    announce(kTapHasFrame);
+    ++nbrFrames_;
+    isFrameAvailable_ = true;
+    isFramePending_ = false;
+  }
+  result.more = result.more || !events_.empty() || endCode_ != 0;
+  if (endCode_ != 0 && events_.empty() && !isFramePending_) {
+    result.ended = endCode_;
+    announce(kEventUtteranceEnd);
+    state_ = AUDIOTAPSTATE_READY;
+  }
+  return result;
+}
+
+}  // namespace tessal

@@ -1,0 +1,65 @@
+// The end of a chain whose owner wants the frames and events themselves.
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "audio/chain.h"
+#include "audio/source/audio_source.h"
+#include "platform/processing_node.h"
+
+namespace tessal {
+
+inline constexpr std::uint32_t AUDIOTAPSTATE_CLOSED = 0x33ba46e6;
+inline constexpr std::uint32_t AUDIOTAPSTATE_OPEN = 0x33ba4710;
+inline constexpr std::uint32_t AUDIOTAPSTATE_READY = 0x3e1613d0;
+inline constexpr std::uint32_t AUDIOTAPSTATE_RUNNING = 0x33ba472c;
+
+// Event bits of the answers of PushData: what can be taken now.
+inline constexpr std::uint32_t kTapHasFrame = 0x40;
+inline constexpr std::uint32_t kTapHasEvent = 0x80;
+
+// Everything comes out in the order in which it came down the chain, one thing a call.
+class AudioInputTap final : public AudioConsumer, public AudioEventSource {
+ public:
+  AudioInputTap() : node_("AudioInputTap", this) {}
+
+  // What was announced last; empty: it has been taken. Good until the next PushData.
+  std::span<const std::byte> BorrowFrame();
+  TapEvent FetchEvent();
+  // StateError without one.
+  const AudioType& GetAudioType() const;
+
+  // --- AudioConsumer ---
+  void SetAudioType(const AudioType& type) override;
+  void Start() override;
+  PushResult PushData(std::span<const std::byte> frame) override;
+  void Stop() override;
+  void SetFrameOffset(std::uint32_t frames) override;
+  void Open() override;
+  void Close() override;
+  void Notify(Notice notice, std::uint32_t value) override;
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override;
+  void PassParam(ParamId id, ParamValue value) override;
+  ProcessingNode* BorrowProcessingNode() override { return &node_; }
+
+  std::uint32_t GetState() const noexcept { return state_; }
+
+ private:
+  void Check(bool isAllowed) const;
+
+  std::uint32_t state_ = AUDIOTAPSTATE_CLOSED;
+  ProcessingNode node_;
+  AudioType type_;
+  std::vector<std::byte> frame_;
+  std::deque<TapEvent> events_;
+  TapEvent event_;
+  std::uint32_t nbrFrames_ = 0;
+  std::uint32_t endCode_ = 0;
+  bool isFrameAvailable_ = false, isFramePending_ = false;
+  bool hasAudio_ = false;
+  bool isBehindSplitter_ = false, isMarkerReported_ = false;
+};
+
+}  // namespace tessal

@@ -1,0 +1,401 @@
+// Blocks of a chain that need no features: source, splitter, converter, tap, recording.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "audio/audio_input_tap.h"
+#include "audio/recorded_audio.h"
+#include "audio/source/audio_source.h"
+#include "audio/splitter.h"
+#include "audio/sub_sampler.h"
+#include "platform/error.h"
+#include "testing/chain_recorder.h"
+
+namespace tessal {
+namespace {
+
+using testing::ChainRecorder;
+
+std::vector<std::int16_t> MakeSine(double hz, std::uint32_t rate, std::size_t count, double level) {
+  std::vector<std::int16_t> samples;
+  for (std::size_t i = 0; i < count; ++i) {
+    samples.push_back(static_cast<std::int16_t>(
+        std::lround(level * std::sin(2 * std::numbers::pi * hz * static_cast<double>(i) / rate))));
+  }
+  return samples;
+}
+
+std::vector<std::int16_t> SamplesOf(const ChainRecorder& recorder) {
+  std::vector<std::int16_t> samples;
+  for (const auto& frame : recorder.frames) {
+    const std::size_t size = samples.size();
+    samples.resize(size + frame.size() / 2);
+    std::memcpy(samples.data() + size, frame.data(), frame.size());
+  }
+  return samples;
+}
+
+// Runs a source to its end, with blocks of random sizes.
+std::vector<AudioEvent> RunSource(AudioSource& source, std::span<const std::byte> audio,
+                                  std::uint32_t seed) {
+  std::mt19937 random(seed);
+  std::vector<AudioEvent> events;
+  source.Start();
+  for (bool isFed = false;;) {
+    if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) {
+      if (audio.empty()) {
+        EXPECT_FALSE(isFed) << "wants data behind the end";
+        isFed = true;
+        source.EndOfData();
+      } else {
+        const std::size_t size = std::min<std::size_t>(audio.size(), random() % 900);
+        source.PushData(audio.first(size));
+        audio = audio.subspan(size);
+      }
+    }
+    const AudioSource::Answer answer = source.Process();
+    if (answer.event) events.push_back(answer.event);
+    if (answer.ended != 0) return events;
+  }
+}
+
+TEST(AudioSourceTest, CutsBlocksIntoFrames) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  const std::vector<std::int16_t> samples = MakeSine(440, 16000, 16000, 8000);
+  for (std::uint32_t seed = 0; seed < 20; ++seed) {
+    AudioSource source;
+    ChainRecorder recorder;
+    source.SetConsumer(recorder);
+    source.SetAudioType(type);
+    const auto events = RunSource(source, std::as_bytes(std::span(samples)), seed);
+    EXPECT_EQ(SamplesOf(recorder), samples);
+    EXPECT_EQ(recorder.log, "Start Notice8/0 Notice3/0");
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].bits, kEventUtteranceEnd);
+    EXPECT_EQ(events[0].timeMs, 1000u);
+    source.ReleaseConsumer();
+  }
+}
+
+TEST(AudioSourceTest, EndsByItselfWhenItsTimeIsUp) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  AudioSource source;
+  ChainRecorder recorder;
+  source.SetConsumer(recorder);
+  source.SetAudioType(type);
+  source.SetParam(kSourceTimeoutMs, 1000);
+  const std::vector<std::int16_t> samples(32000);
+  const auto events = RunSource(source, std::as_bytes(std::span(samples)), 1);
+  EXPECT_EQ(recorder.frames.size(), 101u);
+  EXPECT_EQ(recorder.log, "Start Notice8/0 Notice4/0");
+  ASSERT_FALSE(events.empty());
+  EXPECT_EQ(events[0].bits, kEventUtteranceEnd | kEventTimeout);
+  source.ReleaseConsumer();
+}
+
+// What a tap takes out of one chain goes into another one, events in their places.
+TEST(AudioInputTapTest, FeedsAnotherSource) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  AudioInputTap tap;
+  AudioSource source;
+  ChainRecorder recorder;
+  tap.Open();
+  tap.SetAudioType(type);
+  source.SetConsumer(recorder);
+  source.SetAudioType(type);
+  source.Start();
+  tap.Start();
+  std::vector<std::byte> block;
+  const auto drain = [&] {
+    while (source.GetState() == AUDIOSRCSTATE_HASDATA && source.Process().ended == 0) {
+    }
+  };
+  const auto pump = [&](std::span<const std::byte> frame) {
+    PushResult result = tap.PushData(frame);
+    for (;; result = tap.PushData({})) {
+      if ((result.event.bits & kTapHasEvent) != 0) source.HandleEvent(tap.FetchEvent());
+      if ((result.event.bits & kTapHasFrame) != 0) {
+        const auto taken = tap.BorrowFrame();
+        block.assign(taken.begin(), taken.end());
+        source.PushData(block);
+        drain();
+      }
+      if (result.ended != 0 || !result.more) return result.ended;
+    }
+  };
+  const std::vector<std::int16_t> samples = MakeSine(300, 16000, 800, 5000);
+  const auto frameAt = [&](std::size_t i) {
+    return std::as_bytes(std::span(samples).subspan(i * 160, 160));
+  };
+  tap.SetFrameOffset(7);
+  pump(frameAt(0));
+  tap.ReportEvent(Observation::SpeechConfirmed, 9, 8);
+  pump(frameAt(1));
+  tap.Notify(Notice::Withdrawn, 0);
+  tap.SetFrameOffset(20);
+  for (std::size_t i = 2; i < 5; ++i) pump(frameAt(i));
+  tap.Notify(Notice::Ended, 0);
+  EXPECT_EQ(pump({}), 2u);
+  source.EndOfData();
+  drain();
+  EXPECT_EQ(recorder.log, "Start Notice8/0 Offset7 Event1/9/8 Notice2/0 Offset20 Notice3/0");
+  EXPECT_EQ(SamplesOf(recorder), samples);
+  EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_READY);
+  tap.Close();
+  source.ReleaseConsumer();
+}
+
+TEST(SubSamplerTest, SinesKeepTheirShape) {
+  constexpr std::uint32_t kRates[][2] = {
+      {11000, 8000},  {16000, 8000},  {20000, 8000},  {22000, 8000},  {24000, 8000},
+      {32000, 8000},  {44000, 8000},  {48000, 8000},  {16000, 11000}, {20000, 11000},
+      {22000, 11000}, {24000, 11000}, {32000, 11000}, {44000, 11000}, {48000, 11000},
+      {8000, 11000},  {20000, 16000}, {22000, 16000}, {24000, 16000}, {32000, 16000},
+      {44000, 16000}, {48000, 16000}, {8000, 16000},  {11000, 16000}};
+  for (const auto& [from, to] : kRates) {
+    for (const double hz : {300.0, 1000.0, 2500.0}) {
+      SCOPED_TRACE(std::to_string(from) + " to " + std::to_string(to) + ": " + std::to_string(hz));
+      SubSampler sampler;
+      ChainRecorder recorder;
+      sampler.SetConsumer(recorder);
+      sampler.Open();
+      sampler.SetParam(kUpsamplingEnabled, 1);
+      sampler.SetOutputRate(to);
+      AudioType type;
+      type.SetPCM16(from, 10);
+      sampler.SetAudioType(type);
+      sampler.Start();
+      testing::PushAll(sampler, type, MakeSine(hz, from, from / 2, 16000));
+      const std::vector<std::int16_t> got = SamplesOf(recorder);
+      const std::uint32_t rate = recorder.type.GetSamplingFrequency();
+      const std::vector<std::int16_t> ideal = MakeSine(hz, rate, got.size(), 16000);
+      ASSERT_GE(got.size(), rate * 48 / 100);
+      double error = 0, energy = 0;
+      for (std::size_t i = rate / 20; i + rate / 20 < got.size(); ++i) {
+        error += std::pow(got[i] - ideal[i], 2);
+        energy += std::pow(ideal[i], 2);
+      }
+      EXPECT_LE(10 * std::log10(error / energy), -45);
+      sampler.Close();
+      sampler.ReleaseConsumer();
+    }
+  }
+}
+
+TEST(SubSamplerTest, TellsAtTheStartWhatCantBeDone) {
+  constexpr std::uint32_t kFrom[] = {8000, 12000};
+  constexpr const char* kExpected[] = {
+      "Error in subsampler. Requesting to resample from 8000Hz to 16000Hz. This is not a supported "
+      "pair. Check whether upsampling is enabled.",
+      "Error in subsampler. Requesting to resample from 12000Hz to 16000Hz. This is not a "
+      "supported "
+      "pair."};
+  for (int i = 0; i < 2; ++i) {
+    SubSampler sampler;
+    ChainRecorder recorder;
+    sampler.SetConsumer(recorder);
+    sampler.Open();
+    sampler.SetOutputRate(16000);
+    AudioType type;
+    type.SetPCM16(kFrom[i], 10);
+    sampler.SetAudioType(type);
+    try {
+      sampler.Start();
+      FAIL();
+    } catch (const Error& error) {
+      EXPECT_STREQ(error.what(), kExpected[i]);
+    }
+    EXPECT_EQ(recorder.log, "");
+  }
+}
+
+// Answers as it is told.
+class ScriptedConsumer final : public AudioConsumer {
+ public:
+  std::vector<PushResult> answers;  // the last one again and again
+  std::string log;
+  std::size_t next = 0;
+
+  void SetAudioType(const AudioType&) override {}
+  void Start() override {}
+  PushResult PushData(std::span<const std::byte> frame) override {
+    log += frame.empty() ? "-" : "F";
+    return answers[std::min(next++, answers.size() - 1)];
+  }
+  void Stop() override { log += "S"; }
+  void SetFrameOffset(std::uint32_t) override {}
+  void Open() override {}
+  void Close() override {}
+  void Notify(Notice notice, std::uint32_t) override {
+    log += "N" + std::to_string(static_cast<int>(notice));
+  }
+  void ReportEvent(Observation, std::uint32_t, std::uint32_t) override {}
+  void PassParam(ParamId, ParamValue) override {}
+};
+
+TEST(SplitterTest, PutsAnswersTogether) {
+  const PushResult on, more{0, true, {}}, ended{5, false, {}};
+  const PushResult found{0, false, {kEventUtteranceEnd, 0, nullptr}};
+  const PushResult event{0, false, {kEventGainRequested, 1, nullptr}};
+  struct Case {
+    Splitter::EndMode mode;
+    std::vector<PushResult> a, b;
+    std::string logA, logB;  // of three frames
+    std::string answers;     // ended, more and event of each call
+  };
+  const Case cases[] = {
+      {Splitter::EndMode::StopWhenIdle,
+       {on, ended},
+       {on, more, on},
+       "FF",
+       "FFFS",
+       "00/0 01/0 50/8000"},
+      {Splitter::EndMode::EndAll, {found}, {on}, "F--", "FN3--", "00/8000 00/0 00/0"},
+      {Splitter::EndMode::GoOn, {ended}, {on}, "F", "FFF", "00/0 00/0 00/0"},
+      {Splitter::EndMode::GoOn, {event, on}, {event, on}, "FF", "FF", "01/10 00/10 00/0"},
+  };
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  const std::vector<std::byte> frame(type.GetFrameSizeBytes());
+  for (const Case& c : cases) {
+    ScriptedConsumer a, b;
+    a.answers = c.a;
+    b.answers = c.b;
+    Splitter splitter(2, c.mode);
+    splitter.AddConsumer(a);
+    splitter.AddConsumer(b);
+    EXPECT_THROW(splitter.AddConsumer(b), LimitError);
+    splitter.Open();
+    splitter.SetAudioType(type);
+    splitter.Start();
+    std::string answers;
+    for (int i = 0; i < 3; ++i) {
+      const PushResult result = splitter.PushData(frame);
+      char text[40];
+      std::snprintf(text, sizeof text, "%s%u%d/%x", i == 0 ? "" : " ", result.ended, result.more,
+                    result.event.bits);
+      answers += text;
+    }
+    EXPECT_EQ(a.log, c.logA);
+    EXPECT_EQ(b.log, c.logB);
+    EXPECT_EQ(answers, c.answers);
+    splitter.Stop();
+    splitter.Close();
+    splitter.RemoveAllConsumers();
+  }
+}
+
+TEST(RecordedAudioTest, PlaysTheChosenFrames) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  RecordedAudio recording(1024);
+  EXPECT_THROW(recording.AppendData(std::vector<std::byte>(320)), StateError);
+  recording.SetAudioType(type);
+  recording.SetFirstFrame(100);
+  for (int i = 0; i < 10; ++i) {
+    recording.AppendData(std::vector<std::byte>(320, static_cast<std::byte>(i)));
+  }
+  const auto play = [&] {
+    std::string text;
+    recording.StartReading();
+    for (auto frame = recording.ReadNextFrame(); !frame.empty();
+         frame = recording.ReadNextFrame()) {
+      EXPECT_TRUE(std::ranges::all_of(frame, [&](std::byte b) { return b == frame[0]; }));
+      text += std::to_string(std::to_integer<int>(frame[0]));
+    }
+    return text;
+  };
+  EXPECT_EQ(play(), "0123456789");
+  recording.SelectRangeMs(1020, 1050);
+  EXPECT_EQ(play(), "234");
+  EXPECT_THROW(recording.SelectRangeMs(990, 1050), ArgError);
+  EXPECT_THROW(recording.SelectRangeMs(1000, 1110), ArgError);
+  EXPECT_THROW(recording.SelectRangeMs(1050, 1020), InconsistentError);
+  EXPECT_EQ(play(), "234");
+  recording.TruncateAt(103);
+  EXPECT_EQ(play(), "012");
+  recording.TruncateAt(100);
+  EXPECT_EQ(play(), "");
+}
+
+// Packets as they are described, made by hand.
+class PacketWriter {
+ public:
+  explicit PacketWriter(std::vector<std::uint16_t>& samples) : samples_(samples) {
+    for (std::uint16_t& sample : samples_) sample &= 0xFFFE;
+    Put(0x7E, 8);
+    Put(0x46bca6e2, 32);
+    nbrOnes_ = 0;
+    isStuffing_ = true;
+  }
+  void Put(std::uint32_t value, int nbrBits) {
+    for (int i = 0; i < nbrBits; ++i) {
+      const std::uint16_t bit = value >> i & 1;
+      samples_[at_++] |= bit;
+      nbrOnes_ = bit != 0 ? nbrOnes_ + 1 : 0;
+      if (!isStuffing_ || nbrOnes_ < 5) continue;
+      ++at_;
+      nbrOnes_ = 0;
+    }
+  }
+
+ private:
+  std::vector<std::uint16_t>& samples_;
+  std::size_t at_ = 0;
+  int nbrOnes_ = 0;
+  bool isStuffing_ = false;
+};
+
+TEST(InBandDataDecoderTest, FindsWhatIsHiddenInSamples) {
+  AudioTypeRecord record{};
+  record.samplingFrequency = 16000;
+  record.frameShift = 160;
+  record.byteOrder = kNativeByteOrder;
+  record.nbrChannels = 1;
+  record.components[0] = {kSamplesWithSpeechProbV2AndFrameInfo, 2, 160, 0};
+  AudioType type;
+  type.SetRecord(record);
+  std::mt19937 random(5);
+  std::vector<std::uint16_t> stream(13);  // before the first packet
+  std::vector<std::pair<int, int>> expected;
+  for (int i = 0; i < 50; ++i) {
+    std::vector<std::uint16_t> frame(160);
+    for (std::uint16_t& sample : frame) sample = static_cast<std::uint16_t>(random());
+    const int prob = i % 3 == 0 ? 0xFF : static_cast<int>(random() % 256);
+    const int info = static_cast<int>(random() % 256);
+    PacketWriter packet(frame);
+    packet.Put(static_cast<std::uint32_t>(prob), 8);
+    packet.Put(static_cast<std::uint32_t>(info), 8);
+    if (i == 20) frame[3] ^= 1;  // damaged
+    if (i != 20) expected.emplace_back(prob, info);
+    stream.insert(stream.end(), frame.begin(), frame.end());
+  }
+  InBandDataDecoder decoder;
+  decoder.Configure(type);
+  decoder.Start(true);
+  std::vector<std::pair<int, int>> got;
+  int nbrSkips = 0;
+  for (std::size_t at = 0; at + 160 <= stream.size(); at += 160) {
+    const auto result = decoder.Feed(std::as_bytes(std::span(stream).subspan(at, 160)));
+    nbrSkips += result.isSkipping;
+    if (result.frame.empty()) continue;
+    ASSERT_EQ(result.frame.size(), 322u);
+    got.emplace_back(std::to_integer<int>(result.frame[320]),
+                     std::to_integer<int>(result.frame[321]));
+  }
+  expected.resize(got.size());
+  EXPECT_GE(got.size(), 48u);
+  EXPECT_EQ(got, expected);
+  EXPECT_EQ(nbrSkips, 2);
+}
+
+}  // namespace
+}  // namespace tessal

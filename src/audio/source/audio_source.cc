@@ -1,0 +1,365 @@
+#include "audio/source/audio_source.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "audio/timing_events.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr const char* kName = "AudioSource";
+constexpr std::uint32_t kEventSamplesSkipped = 0x20000;
+constexpr std::uint32_t kEventFlagSet = 0x40000, kEventFlagCleared = 0x80000;
+// When the audio began, by the logger's clock.
+constexpr ParamId kAudioBeganMs = 0xb164c4d6;
+
+bool IsEnd(Notice notice) noexcept {
+  return notice == Notice::EndOfSpeech ||
+         (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
+}
+
+}  // namespace
+
+AudioSource::AudioSource() : ConfigObject(std::pmr::new_delete_resource()), node_(kName, this) {
+  params_.AddPublicParam(kSourceTimeoutMs, 0, ParameterCheck_NonNegative);
+  params_.AddPublicParam(kSourceResynchronises, 0, ParameterCheck_Boolean);
+}
+
+AudioSource::~AudioSource() {
+  if (logger_ != nullptr) logger_->RemoveHead(node_);
+}
+
+void AudioSource::SetLogger(EventLogger* logger) noexcept {
+  if (logger_ != nullptr) logger_->RemoveHead(node_);
+  logger_ = logger;
+}
+
+void AudioSource::CheckState(bool isAllowed) const {
+  if (!isAllowed) throw StateError(state_);
+}
+
+void AudioSource::Log(EventId event, std::optional<std::uint32_t> ms) const {
+  if (logger_ == nullptr) return;
+  const std::uint64_t value = ms.value_or(0);
+  logger_->LogEvent(kName, event, {&value, ms ? std::size_t{1} : 0});
+}
+
+void AudioSource::SetConsumer(AudioConsumer& consumer) {
+  CheckState(state_ == AUDIOSRCSTATE_INITIAL || state_ == AUDIOSRCSTATE_TYPESET);
+  consumer.Open();
+  if (state_ == AUDIOSRCSTATE_TYPESET) {
+    try {
+      consumer.SetAudioType(outputType_);
+    } catch (...) {
+      consumer.Close();
+      throw;
+    }
+  }
+  consumer_ = &consumer;
+  state_ = state_ == AUDIOSRCSTATE_TYPESET ? AUDIOSRCSTATE_READY : AUDIOSRCSTATE_CONSUMERSET;
+  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+}
+
+void AudioSource::ReleaseConsumer() {
+  CheckState(state_ == AUDIOSRCSTATE_CONSUMERSET || state_ == AUDIOSRCSTATE_READY);
+  consumer_->Close();
+  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  consumer_ = nullptr;
+  state_ = state_ == AUDIOSRCSTATE_READY ? AUDIOSRCSTATE_TYPESET : AUDIOSRCSTATE_INITIAL;
+}
+
+void AudioSource::SetAudioType(const AudioType& type) {
+  CheckState(!IsRunning());
+  if (!type.HasFormat()) throw ArgError("AudioType");
+  if (type.GetSamplingFrequency() == 0) throw ArgError("AudioType");
+  AudioType native = type;
+  native.SetNativeByteOrder();
+  InBandDataDecoder decoder;
+  decoder.Configure(native);
+  decoder_ = std::move(decoder);
+  inputType_ = type;
+  outputType_ = decoder_.outputType();
+  flagsAt_.reset();
+  for (const std::uint16_t kind : {kFrameInfo, kFrameInfoV2}) {
+    if (const auto place = outputType_.FindComponent(kind)) flagsAt_ = {place->offset, kind};
+  }
+  state_ = consumer_ != nullptr ? AUDIOSRCSTATE_READY : AUDIOSRCSTATE_TYPESET;
+  if (consumer_ != nullptr) consumer_->SetAudioType(outputType_);
+}
+
+void AudioSource::NotifyMode(std::uint32_t mode) {
+  constexpr Notice kNotices[] = {Notice::CountAllFrames, Notice::CountNoFrames,
+                                 Notice::CountByFrameInfo, Notice::EndOfAudio};
+  consumer_->Notify(kNotices[mode], 0);
+}
+
+void AudioSource::Start() {
+  CheckState(state_ == AUDIOSRCSTATE_READY);
+  if (mode_ > 2) throw InternalError(0x7de6504d, "Unknown mode");
+  consumer_->Start();
+  try {
+    NotifyMode(mode_);
+  } catch (...) {
+    consumer_->Stop();
+    throw;
+  }
+  const ParamValue timeout = params_.GetParam(kSourceTimeoutMs);
+  timeoutLimit_ = timeout == 0 ? 0xFFFFFFFF : outputType_.Timing().MsToFrames(timeout);
+  timeoutCount_ = nbrPulled_ = nbrDelivered_ = 0;
+  hasAudio_ = isCallWanted_ = isStopping_ = flushesPartial_ = false;
+  isEndNotified_ = isEndReported_ = false;
+  isFlagClear_ = hasHeardNothing_ = true;
+  heldNotice_.reset();
+  DropBlock();
+  decoder_.Start(params_.GetParam(kSourceResynchronises) != 0);
+  state_ = AUDIOSRCSTATE_WAITINGFORDATA;
+  if (logger_ != nullptr) logger_->StartHead(kEventSourceStarts, node_);
+}
+
+void AudioSource::Stop() {
+  CheckState(IsRunning());
+  // The source is ready again whatever the others say.
+  state_ = AUDIOSRCSTATE_READY;
+  DropBlock();
+  consumer_->Stop();
+  Log(kEventSourceEnds);
+}
+
+void AudioSource::PushData(std::span<const std::byte> block) {
+  CheckState(state_ == AUDIOSRCSTATE_WAITINGFORDATA);
+  const std::uint64_t frameBytes = inputType_.GetFrameSizeBytes();
+  const std::uint64_t nbrSamples =
+      block.size() / frameBytes * inputType_.GetFrameShift() +
+      block.size() % frameBytes * inputType_.GetFrameShift() / frameBytes;
+  const std::uint64_t ms = nbrSamples * 1000 / inputType_.GetSamplingFrequency();
+  if (logger_ != nullptr && logger_->IsEnabled(kEventAudioAnnounced)) {
+    Log(kEventAudioAnnounced, static_cast<std::uint32_t>(ms));
+  }
+  if (hasHeardNothing_ && !block.empty()) {
+    hasHeardNothing_ = false;
+    const std::optional<std::uint32_t> now =
+        logger_ != nullptr ? logger_->GetTimeMs() : std::nullopt;
+    if (now && *now >= ms) {
+      consumer_->PassParam(kAudioBeganMs, *now - static_cast<std::uint32_t>(ms));
+    }
+  }
+  block_ = block;
+  hasAudio_ = true;
+  state_ = AUDIOSRCSTATE_HASDATA;
+}
+
+void AudioSource::EndOfData() {
+  CheckState(IsRunning());
+  isStopping_ = true;
+  hasHeardNothing_ = false;
+  state_ = AUDIOSRCSTATE_HASDATA;
+}
+
+void AudioSource::DropBlock() noexcept {
+  block_ = {};
+  partial_.clear();
+}
+
+// A whole frame of the input, or nothing. `isLast`: the block is used up with it.
+std::span<const std::byte> AudioSource::NextChunk(bool& isLast) {
+  const std::size_t size = inputType_.GetFrameSizeBytes();
+  std::span<const std::byte> chunk;
+  if (!partial_.empty() || block_.size() < size) {
+    const std::size_t missing = std::min(size - partial_.size(), block_.size());
+    partial_.insert(partial_.end(), block_.begin(),
+                    block_.begin() + static_cast<std::ptrdiff_t>(missing));
+    block_ = block_.subspan(missing);
+    if (partial_.size() < size && flushesPartial_ && !partial_.empty()) partial_.resize(size);
+    if (partial_.size() == size) {
+      work_.swap(partial_);
+      partial_.clear();
+      chunk = work_;
+    }
+  } else {
+    work_.assign(block_.begin(), block_.begin() + static_cast<std::ptrdiff_t>(size));
+    block_ = block_.subspan(size);
+    chunk = work_;
+  }
+  if (block_.size() < size) {
+    partial_.insert(partial_.end(), block_.begin(), block_.end());
+    block_ = {};
+  }
+  isLast = block_.empty();
+  return chunk;
+}
+
+void AudioSource::Stamp(AudioEvent& event, std::uint32_t bits) {
+  event.bits |= bits;
+  if (event.source != nullptr) return;
+  event.source = this;
+  event.timeMs = outputType_.Timing().FramesToMs(nbrPulled_);
+}
+
+std::span<const std::byte> AudioSource::Pull(AudioEvent& event, bool& isLast, bool& hasStopped) {
+  const std::span<const std::byte> chunk = NextChunk(isLast);
+  if (chunk.empty()) return {};
+  inputType_.SwapFrameByteOrder(work_);
+  const InBandDataDecoder::Result decoded = decoder_.Feed(work_);
+  if (!decoded.frame.empty()) {
+    if (nbrDelivered_ == 0 && nbrPulled_ != 0) consumer_->SetFrameOffset(nbrPulled_);
+    ++nbrDelivered_;
+  }
+  ++nbrPulled_;
+  if (decoded.isSkipping) Stamp(event, kEventSamplesSkipped);
+  hasStopped = decoded.hasStopped;
+  bool counts = mode_ == 0;
+  if (mode_ == 2) {
+    const int bit = flagsAt_ && flagsAt_->second == kFrameInfoV2 ? 2 : 0;
+    counts = decoded.frame.empty() || !flagsAt_ ||
+             (std::to_integer<int>(decoded.frame[flagsAt_->first]) >> bit & 1) == 0;
+  }
+  timeoutCount_ = counts ? timeoutCount_ + 1 : 0;
+  return decoded.frame;
+}
+
+// Bit 1 of the flags that come with frames is the host's own.
+void AudioSource::CheckFlags(std::span<const std::byte> frame, AudioEvent& event) {
+  if (frame.empty() || !flagsAt_) return;
+  const bool isClear = (std::to_integer<int>(frame[flagsAt_->first]) & 2) == 0;
+  if (isClear == isFlagClear_) return;
+  isFlagClear_ = isClear;
+  Stamp(event, isClear ? kEventFlagCleared : kEventFlagSet);
+}
+
+void AudioSource::NotifyEnd(Notice notice, std::uint32_t value) {
+  isEndNotified_ = true;
+  consumer_->Notify(notice, value);
+}
+
+AudioSource::Answer AudioSource::Process() {
+  CheckState(IsRunning());
+  const NodeTimer timer(node_);
+  Answer answer;
+  AudioEvent event;
+  bool isLast = false, isEnd = false, isLimitHit = false, hasStopped = false;
+  std::span<const std::byte> frame;
+
+  const auto isDrained = [this] { return isStopping_ && !hasAudio_ && !isCallWanted_; };
+  if (isDrained() && decoder_.HasBufferedSamples() && HasPartialFrame()) {
+    hasAudio_ = flushesPartial_ = true;
+  }
+  if (isCallWanted_) {
+    isCallWanted_ = false;
+    isLast = !hasAudio_;
+  } else if (isDrained()) {
+    if (!isEndNotified_) {
+      const auto [notice, value] = heldNotice_.value_or(std::pair(Notice::Ended, 0u));
+      NotifyEnd(notice, value);
+    }
+    isLast = isEnd = true;
+  } else if (timeoutCount_ > timeoutLimit_) {
+    NotifyEnd(Notice::LongestSpeech, 0);
+    DropBlock();
+    isStopping_ = isLast = isEnd = isLimitHit = true;
+  } else {
+    frame = Pull(event, isLast, hasStopped);
+  }
+
+  bool isMoreWanted = false;
+  if (hasStopped) {
+    consumer_->Stop();
+    Stamp(event, kEventSamplesSkipped);
+    answer.ended = 4;
+  } else if (!isLimitHit && !hasHeardNothing_) {
+    const PushResult result = consumer_->PushData(frame);
+    answer.ended = result.ended;
+    isMoreWanted = result.more && result.ended == 0;
+    if (result.event) {
+      event.bits |= result.event.bits;
+      event.timeMs = result.event.timeMs;
+      event.source = result.event.source;
+    }
+    if ((event.bits & kEventUtteranceEnd) != 0) {
+      DropBlock();
+      isStopping_ = isLast = isEndNotified_ = true;
+    }
+  }
+
+  if (answer.ended != 0) {
+    state_ = AUDIOSRCSTATE_READY;
+    DropBlock();
+  } else {
+    isCallWanted_ = isMoreWanted;
+    if (isLast) {
+      hasAudio_ = false;
+      answer.wantsData = !isStopping_ && !isMoreWanted;
+    }
+    state_ = answer.wantsData ? AUDIOSRCSTATE_WAITINGFORDATA : AUDIOSRCSTATE_HASDATA;
+  }
+
+  if (answer.ended != 0 || isEnd) Stamp(event, kEventUtteranceEnd);
+  if ((event.bits & kEventUtteranceEnd) != 0) {
+    // Once in an utterance.
+    if (isEndReported_) event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd);
+    isEndReported_ = true;
+  }
+  if (isLimitHit) Stamp(event, kEventTimeout);
+  CheckFlags(frame, event);
+  event.bits &= ~static_cast<std::uint32_t>(kEventRestarting);
+  if ((event.bits & kEventUtteranceEnd) != 0) {
+    Log(kEventUtteranceEnded, event.timeMs);
+    if (!isFlagClear_) {
+      isFlagClear_ = true;
+      Stamp(event, kEventFlagCleared);
+    }
+  }
+  if ((event.bits & kEventEndOfSpeech) != 0) Log(kEventEndOfSpeechAt, event.timeMs);
+  if ((event.bits & kEventSpeechEndEstimate) != 0) Log(kEventSpeechEndedAt, event.timeMs);
+  if (event) answer.event = event;
+
+  if (answer.ended != 0) {
+    node_.SetValue("utteranceTimeMs", outputType_.Timing().FramesToMs(nbrDelivered_));
+    Log(kEventSourceEnds);
+  }
+  return answer;
+}
+
+void AudioSource::HandleEvent(const TapEvent& event) {
+  CheckState(IsRunning());
+  if (event.id == 0) return;
+  const auto indexIn = [&event](const auto& ids) {
+    return static_cast<std::uint32_t>(std::ranges::find(ids, event.id) - std::begin(ids));
+  };
+  if (const std::uint32_t i = indexIn(kTapNoticeEvents); i < std::size(kTapNoticeEvents)) {
+    const auto notice = static_cast<Notice>(i);
+    if (!IsEnd(notice)) {
+      consumer_->Notify(notice, event.value);
+      return;
+    }
+    // It overtakes no audio.
+    isStopping_ = true;
+    hasHeardNothing_ = false;
+    state_ = AUDIOSRCSTATE_HASDATA;
+    if (hasAudio_ || isCallWanted_) {
+      heldNotice_ = {notice, event.value};
+    } else {
+      NotifyEnd(notice, event.value);
+    }
+  } else if (const std::uint32_t k = indexIn(kTapObservationEvents);
+             k < std::size(kTapObservationEvents)) {
+    consumer_->ReportEvent(static_cast<Observation>(k), event.value, event.value2);
+  } else if (event.id == kTapFrameOffset) {
+    consumer_->SetFrameOffset(event.value);
+  } else {
+    consumer_->PassParam(event.id, event.value);
+  }
+}
+
+void AudioSource::SetMode(std::uint32_t mode) {
+  if (mode == mode_) return;
+  if (IsRunning()) {
+    if (mode > 3) throw InternalError(0x7de6504c, "Unknown mode");
+    if (mode == 1 || mode == 3) timeoutCount_ = 0;
+    NotifyMode(mode);
+  }
+  if (mode != 3) mode_ = mode;
+}
+
+}  // namespace tessal

@@ -1,0 +1,232 @@
+#include "audio/splitter.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "platform/error.h"
+
+namespace tessal {
+
+Splitter::Splitter(std::uint32_t maxNrConsumers, EndMode endMode)
+    : maxNrConsumers_(maxNrConsumers), endMode_(endMode), node_("Splitter", this) {
+  if (maxNrConsumers == 0) throw ArgError("maxNrConsumers");
+}
+
+std::uint32_t Splitter::GetState() const noexcept {
+  if (isRunning_) return kSplitterRunning;
+  if (isOpen_) return consumers_.empty() ? kSplitterOpen : kSplitterReady;
+  return consumers_.empty() ? kSplitterClosed : kSplitterClosedWithConsumers;
+}
+
+void Splitter::Check(bool isAllowed) const {
+  if (!isAllowed) throw StateError(GetState());
+}
+
+void Splitter::AddConsumer(AudioConsumer& consumer) {
+  Check(!isRunning_);
+  if (consumers_.size() >= maxNrConsumers_) throw LimitError("Too many consumers");
+  consumer.Open();
+  try {
+    if (type_.HasFormat()) consumer.SetAudioType(type_);
+    consumers_.push_back({&consumer});
+  } catch (...) {
+    consumer.Close();
+    throw;
+  }
+  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+}
+
+void Splitter::RemoveConsumer(AudioConsumer& consumer) {
+  Check(!isRunning_);
+  const auto found = std::ranges::find(consumers_, &consumer, &Consumer::block);
+  if (found == consumers_.end()) throw ArgError("pConsumerItf");
+  consumer.Close();
+  node_.RemoveLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  consumers_.erase(found);
+}
+
+void Splitter::RemoveAllConsumers() {
+  Check(!isRunning_);
+  while (!consumers_.empty()) RemoveConsumer(*consumers_.back().block);
+}
+
+void Splitter::SetAudioType(const AudioType& type) {
+  Check(!isRunning_);
+  type_ = type;
+  for (const Consumer& consumer : consumers_) consumer.block->SetAudioType(type);
+}
+
+void Splitter::Open() {
+  Check(!isOpen_);
+  isOpen_ = true;
+}
+
+void Splitter::Close() {
+  Check(isOpen_ && !isRunning_);
+  SetAudioType(AudioType());
+  isOpen_ = false;
+}
+
+void Splitter::Start() {
+  Check(GetState() == kSplitterReady);
+  if (!type_.HasFormat()) throw InternalError(0x7de650b4, "No format of audio");
+  utterance_ = Utterance();
+  std::size_t nbrStarted = 0;
+  try {
+    for (Consumer& consumer : consumers_) {
+      consumer = {consumer.block};
+      consumer.block->Start();
+      ++nbrStarted;
+      consumer.block->PassParam(kBehindSplitter, 0);
+    }
+  } catch (...) {
+    for (std::size_t i = 0; i < nbrStarted; ++i) consumers_[i].block->Stop();
+    throw;
+  }
+  isRunning_ = true;
+}
+
+// Everybody is stopped; the first failure is told afterwards.
+void Splitter::Stop() {
+  if (!isRunning_) return;
+  isRunning_ = false;
+  std::exception_ptr failure;
+  ForEachLive([&](AudioConsumer& consumer) {
+    try {
+      consumer.Stop();
+    } catch (...) {
+      if (!failure) failure = std::current_exception();
+    }
+  });
+  if (failure) std::rethrow_exception(failure);
+}
+
+void Splitter::SetFrameOffset(std::uint32_t frames) {
+  Check(isRunning_);
+  if (utterance_.hasData) throw InternalError(0x7de650b3, "Too late for a frame offset");
+  utterance_.nbrPushed = frames;
+  ForEachLive([&](AudioConsumer& consumer) { consumer.SetFrameOffset(frames); });
+}
+
+void Splitter::Notify(Notice notice, std::uint32_t value) {
+  Check(isRunning_);
+  if (notice == Notice::Withdrawn) utterance_.hasData = false;
+  if (notice == Notice::EndOfSpeech ||
+      (notice >= Notice::Ended && notice <= Notice::SourceTimeout)) {
+    utterance_.isEndNotified = true;
+  }
+  ForEachLive([&](AudioConsumer& consumer) { consumer.Notify(notice, value); });
+}
+
+void Splitter::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  Check(isRunning_);
+  ForEachLive([&](AudioConsumer& consumer) { consumer.ReportEvent(observation, a, b); });
+}
+
+void Splitter::PassParam(ParamId id, ParamValue value) {
+  Check(isRunning_);
+  if (utterance_.hasData) throw InternalError(0x8de8f2c3, "Too late for a parameter");
+  if (id == kBehindSplitter) {
+    utterance_.isBehindSplitter = true;
+    return;
+  }
+  ForEachLive([&](AudioConsumer& consumer) { consumer.PassParam(id, value); });
+}
+
+AudioEvent Splitter::MakeEvent(std::uint32_t bits) {
+  return {bits, type_.Timing().FramesToMs(utterance_.nbrPushed), this};
+}
+
+void Splitter::ServeConsumers(std::span<const std::byte> frame) {
+  Utterance& u = utterance_;
+  bool isRestarting = false;
+  u.isMoreWanted = u.wasEndSeen = false;
+  for (Consumer& consumer : consumers_) {
+    if (consumer.hasEnded) continue;
+    const PushResult answer =
+        consumer.block->PushData(consumer.hasStopped ? std::span<const std::byte>() : frame);
+    AudioEvent event = answer.event;
+    const auto take = [&event](std::uint32_t bit) {
+      const bool isSet = (event.bits & bit) != 0;
+      event.bits &= ~bit;
+      return isSet;
+    };
+    if (answer.more && answer.ended == 0) u.isMoreWanted = true;
+    if (take(kEventRestarting)) consumer.restarts = isRestarting = true;
+    if (take(kEventUtteranceEnd)) consumer.hasStopped = u.wasEndSeen = true;
+    if (take(kEventAllSearchesDone)) consumer.isDone = true;
+    if (event) u.events.push_back(event);
+    if (answer.ended == 0) continue;
+    consumer.hasEnded = u.isAnyEnded = true;
+    if (u.firstEnded == 0) u.firstEnded = answer.ended;
+  }
+  if (!isRestarting) return;
+  for (Consumer& consumer : consumers_) {
+    if (!consumer.restarts && !consumer.hasEnded) consumer.block->Notify(Notice::Restarted, 0);
+    consumer.restarts = false;
+  }
+}
+
+void Splitter::CheckEnds() {
+  Utterance& u = utterance_;
+  if (endMode_ == EndMode::EndAll && (u.wasEndSeen || u.isAnyEnded) && !u.isEndPassedOn) {
+    u.isEndPassedOn = true;
+    for (Consumer& consumer : consumers_) {
+      if (consumer.hasEnded || consumer.hasStopped) continue;
+      consumer.block->Notify(Notice::Ended, 0);
+      consumer.hasStopped = true;
+    }
+  } else if (endMode_ == EndMode::StopWhenIdle && u.isAnyEnded && !u.isMoreWanted) {
+    for (Consumer& consumer : consumers_) {
+      if (consumer.hasEnded) continue;
+      consumer.hasEnded = true;
+      consumer.block->Stop();
+    }
+  }
+  const auto isOver = [](const Consumer& consumer) {
+    return consumer.hasEnded || consumer.hasStopped;
+  };
+  if (!u.isEndRaised && std::ranges::all_of(consumers_, isOver)) {
+    u.isEndRaised = true;
+    u.events.push_front(MakeEvent(kEventUtteranceEnd));
+  }
+  const auto isDone = [](const Consumer& consumer) { return consumer.hasEnded || consumer.isDone; };
+  if (!u.areAllDone && (u.isEndRaised || u.isEndNotified) &&
+      std::ranges::all_of(consumers_, isDone)) {
+    u.areAllDone = true;
+    if (u.isBehindSplitter) {
+      u.events.push_back(MakeEvent(kEventAllSearchesDone));
+    } else {
+      ForEachLive([](AudioConsumer& consumer) { consumer.Notify(Notice::AllSearchesDone, 0); });
+    }
+  }
+}
+
+PushResult Splitter::PushData(std::span<const std::byte> frame) {
+  Check(isRunning_);
+  const NodeTimer timer(node_);
+  Utterance& u = utterance_;
+  if (!frame.empty()) {
+    ++u.nbrPushed;
+    u.hasData = true;
+  }
+  // What was said goes first.
+  if (u.events.empty()) {
+    ServeConsumers(frame);
+    CheckEnds();
+  }
+  PushResult result;
+  if (!u.events.empty()) {
+    result.event = u.events.front();
+    u.events.pop_front();
+  }
+  result.more = !u.events.empty() || u.isMoreWanted;
+  if (u.events.empty() && std::ranges::all_of(consumers_, &Consumer::hasEnded)) {
+    result.ended = u.firstEnded;
+    result.more = false;
+    isRunning_ = false;
+  }
+  return result;
+}
+
+}  // namespace tessal

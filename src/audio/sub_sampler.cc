@@ -1,0 +1,373 @@
+#include "audio/sub_sampler.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <numbers>
+
+#include "platform/error.h"
+#include "platform/wrap.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::size_t kVector = 16;
+
+struct Row {
+  std::uint32_t from, to;  // Hz
+  std::uint32_t up, down;
+  std::uint32_t nbrTaps;
+  std::uint32_t shift;
+  double edge;  // Hz, where half of the amplitude is left
+};
+constexpr Row kRows[] = {
+    {11000, 8000, 8, 11, 301, 14, 3894},   {16000, 8000, 1, 2, 61, 15, 3876},
+    {20000, 8000, 2, 5, 61, 14, 3590},     {22000, 8000, 4, 11, 301, 15, 3894},
+    {24000, 8000, 1, 3, 81, 15, 3870},     {32000, 8000, 1, 4, 121, 15, 4000},
+    {44000, 8000, 2, 11, 301, 15, 3894},   {48000, 8000, 1, 6, 121, 15, 3864},
+    {16000, 11000, 11, 16, 301, 15, 5324}, {20000, 11000, 11, 20, 331, 14, 5390},
+    {22000, 11000, 1, 2, 61, 15, 5330},    {24000, 11000, 11, 24, 451, 14, 5412},
+    {32000, 11000, 11, 32, 641, 14, 5544}, {44000, 11000, 1, 4, 121, 15, 5500},
+    {48000, 11000, 11, 48, 961, 14, 5544}, {8000, 11000, 11, 8, 221, 14, 3894},
+    {20000, 16000, 4, 5, 101, 14, 7480},   {22000, 16000, 8, 11, 301, 14, 7788},
+    {24000, 16000, 2, 3, 81, 14, 7512},    {32000, 16000, 1, 2, 61, 15, 7752},
+    {44000, 16000, 4, 11, 301, 15, 7788},  {48000, 16000, 1, 3, 81, 15, 7740},
+    {8000, 16000, 2, 1, 81, 14, 3880},     {11000, 16000, 16, 11, 321, 14, 5324},
+};
+constexpr double kStopBand = 0.56;  // of the lower rate
+
+// The modified Bessel function of order 0.
+double Bessel(double x) {
+  double sum = 1, term = 1;
+  for (int k = 1; term > 1e-12 * sum; ++k) {
+    term *= x * x / (4.0 * k * k);
+    sum += term;
+  }
+  return sum;
+}
+
+// A sinc under a Kaiser window that is as wide as the stop band allows.
+ResamplingFilter Design(const Row& row) {
+  ResamplingFilter filter{row.up, row.down, row.shift, {}};
+  const double rate = static_cast<double>(row.from) * row.up;
+  const double transition =
+      2 * (kStopBand * std::min(row.from, row.to) - row.edge) / rate * 2 * std::numbers::pi;
+  const double attenuation = 2.285 * (row.nbrTaps - 1) * transition + 8;
+  const double beta =
+      std::clamp(attenuation > 50 ? 0.1102 * (attenuation - 8.7)
+                                  : 0.5842 * std::pow(std::max(attenuation - 21, 0.0), 0.4) +
+                                        0.07886 * std::max(attenuation - 21, 0.0),
+                 3.25, 7.0);
+  const double centre = (row.nbrTaps - 1) / 2.0;
+  std::vector<double> values;
+  double sum = 0;
+  for (std::uint32_t k = 0; k < row.nbrTaps; ++k) {
+    const double t = k - centre;
+    const double x = 2 * std::numbers::pi * row.edge / rate * t;
+    const double window = Bessel(beta * std::sqrt(1 - t * t / (centre * centre))) / Bessel(beta);
+    values.push_back((t == 0 ? 1 : std::sin(x) / x) * window);
+    sum += values.back();
+  }
+  const double scale = std::ldexp(row.up, static_cast<int>(row.shift)) / sum;
+  for (const double value : values) {
+    filter.coefficients.push_back(Saturate<std::int16_t>(std::lround(value * scale)));
+  }
+  return filter;
+}
+
+const ResamplingFilter& FilterOf(std::size_t row) {
+  static const auto filters = [] {
+    std::array<ResamplingFilter, std::size(kRows)> all;
+    std::ranges::transform(kRows, all.begin(), Design);
+    return all;
+  }();
+  return filters[row];
+}
+
+// Within half a percent of `expected`.
+bool IsNear(std::uint32_t expected, std::uint32_t hz) noexcept {
+  const std::uint32_t difference = expected > hz ? expected - hz : hz - expected;
+  return difference <= std::uint64_t{expected} * 5 / 1000;
+}
+
+}  // namespace
+
+SubSampler::SubSampler() : ChainBlock("SubSampler"), ConfigObject(std::pmr::new_delete_resource()) {
+  params_.AddPublicParam(kUpsamplingEnabled, 0, ParameterCheck_NoCheck);
+  Configure();
+}
+
+std::uint32_t SubSampler::GetState() const noexcept {
+  if (isRunning_) return kSubSamplerRunning;
+  if (isOpen_) return consumer_ != nullptr ? kSubSamplerReady : kSubSamplerOpen;
+  return consumer_ != nullptr ? kSubSamplerClosedWithConsumer : kSubSamplerClosed;
+}
+
+// Configuration.
+
+// Null: there is none.
+const ResamplingFilter* SubSampler::PickFilter(std::uint32_t from, std::uint32_t to) const {
+  if (ownFilter_) return &*ownFilter_;
+  for (std::size_t i = 0; i < std::size(kRows); ++i) {
+    if (IsNear(kRows[i].from, from) && IsNear(kRows[i].to, to)) return &FilterOf(i);
+  }
+  return nullptr;
+}
+
+bool SubSampler::IsInputRateSupported(std::uint32_t hz) const {
+  if (ownFilter_ || IsNear(hz, outputRate_)) return true;
+  if (hz < outputRate_ && params_.GetParam(kUpsamplingEnabled) == 0) return false;
+  return PickFilter(hz, outputRate_) != nullptr;
+}
+
+void SubSampler::SetFilter(std::optional<ResamplingFilter> filter) {
+  CheckNotRunning();
+  if (filter) {
+    const std::size_t nbrTaps = filter->coefficients.size();
+    bool isSound = filter->up != 0 && filter->up <= 1024 && filter->down != 0 &&
+                   filter->down <= 1024 && filter->shift < 31 && nbrTaps != 0 && nbrTaps <= 65536;
+    for (std::size_t phase = 0; isSound && phase < filter->up; ++phase) {
+      std::uint64_t sum = 0;
+      for (std::size_t k = phase; k < nbrTaps; k += filter->up) {
+        sum += static_cast<std::uint64_t>(std::abs(int{filter->coefficients[k]}));
+      }
+      isSound = sum * 32768 + (1ull << filter->shift) < 1ull << 31;
+    }
+    if (!isSound) throw ArgError("The filter can't be used");
+  }
+  ownFilter_ = std::move(filter);
+  Configure();
+}
+
+void SubSampler::SetOutputRate(std::uint32_t hz) {
+  CheckNotRunning();
+  outputRate_ = hz;
+  Configure();
+}
+
+void SubSampler::SetAudioType(const AudioType& type) {
+  CheckNotRunning();
+  type.CheckByteOrder();
+  inputType_ = type.IsMonoSampleStream() ? type : AudioType();
+  inputFrameBytes_ = inputType_.GetFrameSizeBytes();
+  if (inputType_.HasFormat() &&
+      (inputType_.GetSamplingFrequency() == 0 || inputType_.GetFrameShift() == 0)) {
+    throw InternalError(0x7e90e2a0, "Samples without a rate");
+  }
+  Configure();
+}
+
+void SubSampler::UseFilter(const ResamplingFilter& filter) {
+  up_ = filter.up;
+  down_ = filter.down;
+  shift_ = filter.shift;
+  nbrTaps_ = filter.coefficients.size();
+  nbrTapsOfPhase_ = (nbrTaps_ + up_ - 1) / up_;
+  nbrTapsOfPhase_ = (nbrTapsOfPhase_ + kVector - 1) / kVector * kVector;
+  phases_.assign(nbrTapsOfPhase_ * up_, 0);
+  for (std::size_t k = 0; k < nbrTaps_; ++k) {
+    phases_[k % up_ * nbrTapsOfPhase_ + k / up_] = filter.coefficients[k];
+  }
+}
+
+void SubSampler::Configure() {
+  outputType_.Reset();
+  problem_ = Problem::None;
+  message_.clear();
+  const std::uint32_t from = inputType_.GetSamplingFrequency();
+  isIdentity_ = !ownFilter_ && IsNear(from, outputRate_);
+  if (!inputType_.HasFormat()) {
+    problem_ = Problem::NoInput;
+    message_ =
+        "Inconsistency in a subsampler object. No or an unsupported AudioType is used as input for "
+        "the SubSampler object.";
+  } else if (isIdentity_) {
+    outputType_ = inputType_;
+  } else if (const ResamplingFilter* const filter = PickFilter(from, outputRate_)) {
+    UseFilter(*filter);
+    const auto shift =
+        static_cast<std::uint16_t>(std::uint64_t{inputType_.GetFrameShift()} * up_ / down_);
+    if (shift == 0) throw ArgError("Frames are too short");
+    AudioType type = inputType_;
+    type.SetSamplingFrequency(static_cast<std::uint32_t>(std::uint64_t{from} * up_ / down_));
+    type.SetFrameShift(shift);
+    type.SetUpperBandLimit(
+        std::min(inputType_.GetUpperBandLimit(), type.GetSamplingFrequency() / 2));
+    outputType_ = type;
+  } else {
+    problem_ = Problem::NoRate;
+    message_ = "Error in subsampler. Requesting to resample from " + std::to_string(from) +
+               "Hz to " + std::to_string(outputRate_) + "Hz. This is not a supported pair.";
+  }
+  input_ = FrameLayout(inputType_);
+  output_ = FrameLayout(outputType_);
+  frame_.assign(outputType_.GetFrameSizeBytes(), std::byte{0});
+  if (consumer_ != nullptr) consumer_->SetAudioType(outputType_);
+}
+
+// Utterances.
+
+void SubSampler::Start() {
+  if (GetState() != kSubSamplerReady) throw StateError(GetState());
+  if (problem_ == Problem::NoInput) throw InconsistentError(message_);
+  if (problem_ == Problem::NoRate) throw NotSupportedError(message_);
+  const std::uint32_t from = inputType_.GetSamplingFrequency();
+  if (!isIdentity_ && !ownFilter_ && from < outputRate_ &&
+      params_.GetParam(kUpsamplingEnabled) == 0) {
+    throw InconsistentError("Error in subsampler. Requesting to resample from " +
+                            std::to_string(from) + "Hz to " + std::to_string(outputRate_) +
+                            "Hz. This is not a supported pair. Check whether upsampling is "
+                            "enabled.");
+  }
+  consumer_->Start();
+  // The filter begins in the middle, so that nothing is delayed: before the first sample are zeros.
+  history_.assign(isIdentity_ ? 0 : (nbrTaps_ - 1) / 2 / up_, 0);
+  historyBegin_ = 0;
+  nextOutput_ = 0;
+  ready_.clear();
+  side_[0] = side_[1] = SideValues();
+  nbrFramesIn_ = nbrFramesOut_ = 0;
+  heldNotice_.reset();
+  isConsumerCallWanted_ = false;
+  BeginRunning();
+}
+
+void SubSampler::Stop() {
+  CheckRunning();
+  EndRunning();
+  consumer_->Stop();
+}
+
+void SubSampler::SetFrameOffset(std::uint32_t frames) {
+  CheckRunning();
+  if (isIdentity_) {
+    consumer_->SetFrameOffset(frames);
+    return;
+  }
+  const std::uint64_t samples =
+      (std::uint64_t{frames} * inputType_.GetFrameShift() * up_ + down_ / 2) / down_;
+  consumer_->SetFrameOffset(static_cast<std::uint32_t>(samples / outputType_.GetFrameShift()));
+}
+
+void SubSampler::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  CheckRunning();
+  consumer_->ReportEvent(observation, a, b);
+}
+
+void SubSampler::PassParam(ParamId id, ParamValue value) {
+  CheckRunning();
+  consumer_->PassParam(id, value);
+}
+
+// An end waits until the last samples have left the filter.
+void SubSampler::Notify(Notice notice, std::uint32_t value) {
+  CheckRunning();
+  const bool isEnd = notice >= Notice::Ended && notice <= Notice::SourceTimeout;
+  if (isEnd && !isIdentity_ && !IsAllConverted()) {
+    heldNotice_ = {notice, value};
+  } else {
+    consumer_->Notify(notice, value);
+  }
+}
+
+bool SubSampler::IsAllConverted() const noexcept {
+  return nbrFramesIn_ * inputType_.GetFrameShift() <=
+         nbrFramesOut_ * outputType_.GetFrameShift() * down_ / up_;
+}
+
+// Nothing stands for a frame of zeros.
+void SubSampler::Convert(std::span<const std::byte> frame) {
+  const std::size_t count = inputType_.GetFrameShift();
+  const std::size_t size = history_.size();
+  history_.resize(size + count);
+  std::int32_t prob = 0;
+  std::uint8_t info = 0;
+  if (!frame.empty()) {
+    std::memcpy(history_.data() + size, frame.data() + input_.samples.offset, 2 * count);
+    ++nbrFramesIn_;
+    if (input_.speechProbKind == 1) {
+      std::uint16_t value;
+      std::memcpy(&value, frame.data() + input_.speechProb.offset, 2);
+      prob = value;
+    } else if (input_.speechProbKind != 0) {
+      prob = static_cast<std::int8_t>(frame[input_.speechProb.offset]);
+    }
+    if (input_.frameInfoKind != 0) info = static_cast<std::uint8_t>(frame[input_.frameInfo.offset]);
+  }
+
+  const std::uint64_t offset = (nbrTaps_ - 1) / 2 % up_;
+  const std::size_t outputShift = outputType_.GetFrameShift();
+  for (;; nextOutput_ += down_) {
+    // Samples stand at the multiples of L; the first one that a coefficient meets decides the
+    // phase.
+    const std::uint64_t first = (nextOutput_ + up_ - 1 - offset) / up_;
+    const std::uint64_t phase = first * up_ + offset - nextOutput_;
+    const std::size_t at = static_cast<std::size_t>(first - historyBegin_);
+    if (at + (nbrTaps_ - 1 - phase) / up_ >= history_.size()) break;
+    const std::int16_t* const coefficients = &phases_[phase * nbrTapsOfPhase_];
+    const std::size_t nbr = std::min(nbrTapsOfPhase_, history_.size() - at);
+    std::int32_t sum = shift_ == 0 ? 0 : 1 << (shift_ - 1);
+    for (std::size_t k = 0; k < nbr; ++k) sum += coefficients[k] * history_[at + k];
+    if (!frame.empty()) {
+      SideValues& side = side_[std::min<std::size_t>(ready_.size() / outputShift, 1)];
+      ++side.count;
+      side.mostProb = std::max(side.mostProb, prob);
+      for (int bit = 0; bit < 8; ++bit) side.nbrBits[bit] += info >> bit & 1;
+    }
+    ready_.push_back(Saturate<std::int16_t>(sum >> shift_));
+  }
+  const auto needed = static_cast<std::size_t>(
+      std::min<std::uint64_t>(nextOutput_ / up_ - historyBegin_, history_.size()));
+  history_.erase(history_.begin(), history_.begin() + static_cast<std::ptrdiff_t>(needed));
+  historyBegin_ += needed;
+}
+
+// Empty: there isn't a whole one.
+std::span<const std::byte> SubSampler::TakeFrame() {
+  const std::size_t count = outputType_.GetFrameShift();
+  if (ready_.size() < count) return {};
+  std::memcpy(frame_.data() + output_.samples.offset, ready_.data(), 2 * count);
+  ready_.erase(ready_.begin(), ready_.begin() + static_cast<std::ptrdiff_t>(count));
+  const SideValues side = std::exchange(side_[0], std::exchange(side_[1], SideValues()));
+  if (output_.speechProbKind != 0) {
+    std::memcpy(frame_.data() + output_.speechProb.offset, &side.mostProb,
+                output_.speechProb.Bytes());
+  }
+  if (output_.frameInfoKind != 0) {
+    // What most frames say; as many count as most.
+    int bits = 0;
+    for (int bit = 0; bit < 8 && side.count != 0; ++bit) {
+      bits |= (side.count / 2 + side.nbrBits[bit]) / side.count << bit;
+    }
+    frame_[output_.frameInfo.offset] = static_cast<std::byte>(bits);
+  }
+  ++nbrFramesOut_;
+  return frame_;
+}
+
+PushResult SubSampler::Push(std::span<const std::byte> frame) {
+  PushResult result;
+  const std::size_t outputShift = outputType_.GetFrameShift();
+  if (isIdentity_ || isConsumerCallWanted_) {
+    result = consumer_->PushData(frame);
+  } else {
+    if (ready_.size() < outputShift && (!frame.empty() || heldNotice_)) Convert(frame);
+    result = consumer_->PushData(TakeFrame());
+    if (heldNotice_ && IsAllConverted()) {
+      const auto [notice, value] = *std::exchange(heldNotice_, std::nullopt);
+      if (result.ended == 0) consumer_->Notify(notice, value);
+      result.more = true;
+    }
+  }
+  if (result.ended != 0) {
+    EndRunning();
+    return result;
+  }
+  isConsumerCallWanted_ = result.more;
+  if (!isIdentity_ && (ready_.size() >= outputShift || heldNotice_)) result.more = true;
+  return result;
+}
+
+}  // namespace tessal

@@ -1,0 +1,330 @@
+#include "audio/time_logger.h"
+
+#include <algorithm>
+#include <boost/json/array.hpp>
+#include <boost/json/object.hpp>
+#include <boost/json/serialize.hpp>
+#include <utility>
+
+#include "audio/timing_events.h"
+#include "platform/error.h"
+#include "platform/frame_timing.h"
+
+namespace tessal {
+namespace {
+
+constexpr ParamValue kOne = 0x10000;
+
+bool IsPositive(ParamValue value) noexcept { return value != 0 && value <= 0x7FFFFFFF; }
+bool IsScheme(ParamValue value) noexcept { return value == 1 || value == 2; }
+
+}  // namespace
+
+TimeLogger::TimeLogger(const TimeLoggerSetup& setup)
+    : ConfigObject(std::pmr::new_delete_resource()), setup_(setup) {
+  if (setup.clock == nullptr || setup.ticksPerSecond == 0) throw ArgError("clock");
+  params_.AddPublicParam(kTimeLoggerCpuFactor, kOne, IsPositive);
+  params_.AddPublicParam(kTimeLoggerScheme, 1, IsScheme);
+}
+
+std::uint32_t TimeLogger::ToMs(std::uint32_t ticks) const noexcept {
+  return MulDivRound(ticks, 1000, setup_.ticksPerSecond);
+}
+
+std::optional<std::uint32_t> TimeLogger::GetTimeMs() const {
+  return ToMs(setup_.clock(setup_.clockUser));
+}
+
+void TimeLogger::Write(const std::string& text) const {
+  if (setup_.pfwrite != nullptr &&
+      setup_.pfwrite(text.data(), 1, text.size(), setup_.user) != text.size()) {
+    throw CallbackError("pfwrite");
+  }
+}
+
+// Nodes.
+
+void TimeLogger::StartHead(EventId, ProcessingNode& node) {
+  if (!UsesNodes()) return;
+  node.Reset();
+  node.AttachClock({setup_.clock, setup_.clockUser, setup_.ticksPerSecond});
+  if (std::ranges::find(heads_, &node) == heads_.end()) heads_.push_back(&node);
+}
+
+void TimeLogger::RemoveHead(ProcessingNode& node) noexcept { std::erase(heads_, &node); }
+
+void TimeLogger::WriteNodes() {
+  boost::json::object report;
+  boost::json::array blocks;
+  std::optional<std::uint32_t> duration;
+  std::uint32_t elapsed = 0;
+  for (const ProcessingNode* const head : heads_) {
+    if (!duration) duration = head->GetValue("utteranceTimeMs");
+    elapsed += head->GetElapsedMs();
+    blocks.push_back(head->ToJSON());
+  }
+  if (duration) {
+    report["utteranceTimeMs"] = *duration;
+    report["elapsedTimeMs"] = elapsed;
+    report["realTimeFactor"] = *duration != 0 ? elapsed * 100 / *duration : 0;
+  }
+  report["audioChainBlocks"] = std::move(blocks);
+  heads_.clear();
+  nbrFinished_ = 0;
+  Write(boost::json::serialize(report));
+}
+
+// Counters.
+
+std::uint32_t TimeLogger::Scale(std::uint32_t ticks) const noexcept {
+  const std::uint64_t factor = params_.GetParam(kTimeLoggerCpuFactor);
+  return static_cast<std::uint32_t>(ticks * factor >> 16);
+}
+
+void TimeLogger::Reset(std::size_t nbrContexts) {
+  contexts_.assign(nbrContexts, Context());
+  pass1_ = pass2_ = pass3_ = 0;
+  context_ = 0;
+  if (nbrContexts == 0) {
+    features_ = depth_ = 0;
+    isInFeatures_ = false;
+    pending_ = budget_ = 0;
+    referenceTick_ = setup_.clock(setup_.clockUser);
+  }
+  pass_ = 0;
+  countsOvershoot_ = isWritten_ = false;
+  speechEnd_ = speechEndEstimate_ = 0;
+  nbrOverflows_ = 0;
+  overshoot_ = 0;
+}
+
+void TimeLogger::ChargeOvershoot() noexcept {
+  const std::int32_t pending = std::exchange(pending_, 0);
+  overshoot_ += pending < 0
+                    ? -static_cast<std::int32_t>(Scale(static_cast<std::uint32_t>(-pending)))
+                    : static_cast<std::int32_t>(Scale(static_cast<std::uint32_t>(pending)));
+}
+
+void TimeLogger::Count(std::string_view publisher, EventId event,
+                       std::span<const std::uint64_t> values) {
+  const std::uint32_t tick = setup_.clock(setup_.clockUser);
+  if (tick < std::exchange(lastTick_, tick)) ++nbrOverflows_;
+  const std::uint32_t d = tick - referenceTick_;
+  const auto signedD = static_cast<std::int32_t>(d);
+  const bool isBusy = isInFeatures_ || depth_ > 0;
+  const std::uint64_t value = values.empty() ? 0 : values[0];
+  // What nobody announced counts nowhere.
+  Context unknown;
+  const auto contextAt = [&](std::uint64_t k) -> Context& {
+    return k < contexts_.size() ? contexts_[static_cast<std::size_t>(k)] : unknown;
+  };
+  switch (event) {
+    case kEventUtteranceEnded:
+      countsOvershoot_ = true;
+      break;
+    case kEventFxBlockBegins:
+      features_ -= d;
+      pending_ -= signedD;
+      ++depth_;
+      isInFeatures_ = true;
+      break;
+    case kEventFxBlockEnds:
+      features_ += d;
+      pending_ += signedD;
+      depth_ -= std::min(depth_, 1u);
+      isInFeatures_ = false;
+      break;
+    case kEventPass1Begins:
+      if (isInFeatures_) {
+        features_ += d;
+      } else {
+        pending_ -= signedD;
+      }
+      pass1_ -= d;
+      ++depth_;
+      pass_ = 1;
+      break;
+    case kEventPass1Ends:
+      if (isInFeatures_) {
+        features_ -= d;
+      } else {
+        pending_ += signedD;
+      }
+      pass1_ += d;
+      depth_ -= std::min(depth_, 1u);
+      if (countsOvershoot_) ChargeOvershoot();
+      break;
+    case kEventPass2Begins:
+      if (isInFeatures_) features_ += d;
+      pass2_ -= d;
+      pass_ = 2;
+      if (isBusy) pending_ += signedD;
+      break;
+    case kEventPass2Ends:
+      if (isInFeatures_) features_ -= d;
+      pass2_ += d;
+      if (isBusy) pending_ -= signedD;
+      break;
+    case kEventPass3Begins:
+      pass3_ -= d;
+      if (isInFeatures_) features_ += d;
+      if (isBusy) pending_ += signedD;
+      break;
+    case kEventPass3Ends:
+      pass3_ += d;
+      if (isInFeatures_) features_ -= d;
+      if (isBusy) pending_ -= signedD;
+      break;
+    case kEventResultBegins:
+      resultBegin_ = d;
+      if (pass_ == 1) ++depth_;
+      if (isInFeatures_) features_ += d;
+      break;
+    case kEventResultEnds: {
+      const std::uint32_t length = d - std::exchange(resultBegin_, 0);
+      if (isInFeatures_) features_ -= d;
+      if (pass_ != 1) {
+        pass2_ += length;
+        break;
+      }
+      pass1_ += length;
+      if (!isInFeatures_) pending_ += static_cast<std::int32_t>(length);
+      depth_ -= std::min(depth_, 1u);
+      break;
+    }
+    case kEventContextPass1Begins:
+      context_ = static_cast<std::size_t>(value);
+      contextAt(value).pass1 -= d;
+      pass1_ += d;
+      if (pass_ != 1) ++depth_;
+      pass_ = 1;
+      break;
+    case kEventContextPass1Ends:
+      contextAt(value).pass1 += d;
+      pass1_ -= d;
+      break;
+    case kEventContextPass2Begins:
+      contextAt(value).pass2 -= d;
+      pass2_ += d;
+      if (pass_ == 1) depth_ -= std::min(depth_, 1u);
+      pass_ = 2;
+      break;
+    case kEventContextPass2Ends:
+      contextAt(value).pass2 += d;
+      pass2_ -= d;
+      break;
+    case kEventMatchBegins:
+      contextAt(context_).match -= d;
+      contextAt(context_).pass1 += d;
+      break;
+    case kEventMatchEnds:
+      contextAt(context_).match += d;
+      contextAt(context_).pass1 -= d;
+      break;
+    case kEventMatcherBuildBegins:
+      contextAt(context_).build -= d;
+      contextAt(context_).pass1 += d;
+      break;
+    case kEventMatcherBuildEnds:
+      contextAt(context_).build += d;
+      contextAt(context_).pass1 -= d;
+      break;
+    case kEventContextSpan: {
+      if (values.size() < 3) break;
+      Context& context = contextAt(value);
+      context.spanBegin = static_cast<std::uint32_t>(values[1]);
+      context.spanEnd = static_cast<std::uint32_t>(values[2]);
+      context.hasSpan = true;
+      break;
+    }
+    case kEventEndOfSpeechAt:
+      speechEnd_ = static_cast<std::uint32_t>(value);
+      break;
+    case kEventSpeechEndedAt:
+      speechEndEstimate_ = static_cast<std::uint32_t>(value);
+      break;
+    case kEventAudioAnnounced:
+      if (budget_ > 0) {
+        ChargeOvershoot();
+        overshoot_ = std::max(overshoot_ - budget_, 0);
+      }
+      pending_ = 0;
+      budget_ = static_cast<std::int32_t>(
+          MulDivRound(static_cast<std::uint32_t>(value), setup_.ticksPerSecond, 1000));
+      break;
+    case kEventUtteranceStarts:
+      Reset(static_cast<std::size_t>(value));
+      ++nbrOpenUtterances_;
+      break;
+    case kEventFxStarts:
+      if (nbrOpenUtterances_ == 0) Reset(0);
+      break;
+    case kEventFxEnds:
+      if (nbrOpenUtterances_ == 0 && !isWritten_) WriteCounters(publisher);
+      break;
+    case kEventUtteranceFinished:
+      if (!isWritten_) WriteCounters(publisher);
+      nbrOpenUtterances_ -= std::min(nbrOpenUtterances_, 1u);
+      break;
+    default:
+      break;
+  }
+}
+
+void TimeLogger::WriteCounters(std::string_view publisher) {
+  boost::json::object report;
+  if (nbrOverflows_ >= 2) {
+    report["_nbrTickCounterOverflows"] = nbrOverflows_;
+  } else {
+    report["REM_deprecated"] =
+        "This Scheme is deprecated and will be removed in Korel 4.12. Use the new TimeTracker "
+        "Scheme.";
+    report["_publisher"] = publisher;
+    const ParamValue factor = params_.GetParam(kTimeLoggerCpuFactor);
+    if (factor != kOne) report["_cpuFactorPercent"] = factor / 655;
+    report["_featureExtractionMs"] = ToMs(Scale(features_));
+    report["_backEndPass1SharedMs"] = ToMs(Scale(pass1_));
+    report["_backEndPass2SharedMs"] = ToMs(Scale(pass2_));
+    report["_backEndPass3Ms"] = ToMs(Scale(pass3_));
+    report["_overshootMs"] = ToMs(static_cast<std::uint32_t>(overshoot_));
+    boost::json::array contexts;
+    const std::uint32_t end = speechEnd_ != 0 ? speechEnd_ : speechEndEstimate_;
+    for (const Context& context : contexts_) {
+      boost::json::object item;
+      item["_backEndPass1ContextsTimeMs"] = ToMs(Scale(context.pass1));
+      item["_backEndPass2ContextsTimeMs"] = ToMs(Scale(context.pass2));
+      const std::uint32_t match = Scale(context.match), build = Scale(context.build);
+      if (static_cast<std::int32_t>(match) > 0) item["_matcherMatchMs"] = ToMs(match);
+      if (static_cast<std::int32_t>(build) > 0) item["_matcherBuildFSTMs"] = ToMs(build);
+      if (context.hasSpan && end != 0 && context.spanEnd > context.spanBegin) {
+        const std::uint32_t silence = std::max(end, context.spanEnd) - context.spanEnd;
+        // Whole milliseconds of each.
+        const auto whole = [this](std::uint32_t ticks) {
+          return static_cast<std::uint32_t>(std::uint64_t{ticks} * 1000 / setup_.ticksPerSecond);
+        };
+        item["_trailingSilenceMs"] = silence;
+        item["_latencyContextsTimeMs"] = whole(match) + whole(build) +
+                                         whole(Scale(context.pass2) + Scale(pass2_)) +
+                                         whole(static_cast<std::uint32_t>(overshoot_)) + silence;
+      }
+      contexts.push_back(std::move(item));
+    }
+    if (!contexts.empty()) report["_contexts"] = std::move(contexts);
+  }
+  Write(boost::json::serialize(report));
+  isWritten_ = true;
+}
+
+void TimeLogger::LogEvent(std::string_view publisher, EventId event,
+                          std::span<const std::uint64_t> values) {
+  if (!UsesNodes()) {
+    Count(publisher, event, values);
+    return;
+  }
+  if ((event == kEventSourceEnds || event == kEventReaderEnds) && !heads_.empty() &&
+      ++nbrFinished_ >= heads_.size()) {
+    WriteNodes();
+  }
+}
+
+}  // namespace tessal

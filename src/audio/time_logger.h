@@ -1,0 +1,83 @@
+// Tells a host where the time of an utterance went, as one JSON text.
+//
+// There are two schemes. In the newer one every block times itself on its node (see
+// platform/processing_node.h), and the report shows the nodes. In the older one this logger counts
+// by itself, from events that say when something begins and ends.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "distance/model/asr_component.h"
+#include "platform/config.h"
+#include "platform/logger.h"
+#include "platform/processing_node.h"
+
+namespace tessal {
+
+// Of the older scheme: how fast this machine is, in 16.16 fixed point.
+inline constexpr ParamId kTimeLoggerCpuFactor = 0x457152c6;
+inline constexpr ParamId kTimeLoggerScheme = 0xb2d3a6a0;  // 1: counters, 2: nodes
+
+class TimeLogger final : public EventLogger, public ConfigObject {
+ public:
+  // ArgError for a clock without ticks.
+  explicit TimeLogger(const TimeLoggerSetup& setup);
+
+  // CallbackError when the host doesn't take the report.
+  void LogEvent(std::string_view publisher, EventId event,
+                std::span<const std::uint64_t> values) override;
+  void Log(std::string_view) override {}
+  bool IsEnabled(EventId) const override { return true; }
+  void StartHead(EventId event, ProcessingNode& node) override;
+  void RemoveHead(ProcessingNode& node) noexcept override;
+  std::optional<std::uint32_t> GetTimeMs() const override;
+
+  IConfig& Config() noexcept { return *this; }
+
+ private:
+  // Sums of ticks, modulo 2^32: an interval subtracts its begin and adds its end.
+  struct Context {
+    std::uint32_t pass1 = 0, pass2 = 0;
+    std::uint32_t build = 0, match = 0;  // of a matcher
+    std::uint32_t spanBegin = 0, spanEnd = 0;
+    bool hasSpan = false;
+  };
+
+  bool UsesNodes() const { return params_.GetParam(kTimeLoggerScheme) == 2; }
+  void Count(std::string_view publisher, EventId event, std::span<const std::uint64_t> values);
+  void Reset(std::size_t nbrContexts);
+  void ChargeOvershoot() noexcept;
+  std::uint32_t Scale(std::uint32_t ticks) const noexcept;
+  std::uint32_t ToMs(std::uint32_t ticks) const noexcept;
+  void WriteCounters(std::string_view publisher);
+  void WriteNodes();
+  void Write(const std::string& text) const;
+
+  const TimeLoggerSetup setup_;
+
+  // --- nodes ---
+  std::vector<ProcessingNode*> heads_;
+  std::size_t nbrFinished_ = 0;
+
+  // --- counters ---
+  std::uint32_t referenceTick_ = 0;
+  std::uint32_t lastTick_ = 0;
+  std::uint32_t nbrOverflows_ = 0;
+  std::uint32_t features_ = 0, pass1_ = 0, pass2_ = 0, pass3_ = 0;
+  std::uint32_t resultBegin_ = 0;
+  std::vector<Context> contexts_;
+  std::size_t context_ = 0;  // that began pass 1 last
+  std::uint32_t depth_ = 0;  // open intervals
+  bool isInFeatures_ = false;
+  int pass_ = 0;
+  bool countsOvershoot_ = false;
+  std::uint32_t nbrOpenUtterances_ = 0;
+  std::uint32_t speechEnd_ = 0, speechEndEstimate_ = 0;  // ms
+  std::int32_t overshoot_ = 0, pending_ = 0, budget_ = 0;
+  bool isWritten_ = false;
+};
+
+}  // namespace tessal

@@ -1,0 +1,82 @@
+// The ends of audio chains in tests: a consumer that writes everything down, and a source.
+#pragma once
+
+#include <cstring>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "audio/chain.h"
+#include "platform/block_stream.h"
+
+namespace tessal::testing {
+
+// Ends when it is told that the audio did.
+class ChainRecorder final : public AudioConsumer {
+ public:
+  std::string log;  // all calls but those of frames
+  std::vector<std::vector<std::byte>> frames;
+  AudioType type;
+
+  void SetAudioType(const AudioType& newType) override { type = newType; }
+  void Start() override {
+    Log("Start");
+    hasEnded_ = false;
+  }
+  PushResult PushData(std::span<const std::byte> frame) override {
+    if (!frame.empty()) frames.emplace_back(frame.begin(), frame.end());
+    PushResult result;
+    result.ended = hasEnded_ ? 1 : 0;
+    return result;
+  }
+  void Stop() override { Log("Stop"); }
+  void SetFrameOffset(std::uint32_t offset) override { Log("Offset" + std::to_string(offset)); }
+  void Open() override {}
+  void Close() override { type = AudioType(); }
+  void Notify(Notice notice, std::uint32_t value) override {
+    Log("Notice" + std::to_string(static_cast<std::uint32_t>(notice)) + "/" +
+        std::to_string(value));
+    constexpr Notice kEnds[] = {Notice::EndOfSpeech, Notice::Ended, Notice::LongestSpeech,
+                                Notice::NoSpeech, Notice::SourceTimeout};
+    for (const Notice end : kEnds) hasEnded_ = hasEnded_ || notice == end;
+  }
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override {
+    Log("Event" + std::to_string(static_cast<std::uint32_t>(observation)) + "/" +
+        std::to_string(a) + "/" + std::to_string(b));
+  }
+  void PassParam(ParamId, ParamValue) override {}
+
+  std::string TakeLog() { return std::exchange(log, std::string()); }
+
+ private:
+  void Log(const std::string& call) { log += (log.empty() ? "" : " ") + call; }
+
+  bool hasEnded_ = false;
+};
+
+// Pushes samples frame by frame, says that they have ended, and goes on until the consumer has,
+// too. Returns all events. REQUIRES: the type has nothing but samples.
+inline std::vector<AudioEvent> PushAll(AudioConsumer& consumer, const AudioType& type,
+                                       std::span<const std::int16_t> samples) {
+  std::vector<AudioEvent> events;
+  const auto push = [&](std::span<const std::byte> frame) {
+    PushResult result = consumer.PushData(frame);
+    if (result.event) events.push_back(result.event);
+    while (result.more && result.ended == 0) {
+      result = consumer.PushData({});
+      if (result.event) events.push_back(result.event);
+    }
+    return result.ended != 0;
+  };
+  const std::size_t shift = type.GetFrameShift();
+  for (std::size_t at = 0; at + shift <= samples.size(); at += shift) {
+    if (push(std::as_bytes(samples.subspan(at, shift)))) return events;
+  }
+  consumer.Notify(Notice::Ended, 0);
+  for (int i = 0; i < 1000000; ++i) {
+    if (push({})) return events;
+  }
+  return events;
+}
+
+}  // namespace tessal::testing
