@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -70,18 +71,10 @@ constexpr std::array<std::int32_t, 512> kLogTable = {
     23011496, 23044489, 23077450, 23110379, 23143275, 23176140, 23208972, 23241772,
 };
 
-// Differences of logarithms from 0 to 19, cut into intervals: 128 up to 1.0, then 128 for each
-// doubling. Both tables hold the value at the middle of each interval.
-constexpr std::uint32_t kDifferenceLimit = 0x26000000;
-
-std::size_t IntervalOf(std::uint32_t difference) noexcept {
-  if (difference < 1u << 25) return difference >> 18;
-  const auto top = static_cast<std::uint32_t>(FxMath_BitLength(difference));
-  return (difference >> (top - 7)) + 128 * (top - 25);
-}
+}  // namespace
 
 // ln(1 + e^-d) and ln(1 - e^-d) in Q25, rounded to the nearest integer.
-constexpr std::array<std::int32_t, 664> kLogAddTable = {
+const std::int32_t kFxLogAddTable[kFxNbrDifferences] = {
     23192688, 23062128, 22932080, 22802544, 22673520, 22545007, 22417007, 22289518, 22162541,
     22036075, 21910120, 21784677, 21659744, 21535322, 21411411, 21288010, 21165120, 21042739,
     20920868, 20799506, 20678653, 20558309, 20438473, 20319146, 20200326, 20082013, 19964208,
@@ -158,7 +151,7 @@ constexpr std::array<std::int32_t, 664> kLogAddTable = {
     0,        0,        0,        0,        0,        0,        0,
 };
 
-constexpr std::array<std::int32_t, 664> kLogSubtractTable = {
+const std::int32_t kFxLogSubtractTable[kFxNbrDifferences] = {
     -186130794, -149398384, -132388651, -121229076, -112926753, -106323580, -100848223, -96176433,
     -92106362,  -88503785,  -85274907,  -82351595,  -79682797,  -77229267,  -74960185,  -72850907,
     -70881413,  -69035225,  -67298612,  -65660012,  -64109600,  -62638958,  -61240813,  -59908843,
@@ -244,6 +237,8 @@ constexpr std::array<std::int32_t, 664> kLogSubtractTable = {
     0,          0,          0,          0,          0,          0,          0,          0,
 };
 
+namespace {
+
 // e^(2^(k - 15)) for bit k of a logarithm in Q15, and e^-64 for its sign, as mantissa / 2^15 *
 // 2^exponent.
 struct ExpStep {
@@ -293,23 +288,7 @@ FxNumber FxMath_Exp(std::int32_t log) noexcept {
   return {result.mantissa << shift, result.exponent - shift};
 }
 
-std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept {
-  const auto [low, high] = std::minmax({a, b});
-  const std::uint32_t difference =
-      static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
-  if (difference >= kDifferenceLimit) return high;
-  return WrapAdd(high, kLogAddTable[IntervalOf(difference)]);
-}
-
-std::int32_t FxMath_LogSubtract(std::int32_t a, std::int32_t b) noexcept {
-  return WrapAdd(a, FxMath_LogSubtractCorrection(static_cast<std::uint32_t>(a) -
-                                                 static_cast<std::uint32_t>(b)));
-}
-
-std::int32_t FxMath_LogSubtractCorrection(std::uint32_t difference) noexcept {
-  return difference < kDifferenceLimit ? kLogSubtractTable[IntervalOf(difference)] : 0;
-}
-
+TESSAL_VECTOR_CLONES
 std::int32_t FxMath_NormaliseBlock(std::span<const std::int32_t> input,
                                    std::span<std::int16_t> output, std::int32_t exponent) noexcept {
   std::uint32_t largest = 0;
@@ -322,10 +301,15 @@ std::int32_t FxMath_NormaliseBlock(std::span<const std::int32_t> input,
     return 0;
   }
   const int shift = FxMath_BitLength(largest) - 13;
-  for (std::size_t i = 0; i < input.size(); ++i) {
-    const std::int64_t value = input[i];
-    output[i] = static_cast<std::int16_t>(shift > 0 ? (value + (1ll << (shift - 1))) >> shift
-                                                    : value << -shift);
+  if (shift > 0) {
+    // Rounds without a wider sum.
+    for (std::size_t i = 0; i < input.size(); ++i) {
+      output[i] = static_cast<std::int16_t>(((input[i] >> (shift - 1)) + 1) >> 1);
+    }
+  } else {
+    for (std::size_t i = 0; i < input.size(); ++i) {
+      output[i] = static_cast<std::int16_t>(input[i] * (1 << -shift));
+    }
   }
   return exponent + shift;
 }

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <span>
 
+#include "platform/wrap.h"
+
 namespace tessal {
 
 inline constexpr std::int32_t kLn2Q25 = 23258160;
@@ -33,12 +35,36 @@ FxNumber FxMath_Exp(std::int32_t log) noexcept;
 // Used as the logarithm of 0: adding it changes nothing.
 inline constexpr std::int32_t kLogOfZero = INT32_MIN;
 
+// Differences of logarithms from 0 to 19, cut into intervals: 128 up to 1.0, then 128 for each
+// doubling. The tables hold ln(1 + e^-d) and ln(1 - e^-d) at the middle of each interval.
+inline constexpr std::uint32_t kFxDifferenceLimit = 0x26000000;
+inline constexpr std::size_t kFxNbrDifferences = 664;
+extern const std::int32_t kFxLogAddTable[kFxNbrDifferences];
+extern const std::int32_t kFxLogSubtractTable[kFxNbrDifferences];
+// REQUIRES: difference < kFxDifferenceLimit.
+constexpr std::size_t FxMath_IntervalOf(std::uint32_t difference) noexcept {
+  const int top = FxMath_BitLength(difference | 1u << 25);
+  return (difference >> (top - 7)) + 128 * static_cast<std::size_t>(top - 25);
+}
+
 // ln(e^a + e^b). The smaller one counts for nothing when it is 19.0 or more below.
-std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept;
-// ln(e^a - e^b). Equal values give a - 5.55, not the logarithm of 0; a smaller `a` stays as it is.
-std::int32_t FxMath_LogSubtract(std::int32_t a, std::int32_t b) noexcept;
+inline std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept {
+  const std::int32_t high = a > b ? a : b;
+  const std::int32_t low = a > b ? b : a;
+  const std::uint32_t difference =
+      static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
+  if (difference >= kFxDifferenceLimit) return high;
+  return WrapAdd(high, kFxLogAddTable[FxMath_IntervalOf(difference)]);
+}
 // What LogSubtract adds to `a`: ln(1 - e^-difference).
-std::int32_t FxMath_LogSubtractCorrection(std::uint32_t difference) noexcept;
+inline std::int32_t FxMath_LogSubtractCorrection(std::uint32_t difference) noexcept {
+  return difference < kFxDifferenceLimit ? kFxLogSubtractTable[FxMath_IntervalOf(difference)] : 0;
+}
+// ln(e^a - e^b). Equal values give a - 5.55, not the logarithm of 0; a smaller `a` stays as it is.
+inline std::int32_t FxMath_LogSubtract(std::int32_t a, std::int32_t b) noexcept {
+  return WrapAdd(a, FxMath_LogSubtractCorrection(static_cast<std::uint32_t>(a) -
+                                                 static_cast<std::uint32_t>(b)));
+}
 
 // Scales a block so that its largest magnitude takes 14 bits, which leaves one to spare. A value is
 // that of the output times 2^exponent; returns the new exponent, 0 for a block of zeros.

@@ -3,9 +3,19 @@
 #include <algorithm>
 
 #include "platform/error.h"
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
+namespace {
+
+TESSAL_VECTOR_CLONES
+void AddProducts(const std::int16_t* a, const std::int16_t* b, std::size_t size,
+                 std::int32_t* __restrict__ sums) noexcept {
+  for (std::size_t i = 0; i < size; ++i) sums[i] = WrapAdd(sums[i], a[i] * b[i]);
+}
+
+}  // namespace
 
 FxAnalysisWindow::FxAnalysisWindow(const FxParams& params, Ref<const AnalysisWindowSection> window)
     : FxModule(2, 2),
@@ -63,9 +73,7 @@ void FxAnalysisWindow::Apply(std::span<const std::int16_t> next, std::uint8_t fl
     const std::int16_t* const samples = samples_.values().data();
     for (std::uint32_t start = 0; start < size; start += nbrValues_) {
       const std::uint32_t count = std::min(nbrValues_, size - start);
-      for (std::uint32_t i = 0; i < count; ++i) {
-        output[i] = WrapAdd(output[i], coefficients[start + i] * samples[start + i]);
-      }
+      AddProducts(coefficients + start, samples + start, count, output);
     }
   }
   if (auto* const output = Append<std::uint8_t>(1)) *output = flagsBefore_ | flags_ | flags;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numbers>
+#include <utility>
 
-#include "platform/wrap.h"
+#include "platform/vector_clones.h"
 
 namespace tessal {
 namespace {
@@ -16,6 +18,16 @@ constexpr std::int32_t kNearFullScale = 30000;
 constexpr std::int32_t kLeastSignal = 32;  // from the lowest to the highest sample
 constexpr int kShift = 14;
 constexpr double kCutoffHz = 50;
+
+TESSAL_VECTOR_CLONES
+std::pair<std::int16_t, std::int16_t> FindRange(std::span<const std::int16_t> samples) noexcept {
+  std::int16_t low = 32767, high = -32768;
+  for (const std::int16_t sample : samples) {
+    low = std::min(low, sample);
+    high = std::max(high, sample);
+  }
+  return {low, high};
+}
 
 }  // namespace
 
@@ -55,7 +67,7 @@ void FxAudioFrame::LoadState(ByteReader& in) {
 
 // Whether there is a run of equal samples, a quarter of the frame long.
 bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t frame) {
-  const auto [low, high] = std::ranges::minmax(samples);
+  const auto [low, high] = FindRange(samples);
   if ((high >= kNearFullScale || low <= -kNearFullScale) && ++nbrSaturated_ == 2) {
     reports_.push_back({AudioWarning::Saturated, frame});
   }
@@ -65,23 +77,32 @@ bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t fr
   }
 
   const std::size_t needed = samples.size() / 4;
-  std::size_t run = 1;
-  for (std::size_t i = 1; i < samples.size() && run < needed; ++i) {
-    run = samples[i] == samples[i - 1] ? run + 1 : 1;
+  if (needed <= 1) return true;
+  // A run that is long enough covers one of these places.
+  for (std::size_t at = needed - 1; at < samples.size(); at += needed) {
+    const auto differs = [value = samples[at]](std::int16_t sample) { return sample != value; };
+    const auto end = std::find_if(samples.begin() + at, samples.end(), differs);
+    const auto begin =
+        std::find_if(std::make_reverse_iterator(samples.begin() + at), samples.rend(), differs);
+    if (static_cast<std::size_t>(end - begin.base()) >= needed) return true;
   }
-  return run >= needed;
+  return false;
 }
 
 void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {
+  // 32 bits hold the sums of all 16-bit samples.
   Filter& f = filter_;
+  std::int32_t x = f.x1, y = f.y1;
   for (std::int16_t& sample : samples) {
-    const std::int64_t sum = (std::int64_t{sample} - f.x1) * (1 << kShift) +
-                             std::int64_t{pole_} * f.y1 + (1 << (kShift - 1));
+    const std::int32_t change = (sample - x) * (1 << kShift) + (1 << (kShift - 1));
+    x = sample;
+    f.y2 = static_cast<std::int16_t>(y);
+    y = std::clamp((change + pole_ * y) >> kShift, -32768, 32767);
+    sample = static_cast<std::int16_t>(y);
     f.x2 = f.x1;
-    f.x1 = sample;
-    f.y2 = f.y1;
-    f.y1 = sample = Saturate<std::int16_t>(sum >> kShift);
+    f.x1 = static_cast<std::int16_t>(x);
   }
+  f.y1 = static_cast<std::int16_t>(y);
 }
 
 void FxAudioFrame::Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) {

@@ -1,11 +1,32 @@
 #include "fxnet/modules/fx_cepstrum.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
+namespace {
+
+constexpr std::size_t kMostBands = 48;
+
+TESSAL_VECTOR_CLONES
+void MultiplyRows(const std::int16_t* weights, std::size_t nbrRows,
+                  const std::array<std::int16_t, kMostBands>& values, int shift,
+                  std::int16_t* result) noexcept {
+  for (std::size_t row = 0; row < nbrRows; ++row, weights += kMostBands) {
+    std::uint32_t sum = shift > 0 ? 1u << (shift - 1) : 0;
+    for (std::size_t j = 0; j < kMostBands; ++j) {
+      sum += static_cast<std::uint32_t>(weights[j] * values[j]);
+    }
+    result[row] = Saturate<std::int16_t>(static_cast<std::int32_t>(sum) >> shift);
+  }
+}
+
+}  // namespace
 
 FxCepstrum::FxCepstrum(const FxParams& params)
     : FxModule(1, 1),
@@ -39,19 +60,17 @@ FxCepstrum::FxCepstrum(const FxParams& params)
       }
       weights_.push_back(weight);
     }
+    weights_.resize((k + 1) * kMostBands);
   }
 }
 
 void FxCepstrum::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   if (inputs.Has(0)) {
     if (auto* const out = Append<std::int16_t>(0)) {
-      const std::int16_t* const bands = inputs.As<std::int16_t>(0) + firstBand_;
-      const std::int16_t* weight = weights_.data();
-      for (std::size_t k = 0; k < nbrCoefficients_; ++k) {
-        std::int32_t sum = shift_ > 0 ? 1 << (shift_ - 1) : 0;
-        for (std::size_t j = 0; j < nbrBands_; ++j) sum = WrapAdd(sum, *weight++ * bands[j]);
-        out[k] = Saturate<std::int16_t>(sum >> shift_);
-      }
+      // Whole vectors: the places behind the bands have no weight.
+      std::array<std::int16_t, kMostBands> bands{};
+      std::copy_n(inputs.As<std::int16_t>(0) + firstBand_, nbrBands_, bands.begin());
+      MultiplyRows(weights_.data(), nbrCoefficients_, bands, shift_, out);
     }
   }
   if (hasEnded) MarkOutputsEnded();

@@ -70,7 +70,7 @@ TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
         std::complex<double> sum = 0;
         for (std::size_t j = 0; j < shift + 2 * context; ++j) {
           const double angle = -2 * std::numbers::pi * static_cast<double>(j * k % 256) / 256;
-          sum += std::polar(data.window->values[j] / 32768.0 * samples[begin + j], angle);
+          sum += data.window->values[j] / 32768.0 * samples[begin + j] * std::polar(1.0, angle);
         }
         expectedPowers[k] = std::norm(sum);
       }

@@ -1,12 +1,12 @@
 #include "fxnet/modules/fx_spectrum.h"
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
 #include <cstdlib>
-#include <numbers>
-#include <optional>
 
 #include "platform/fx_math.h"
+#include "platform/system.h"
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -20,88 +20,48 @@ constexpr std::int16_t kLowestLevel = -7200;
 constexpr std::int16_t kHighestLevel = 1800;
 constexpr std::uint32_t kNoiseShape = 65535;  // the same for all bins
 
-// sin(2 pi i / 256) * 32768, cut to 32767. A few entries differ from the rounded ones by one; sound
-// analysed with them must stay comparable.
-class SineTable {
- public:
-  SineTable() {
-    for (std::size_t i = 0; i < values_.size(); ++i) {
-      const double sine = std::sin(2 * std::numbers::pi * static_cast<double>(i) / 256);
-      values_[i] = Saturate<std::int16_t>(std::lround(32768 * sine));
-    }
-    const auto set = [&](std::initializer_list<std::size_t> places, std::int16_t value) {
-      for (const std::size_t place : places) values_[place] = value;
-    };
-    set({9, 119}, 7179);
-    set({56, 72}, 32139);
-    set({58, 70}, 32414);
-    set({60, 68}, 32611);
-    set({61, 67}, 32680);
-    set({137}, -7179);
-    set({184}, -32139);
-    set({186}, -32414);
-    set({188}, -32611);
-    set({189}, -32680);
-  }
-  std::int32_t Sin(std::size_t i) const noexcept { return values_[i]; }
-  std::int32_t Cos(std::size_t i) const noexcept { return values_[i + 64]; }
-
- private:
-  std::array<std::int16_t, 192> values_;
+struct PowerSums {
+  std::uint64_t total = 0, band = 0;
+  std::uint32_t largest = 0;
 };
-
-std::int16_t Cut(std::int32_t value) noexcept { return static_cast<std::int16_t>(value); }
-
-// 256 real values, taken as 128 complex ones, become the lower half of their spectrum, divided by
-// 128.
-template <class Bins>
-void Transform(std::span<const std::int16_t> values, Bins& bins) noexcept {
-  static const SineTable table;
-  constexpr std::size_t kSize = 128;
-  struct Point {
-    std::int16_t re, im;
-  };
-  std::array<Point, kSize> z;
-  for (std::size_t i = 0; i < kSize; ++i) z[i] = {values[2 * i], values[2 * i + 1]};
-  for (std::size_t stage = 0; stage < 7; ++stage) {
-    const std::size_t half = 64 >> stage;
-    for (std::size_t j = 0; j < half; ++j) {
-      const std::int32_t c = table.Cos(j << (stage + 1));
-      const std::int32_t w = table.Sin(j << (stage + 1));
-      for (std::size_t group = 0; group < kSize; group += 2 * half) {
-        Point& a = z[group + j];
-        Point& b = z[group + j + half];
-        const std::int32_t re = (a.re - b.re) >> 1;
-        const std::int32_t im = (a.im - b.im) >> 1;
-        a = {Cut((a.re + b.re) >> 1), Cut((a.im + b.im) >> 1)};
-        b = {Cut((c * re + w * im) >> 15), Cut((c * im - w * re) >> 15)};
-      }
-    }
+// The bins of the band are [first, last].
+TESSAL_VECTOR_CLONES
+PowerSums ComputePowers(const TransformBin* bins, std::size_t first, std::size_t last,
+                        std::uint32_t* __restrict__ powers) noexcept {
+  PowerSums sums;
+  for (std::size_t k = 0; k < kNbrTransformBins; ++k) {
+    powers[k] = static_cast<std::uint32_t>(bins[k].re * bins[k].re) +
+                static_cast<std::uint32_t>(bins[k].im * bins[k].im);
   }
-  const auto at = [&](std::size_t k) {
-    std::size_t reversed = 0;
-    for (std::size_t bit = 0; bit < 7; ++bit) reversed |= ((k >> bit) & 1) << (6 - bit);
-    return z[reversed];
-  };
-  bins[0] = {Cut(at(0).re + at(0).im), 0};
-  for (std::size_t k = 1; k < kSize; ++k) {
-    const Point here = at(k);
-    const Point mirror = at(kSize - k);
-    const std::int32_t c = table.Cos(k);
-    const std::int32_t w = table.Sin(k);
-    const std::int32_t a = (here.im + mirror.im) >> 1;
-    const std::int32_t b = (here.re - mirror.re) >> 1;
-    bins[k] = {Cut(((c * a - w * b) >> 15) + ((mirror.re + here.re) >> 1)),
-               Cut(((here.im - mirror.im) >> 1) - ((w * a + c * b) >> 15))};
+  for (std::size_t k = 0; k < kNbrTransformBins; ++k) {
+    sums.largest = std::max(sums.largest, powers[k]);
+    sums.total += powers[k];
   }
+  for (std::size_t k = first; k <= last; ++k) sums.band += powers[k];
+  return sums;
+}
+
+// Rounds, unless that would take more than half a word.
+TESSAL_VECTOR_CLONES
+void ShiftRight(std::uint32_t* powers, int shift) noexcept {
+  const std::uint32_t half = shift > 0 && shift <= 16 ? 1u << (shift - 1) : 0;
+  for (std::size_t k = 0; k < kNbrTransformBins; ++k) {
+    powers[k] = shift > 0 ? (powers[k] + half) >> shift : powers[k] << -shift;
+  }
+}
+
+std::int32_t LogOf(std::uint64_t value, std::int32_t exponent) noexcept {
+  const int halvings = std::max(static_cast<int>(std::bit_width(value)) - 31, 0);
+  return FxMath_Log(static_cast<std::uint32_t>(value >> halvings), exponent + halvings);
 }
 
 }  // namespace
 
 FxSpectrum::FxSpectrum(const FxParams& params)
     : FxModule(1, 1),
+      transform_(ChooseRealTransform(SimdSupport())),
       firstBandBin_(params.GetUnsigned(1)),
-      lastBandBin_(params.GetUnsigned(2, 126)),
+      lastBandBin_(std::min<std::uint32_t>(params.GetUnsigned(2, 126), kNbrTransformBins - 1)),
       energyFloor_(params.GetUnsigned(4)),
       powerBits_(params.Get(5, 30)),
       levelReference_(params.Get(7)),
@@ -191,63 +151,33 @@ void FxSpectrum::AddNoise(Bins& bins, std::int32_t& exponent) noexcept {
   std::int32_t largest = 0;
   for (std::size_t k = 0; k < kNbrBins; ++k) {
     const std::int32_t re = scale(first[k]);
-    bins[k].re += re;
-    bins[k].im += noise_ == Noise::Uniform ? re : scale(second[k]);
-    largest = std::max({largest, std::abs(bins[k].re), std::abs(bins[k].im)});
+    const std::int32_t im = noise_ == Noise::Uniform ? re : scale(second[k]);
+    first[k] = bins[k].re + re;
+    second[k] = bins[k].im + im;
+    largest = std::max({largest, std::abs(first[k]), std::abs(second[k])});
   }
   int halvings = 0;
   while (largest >> halvings > 16383) ++halvings;
-  for (Bin& bin : bins) bin = {bin.re >> halvings, bin.im >> halvings};
+  for (std::size_t k = 0; k < kNbrBins; ++k) {
+    bins[k] = {static_cast<std::int16_t>(first[k] >> halvings),
+               static_cast<std::int16_t>(second[k] >> halvings)};
+  }
   exponent += halvings;
 }
 
 void FxSpectrum::WritePowers(const Bins& bins, std::int32_t exponent, std::int32_t* out) noexcept {
   std::int32_t e = 2 * exponent;
-  // The floor is a power, the sums are scaled like the bins: as far as they have room for it.
-  std::uint32_t band = 0;
-  int bandHalvings = 0;
-  if (energyFloor_ != 0) {
-    if (e < 0) {
-      const int wanted = std::min(-e, 31);
-      const int room = 30 - FxMath_BitLength(energyFloor_);
-      bandHalvings = std::max(wanted - room, 0);
-      band = energyFloor_ << (wanted - bandHalvings);
-    } else {
-      band = e < 32 ? energyFloor_ >> e : 0;
-    }
-  }
-  std::uint32_t total = 0;
-  int totalHalvings = 0;
-  std::uint32_t largest = 0;
   auto* const powers = reinterpret_cast<std::uint32_t*>(out + 1);
-  for (std::size_t k = 0; k < kNbrBins; ++k) {
-    const auto power = static_cast<std::uint32_t>(bins[k].re * bins[k].re) +
-                       static_cast<std::uint32_t>(bins[k].im * bins[k].im);
-    powers[k] = power;
-    largest = std::max(largest, power);
-    if (total > 0x7fffffff - (power >> totalHalvings)) {
-      total >>= 1;
-      ++totalHalvings;
-    }
-    total += power >> totalHalvings;
-    if (k < firstBandBin_ || k > lastBandBin_) continue;
-    band += power >> bandHalvings;
-    if ((band & 0x80000000) != 0) {
-      band >>= 1;
-      ++bandHalvings;
-    }
-  }
-  largestLogPower_ = std::max(largestLogPower_, FxMath_Log(total, e + totalHalvings));
-  NoteLevel(FxMath_Log(band, e + bandHalvings));
+  const PowerSums sums = ComputePowers(bins.data(), firstBandBin_, lastBandBin_, powers);
+  largestLogPower_ = std::max(largestLogPower_, LogOf(sums.total, e));
+  // The floor is a power, the sums are scaled like the bins.
+  const std::uint64_t floor = e < 0    ? std::uint64_t{energyFloor_} << std::min(-e, 31)
+                              : e < 32 ? energyFloor_ >> e
+                                       : 0;
+  NoteLevel(LogOf(sums.band + floor, e));
 
-  const int excess = FxMath_BitLength(largest) + 1 - powerBits_;
-  for (std::size_t k = 0; k < kNbrBins; ++k) {
-    if (excess <= 0) {
-      powers[k] <<= -excess & 31;
-    } else {
-      powers[k] = (powers[k] + (excess <= 16 ? 1u << (excess - 1) : 0)) >> excess;
-    }
-  }
+  const int excess = FxMath_BitLength(sums.largest) + 1 - powerBits_;
+  ShiftRight(powers, excess);
   out[0] = static_cast<std::uint16_t>(e + excess);
 }
 
@@ -261,11 +191,11 @@ void FxSpectrum::NoteLevel(std::int32_t logEnergy) noexcept {
 
 void FxSpectrum::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   if (inputs.Has(0)) {
-    std::array<std::int16_t, 2 * kNbrBins> values;
+    std::array<std::int16_t, kRealTransformSize> values;
     std::int32_t exponent =
         FxMath_NormaliseBlock({inputs.As<std::int32_t>(0), values.size()}, values, -15);
     Bins bins;
-    Transform(values, bins);
+    transform_(values.data(), bins.data());
     exponent += 7;
     if (noise_ != Noise::None) AddNoise(bins, exponent);
     if (auto* const out = Append<std::int32_t>(0)) WritePowers(bins, exponent, out);

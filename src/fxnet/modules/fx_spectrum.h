@@ -8,6 +8,7 @@
 
 #include "fxnet/graph/fx_module.h"
 #include "fxnet/graph/module_state.h"
+#include "fxnet/modules/real_transform.h"
 
 namespace tessal {
 
@@ -35,11 +36,8 @@ class FxSpectrum final : public FxModule {
   void ResetState() noexcept;
 
  private:
-  static constexpr std::size_t kNbrBins = 128;
-  struct Bin {
-    std::int32_t re, im;
-  };
-  using Bins = std::array<Bin, kNbrBins>;
+  static constexpr std::size_t kNbrBins = kNbrTransformBins;
+  using Bins = std::array<TransformBin, kNbrBins>;
 
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
   void AddNoise(Bins& bins, std::int32_t& exponent) noexcept;
@@ -47,6 +45,7 @@ class FxSpectrum final : public FxModule {
   void WritePowers(const Bins& bins, std::int32_t exponent, std::int32_t* out) noexcept;
   void NoteLevel(std::int32_t logEnergy) noexcept;
 
+  const RealTransform transform_;
   const std::uint32_t firstBandBin_, lastBandBin_;
   const std::uint32_t energyFloor_;
   const int powerBits_;

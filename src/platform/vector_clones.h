@@ -1,0 +1,14 @@
+// Lets a plain loop use the widest vectors that the machine has.
+//
+//   TESSAL_VECTOR_CLONES void Scale(std::span<std::int32_t> values, std::int32_t factor) { ... }
+//
+// The function is compiled twice, and the first call picks the version. Results are the same, since
+// these are integers. Elsewhere than on Linux there is one version only.
+#pragma once
+
+#if defined(__x86_64__) && defined(__ELF__) && !defined(__SANITIZE_ADDRESS__) && \
+    !defined(__SANITIZE_THREAD__)
+#define TESSAL_VECTOR_CLONES __attribute__((target_clones("avx2", "default"), optimize("O3")))
+#else
+#define TESSAL_VECTOR_CLONES
+#endif
