@@ -1,12 +1,12 @@
 #include "recognizer/recognizer.h"
 
 #include <algorithm>
-#include <exception>
 #include <utility>
 
 #include "distance/frontend/fxnn_sections.h"
 #include "platform/bytes.h"
 #include "platform/error.h"
+#include "platform/first_failure.h"
 #include "result/user_word_result.h"
 
 namespace tessal {
@@ -19,17 +19,6 @@ constexpr std::uint16_t kDontAdapt = 14;  // kind of the component with that byt
 template <ParamValue Most>
 constexpr bool IsAtMost(ParamValue value) {
   return value <= Most;
-}
-
-// The component with the features that a model reads, by the kinds in which front ends make them.
-std::uint16_t FeatureComponentOf(const FxNNConfig& model) {
-  const bool hasNetwork = model.network != nullptr;
-  if (!hasNetwork) {
-    if (model.featureKinds != 2) return 2;
-    return model.fmmi != nullptr ? 18 : 25;
-  }
-  if (model.featureKinds != 2) return 34;
-  return model.fmmi != nullptr ? 36 : 35;
 }
 
 }  // namespace
@@ -53,12 +42,13 @@ Recognizer::Recognizer(ISearchServices& services)
 }
 
 Recognizer::~Recognizer() {
-  try {
-    if (IsRunning()) Stop();
-  } catch (...) {
+  FirstFailure ignored;
+  if (IsRunning()) ignored.Try([&] { Stop(); });
+  ignored.Try([&] { ReleaseNetwork(); });
+  for (const Ref<ICtx>& context : contexts_) {
+    ignored.Try([&] { context->UnloadFromRecognizer(); });
   }
-  for (const Ref<ICtx>& context : contexts_) context->UnloadFromRecognizer();
-  if (consumer_ != nullptr) consumer_->Release();
+  if (consumer_ != nullptr) ignored.Try([&] { ReleaseResultConsumer(); });
 }
 
 void Recognizer::SetLogger(EventLogger* logger) noexcept {
@@ -141,7 +131,7 @@ void Recognizer::RemoveCtx(ICtx& context) {
   const auto found = std::ranges::find(contexts_, &context, &Ref<ICtx>::get);
   if (found == contexts_.end()) throw ArgError("hCtx");
   context.UnloadFromRecognizer();
-  network_ = nullptr;
+  ReleaseNetwork();
   contexts_.erase(found);
   if (contexts_.empty()) state_ = state_ == RECSTATE_READY ? RECSTATE_OPEN : RECSTATE_IDLE;
 }
@@ -276,6 +266,19 @@ void Recognizer::ApplySpeakerAdaptation() {
   network_->proxy->SetSwitch8a(uses ? 1 : 0);
 }
 
+void Recognizer::ReleaseNetwork() {
+  EndUse();
+  nodes_ = SearchNodeList();
+  extraNodes_.clear();
+  collected_.clear();
+  network_ = nullptr;
+}
+
+// The calculator hands back what it has learnt.
+void Recognizer::EndUse() {
+  if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
+}
+
 void Recognizer::Start() {
   if (state_ != RECSTATE_READY) throw StateError(state_);
   if (!inputType_.HasFormat()) throw InternalError(0x7de650a4);
@@ -283,9 +286,10 @@ void Recognizer::Start() {
   AcMod* const model = FindModel();
   CheckModelParams(model);
   // A new network for each start: grammars may have changed. A failure leaves none.
-  network_ = nullptr;
+  ReleaseNetwork();
   auto network = std::make_unique<Network>(*this, MakeFrameLayout(model), Ref<AcMod>(model));
   network_ = std::move(network);
+  bool hasConsumerBegun = false;
   try {
     ApplyDistCalcParams();
     ApplySpeakerAdaptation();
@@ -302,12 +306,15 @@ void Recognizer::Start() {
       network_->proxy->BeginUse();
       isInUse_ = true;
     }
-    if (consumer_ != nullptr) consumer_->BeginResults();
+    if (consumer_ != nullptr) {
+      consumer_->BeginResults();
+      hasConsumerBegun = true;
+    }
     notifier_.Start(contexts_.size());
   } catch (...) {
-    if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
-    nodes_ = SearchNodeList();
-    network_ = nullptr;
+    FirstFailure ignored;
+    if (hasConsumerBegun) ignored.Try([&] { consumer_->Stop(); });
+    ignored.Try([&] { ReleaseNetwork(); });
     throw;
   }
   state_ = RECSTATE_RUNNING;
@@ -319,6 +326,9 @@ void Recognizer::StartUtterance() {
   utterance_.restarts = autoRestart_ != 0;
   mapper_.SetFrameOffset(Base());
   areOthersEnded_ = false;
+  extraNodes_.clear();
+  kept_.clear();
+  choice_.reset();
   network_->frames.Clear();
   network_->reports.clear();
   if (network_->proxy) {
@@ -409,12 +419,13 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
       nodes_.Broadcast(AllSearchesDone{});
       return;
     case Notice::Withdrawn:
-      EndUtteranceNow(EndReason::Withdrawn);
-      // The stream goes on as if it began here.
-      frameOffset_ += utterance_.nbrFrames;
-      utterance_.nbrFrames = 0;
-      StartUtterance();
-      state_ = RECSTATE_RUNNING;
+      BeginAnew([&] {
+        EndUtteranceNow(EndReason::Withdrawn);
+        // The stream goes on as if it began here.
+        frameOffset_ += utterance_.nbrFrames;
+        utterance_.nbrFrames = 0;
+        StartUtterance();
+      });
       return;
     case Notice::EndOfSpeech:
       return EndAt(value > Base() ? value - Base() : 0, EndReason::EndOfSpeech, 1, 0);
@@ -441,9 +452,10 @@ void Recognizer::EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endR
   RequireRunning();
   if (!utterance_.hasBegun) {
     // Nothing was searched yet: the utterance ends empty, at its first frame.
-    EndUtteranceNow(reason);
-    StartUtterance();
-    state_ = RECSTATE_RUNNING;
+    BeginAnew([&] {
+      EndUtteranceNow(reason);
+      StartUtterance();
+    });
     frame = 0;
   }
   utterance_.isEndNotified = true;
@@ -455,41 +467,49 @@ void Recognizer::EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endR
 
 void Recognizer::EndUtteranceNow(EndReason reason) {
   RequireRunning();
-  std::exception_ptr failure;
-  const auto attempt = [&failure](const auto& step) {
-    try {
-      step();
-    } catch (...) {
-      if (!failure) failure = std::current_exception();
-    }
-  };
-  attempt([&] { notifier_.Enter(state_, IsSecondPassPending()); });
+  FirstFailure failure;
+  failure.Try([&] { notifier_.Enter(state_, IsSecondPassPending()); });
   nodes_.Broadcast(EndUtterance{reason});
-  attempt([&] { nodes_.FinishAll(); });
+  failure.Try([&] { nodes_.FinishAll(); });
   extraNodes_.clear();
   network_->reports.clear();
+  collected_.clear();
   ready_.clear();
   kept_.clear();
   choice_.reset();
-  events_.clear();
+  // Nobody can fetch the results any more of which they tell.
+  std::erase_if(events_,
+                [](const AudioEvent& event) { return (event.bits & kEventResultReady) != 0; });
   utterance_.restarts = false;
   state_ = RECSTATE_READY;
-  attempt([&] { notifier_.Exit(state_); });
-  if (failure) std::rethrow_exception(failure);
+  failure.Try([&] { notifier_.Exit(state_); });
+  failure.Throw();
+}
+
+// Another utterance follows at once; when that fails, all is over.
+template <class Restart>
+void Recognizer::BeginAnew(const Restart& restart) {
+  RequireRunning();
+  try {
+    restart();
+    state_ = RECSTATE_RUNNING;
+  } catch (...) {
+    state_ = RECSTATE_READY;
+    FirstFailure ignored;
+    ignored.Try([&] { EndUse(); });
+    if (consumer_ != nullptr) ignored.Try([&] { consumer_->Stop(); });
+    throw;
+  }
 }
 
 void Recognizer::Stop() {
   if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
   RequireRunning();
-  std::exception_ptr failure;
-  try {
-    EndUtteranceNow(EndReason::Stopped);
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
-  if (consumer_ != nullptr) consumer_->Stop();
-  if (failure) std::rethrow_exception(failure);
+  FirstFailure failure;
+  failure.Try([&] { EndUtteranceNow(EndReason::Stopped); });
+  failure.Try([&] { EndUse(); });
+  if (consumer_ != nullptr) failure.Try([&] { consumer_->Stop(); });
+  failure.Throw();
 }
 
 // Frames.
@@ -499,12 +519,13 @@ void Recognizer::PushFrame(std::span<const std::byte> frame) {
     --utterance_.nbrReplayed;
   } else {
     if (CountExtra(SearchNode::Type::SecondPass) == 0) {
+      bool isConfirmed = !waitsForConfirmedSpeech_;
       while (!confirmedFrames_.empty() &&
              confirmedFrames_.front() <= Base() + utterance_.nbrFrames) {
         confirmedFrames_.pop_front();
-        waitsForConfirmedSpeech_ = false;
+        isConfirmed = true;
       }
-      if (!utterance_.hasBegun && !waitsForConfirmedSpeech_) {
+      if (!utterance_.hasBegun && isConfirmed) {
         nodes_.Broadcast(BeginSearch{});
         nodes_.Broadcast(FirstFrame{});
         utterance_.hasBegun = true;
@@ -538,6 +559,11 @@ void Recognizer::PollConsumer() {
   if (consumer_ == nullptr || !consumer_->TakesPart()) {
     utterance_.isConsumerFinished = true;
     return;
+  }
+  // An utterance may also end behind a result that wasn't the last one, or without any.
+  if (nodes_.empty() && ready_.empty() && !utterance_.isLastDelivered) {
+    consumer_->EndResults();
+    utterance_.isLastDelivered = true;
   }
   const IResultConsumer::Status status = consumer_->PollStatus();
   if (status == IResultConsumer::Status::WantsEvent) {
@@ -618,7 +644,7 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
         RestartByItself(answer);
       } else {
         answer.ended = utterance_.endReason != 0 ? utterance_.endReason : 2;
-        if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
+        EndUse();
         state_ = RECSTATE_READY;
       }
     }
@@ -677,13 +703,13 @@ Ref<IResult> Recognizer::FetchResult() {
 
 void Recognizer::ReturnResult(NBestResult* result, std::size_t hypothesis) {
   if (state_ == RECSTATE_ADAPTING) throw StateError(state_);
+  const auto found = std::ranges::find(kept_, result, &Ref<NBestResult>::get);
+  if (result != nullptr && found == kept_.end()) return;
   if (result == nullptr || (result->GetNbrHypotheses() == 0 && hypothesis == 0)) {
     choice_.reset();
     utterance_.hasHostChosen = true;
     return;
   }
-  const auto found = std::ranges::find(kept_, result, &Ref<NBestResult>::get);
-  if (found == kept_.end()) return;
   if (hypothesis >= result->GetNbrHypotheses()) throw ArgError("index");
   const std::vector<NBestItem>& items = result->BorrowHypothesis(hypothesis).items;
   const bool isAligned =
@@ -717,8 +743,8 @@ void Recognizer::ReleaseResultConsumer() {
   if (consumer_ == nullptr) {
     throw InconsistentError("The ResultProducer does not have a set ResultConsumer to release");
   }
-  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
   consumer_->Release();
+  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
   consumer_ = nullptr;
 }
 

@@ -20,6 +20,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "audio/chain.h"
@@ -189,8 +190,12 @@ class Recognizer final : public AudioConsumer,
   void ApplySpeakerAdaptation();
   void OnParamSet(ParamId id) override;
 
+  void ReleaseNetwork();
+  void EndUse();
   void StartUtterance();
   void EndUtteranceNow(EndReason reason);
+  template <class Restart>
+  void BeginAnew(const Restart& restart);
   // The searches end at the frame. For `endReason` and `timeoutKind` see Utterance.
   void EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endReason,
              std::uint32_t timeoutKind);
@@ -214,7 +219,7 @@ class Recognizer final : public AudioConsumer,
   void EndBackwardSearch();
   void SaveCalculator();
   void RestoreCalculator();
-  void TakeResult(Ref<IResult> result);
+  void TakeResult(Ref<IResult> result, std::uint32_t index);
   void ChooseBest(const Ref<NBestResult>& result);
   void DeliverResult();
   void AfterResult();
@@ -247,6 +252,7 @@ class Recognizer final : public AudioConsumer,
   Utterance utterance_;
   SearchNodeList nodes_;
   std::vector<Ref<SearchNode>> extraNodes_;  // those made during the utterance, until they report
+  std::vector<std::pair<Ref<IResult>, std::uint32_t>> collected_;  // with the index of the grammar
   std::deque<Ref<IResult>> ready_;
   std::vector<Ref<NBestResult>> kept_;  // those that a host may name in ReturnResult
   std::optional<Choice> choice_;        // from which the model will learn

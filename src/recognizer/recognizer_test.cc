@@ -12,17 +12,36 @@ namespace {
 using testing::ScriptedSearches;
 using testing::SearchScript;
 
+Ref<CtxDouble> MakeCtx(std::uint32_t kind = CTXKIND_FST) {
+  return MakeRef<CtxDouble>(std::pmr::new_delete_resource(), kind);
+}
+
+// Writes down its calls.
+class Consumer final : public IResultConsumer {
+ public:
+  std::string log;
+  bool isPending = false;
+  Status status = Status::Busy;
+
+  void BeginResults() override { log += "begin "; }
+  void PushResult(Ref<IResult> result) override {
+    log += result->As<NBestResult>()->FetchHypothesisText(0).value_or("-") + " ";
+  }
+  void EndResults() override { log += "end "; }
+  void Stop() override { log += "stop "; }
+  Status PollStatus() override { return status; }
+  bool IsPending() const override { return isPending; }
+};
+
 // A recogniser over contexts without a model, whose frames are 10 ms of sound.
 class Driver {
  public:
   using Scripts = std::vector<std::pair<std::string, SearchScript>>;
   explicit Driver(const Scripts& scripts) {
-    searches.makeContext = [] {
-      return Ref<ICtx>(MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
-    };
+    searches.makeContext = [] { return Ref<ICtx>(MakeCtx()); };
     recognizer.emplace(searches);
     for (const auto& [name, script] : scripts) {
-      contexts.push_back(MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
+      contexts.push_back(MakeCtx());
       searches.scripts[contexts.back().get()] = {name, script};
       recognizer->AddCtx(contexts.back());
     }
@@ -31,6 +50,7 @@ class Driver {
     type.SetPCM16(8000, 10);
     recognizer->SetAudioType(type);
   }
+  Driver(const Driver&) = delete;
 
   // Pushes frames, or nothing, as a chain would, until it has no more to do or is ended. Writes
   // down events as "bits@ms", and the words of results as they are fetched.
@@ -41,29 +61,29 @@ class Driver {
       PushResult answer =
           recognizer->PushData(nbrFrames != 0 ? std::span(frame) : std::span<const std::byte>());
       for (int calls = 0;; ++calls) {
-        if (answer.event) {
-          char text[40];
-          std::snprintf(text, sizeof text, "%x@%u ", answer.event.bits, answer.event.timeMs);
-          trace += text;
-          if ((answer.event.bits & kEventResultReady) != 0) {
-            trace += *recognizer->FetchResult()->As<NBestResult>()->FetchHypothesisText(0) + " ";
-          }
-        }
+        if (answer.event) trace += Describe(answer.event) + " ";
         if (answer.ended != 0) return trace + "ended " + std::to_string(answer.ended);
-        if (!answer.more) break;
+        if (!answer.more || recognizer->GetState() == stopsIn) break;
         if (calls > 1000) return trace + "endless";
         answer = recognizer->PushData({});
       }
-      if (nbrFrames == 0) break;
+      if (nbrFrames == 0 || recognizer->GetState() == stopsIn) break;
     }
     return trace;
   }
 
+  std::string Describe(const AudioEvent& event) {
+    char text[40];
+    std::snprintf(text, sizeof text, "%x@%u", event.bits, event.timeMs);
+    if ((event.bits & kEventResultReady) == 0) return text;
+    return text + (" " + *recognizer->FetchResult()->As<NBestResult>()->FetchHypothesisText(0));
+  }
+
   ScriptedSearches searches;
   std::vector<Ref<CtxDouble>> contexts;
+  Consumer consumer;
+  std::uint32_t stopsIn = 0;  // Push returns in this state
   std::optional<Recognizer> recognizer;
-
-  Driver(const Driver&) = delete;
 };
 
 TEST(RecognizerTest, GivesAResultWhenTheSpeechEnds) {
@@ -76,6 +96,235 @@ TEST(RecognizerTest, GivesAResultWhenTheSpeechEnds) {
     EXPECT_EQ(driver.Push(0), "4000@1050 8@1050 a ended 1");
     EXPECT_EQ(driver.searches.TakeLog(), "a.Start a.Frame*5 a.Finish a.Release");
     EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
+  }
+}
+
+// All operations in all states. A letter is the state that follows, x a refusal.
+TEST(RecognizerTest, DoesInEachStateWhatItMay) {
+  constexpr std::uint32_t kStates[] = {
+      RECSTATE_IDLE,    RECSTATE_OPEN,        RECSTATE_CTXLOADED, RECSTATE_READY,
+      RECSTATE_RUNNING, RECSTATE_RESULTREADY, RECSTATE_ADAPTING,  RECSTATE_WAITCONSUMER};
+  constexpr char kLetters[] = "IOLRUSAW";
+  struct Case {
+    const char* name;
+    void (*call)(Driver& driver);
+    const char* expected;  // by the state
+  };
+  const Case cases[] = {
+      {"Open", [](Driver& d) { d.recognizer->Open(); }, "OxRxxxxx"},
+      {"Close", [](Driver& d) { d.recognizer->Close(); }, "xIxLxxxx"},
+      {"AddCtx", [](Driver& d) { d.recognizer->AddCtx(MakeCtx()); }, "LRLRxxxx"},
+      {"RemoveCtx", [](Driver& d) { d.recognizer->RemoveCtx(*d.contexts[0]); }, "xxIOxxxx"},
+      {"CheckCtxCompatibility", [](Driver& d) { (void)d.recognizer->CheckCtxCompatibility(); },
+       "xxLRxxxx"},
+      {"SetAudioType", [](Driver& d) { d.recognizer->SetAudioType(AudioType()); }, "IOLRxxxW"},
+      {"Start", [](Driver& d) { d.recognizer->Start(); }, "xxxUxxxx"},
+      {"PushData", [](Driver& d) { d.recognizer->PushData({}); }, "xxxxUARW"},
+      {"Stop", [](Driver& d) { d.recognizer->Stop(); }, "xOxRRRRR"},
+      {"SetFrameOffset", [](Driver& d) { d.recognizer->SetFrameOffset(1); }, "xxxxUxxx"},
+      {"PassParam", [](Driver& d) { d.recognizer->PassParam(kPassStartTimeMs, 1); }, "xxxxUxxx"},
+      {"Notify", [](Driver& d) { d.recognizer->Notify(Notice::Ended, 0); }, "xxxxUSAW"},
+      {"Withdraw", [](Driver& d) { d.recognizer->Notify(Notice::Withdrawn, 0); }, "xxxxUUUU"},
+      {"ReportEvent",
+       [](Driver& d) { d.recognizer->ReportEvent(Observation::SpeechResumed, 0, 0); }, "xxxxUSAW"},
+      {"SetUtteranceFlag", [](Driver& d) { d.recognizer->SetUtteranceFlag(); }, "xxxxUSAW"},
+      {"FetchResult", [](Driver& d) { (void)d.recognizer->FetchResult(); }, "xxxxxSxx"},
+      {"ReturnResult", [](Driver& d) { d.recognizer->ReturnResult(nullptr, 0); }, "IOLRUSxW"},
+      {"SetResultConsumer",
+       [](Driver& d) {
+         if (d.recognizer->HasResultConsumer()) d.recognizer->ReleaseResultConsumer();
+         d.recognizer->SetResultConsumer(d.consumer);
+       },
+       "IOLRxxxx"},
+  };
+  for (const Case& c : cases) {
+    for (int i = 0; i < 8; ++i) {
+      SCOPED_TRACE(std::string(c.name) + " in " + kLetters[i]);
+      Driver driver(Driver::Scripts{{"a", {}}});
+      driver.searches.hasSecondPass = true;
+      Recognizer& recognizer = *driver.recognizer;
+      const std::uint32_t state = kStates[i];
+      if (state == RECSTATE_IDLE || state == RECSTATE_OPEN) {
+        recognizer.RemoveCtx(*driver.contexts[0]);
+      }
+      if (state == RECSTATE_IDLE || state == RECSTATE_CTXLOADED) recognizer.Close();
+      if (state == RECSTATE_WAITCONSUMER) {
+        driver.consumer.isPending = true;
+        recognizer.SetResultConsumer(driver.consumer);
+        recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+      }
+      if (i >= 4) recognizer.Start();
+      if (i >= 5) {
+        driver.Push(5);
+        recognizer.Notify(Notice::Ended, 0);
+        driver.stopsIn = state;
+        driver.Push(0);
+      }
+      ASSERT_EQ(recognizer.GetState(), state);
+      char result = 'x';
+      try {
+        c.call(driver);
+        result = kLetters[std::ranges::find(kStates, recognizer.GetState()) - kStates];
+      } catch (const StateError& error) {
+        EXPECT_EQ(error.state(), state);
+        EXPECT_EQ(recognizer.GetState(), state);
+      }
+      EXPECT_EQ(result, c.expected[i]);
+    }
+  }
+}
+
+TEST(RecognizerTest, RefusesGrammarsThatDontFit) {
+  ScriptedSearches searches;
+  Recognizer recognizer(searches);
+  const Ref<CtxDouble> grammar = MakeCtx();
+  const auto refusal = [&](const Ref<CtxDouble>& context) -> std::string {
+    try {
+      recognizer.AddCtx(context);
+      return "";
+    } catch (const InconsistentError& error) {
+      return error.what();
+    }
+  };
+  EXPECT_EQ(refusal(grammar), "");
+  EXPECT_EQ(refusal(grammar), "Context is already added to this recognizer.");
+  EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "");
+  EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "Only Usw context is allowed on the one recognizer.");
+  EXPECT_EQ(recognizer.GetNbrCtx(), 2u);
+  EXPECT_THROW(recognizer.RemoveCtx(*MakeCtx()), ArgError);
+}
+
+// Each case is an utterance of two grammars. `a` is through at its third frame, `b` at its sixth.
+TEST(RecognizerTest, SearchesSeveralGrammarsAtOnce) {
+  struct Case {
+    ParamValue action;
+    bool hasSecondPass;
+    const char* trace;
+    const char* calls;
+  };
+  const Case cases[] = {
+      {0, false, "4@30 4000@30 8@30 a 4@60 4000@60 8@60 b 8000@60 ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame*4 "
+       "b.Finish b.Release"},
+      {1, false, "4@30 4000@30 8@30 a 8000@30 4000@30 8@30 b ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame "
+       "b.Finish b.Release"},
+      {2, false, "4@30 4000@30 8@30 a 8000@30 ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame "
+       "b.Release b.Finish"},
+      {0, true, "", ""},
+      {1, true, "", ""},
+      {2, true, "", ""},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE("action " + std::to_string(c.action) + (c.hasSecondPass ? ", two passes" : ""));
+    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 6}}});
+    driver.searches.hasSecondPass = c.hasSecondPass;
+    driver.recognizer->Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.action);
+    driver.recognizer->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    driver.recognizer->Start();
+    EXPECT_EQ(driver.Push(9), c.trace);
+    EXPECT_EQ(driver.searches.TakeLog(), c.calls);
+  }
+}
+
+TEST(RecognizerTest, BeginsTheNextUtteranceByItself) {
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
+  driver.recognizer->Config().SetParam(REC_PARAM_AUTORESTART, 1);
+  driver.recognizer->Start();
+  driver.recognizer->SetFrameOffset(100);
+  EXPECT_EQ(driver.Push(7),
+            "4@1030 4000@1030 80000008@1030 a 40000000@1030 "
+            "4@1060 4000@1060 80000008@1060 a 40000000@1060 ");
+  driver.recognizer->Notify(Notice::Ended, 0);
+  EXPECT_EQ(driver.Push(0), "4000@1070 8@1070 a ended 2");
+}
+
+// What a result consumer hears, also when an utterance doesn't end in the usual way.
+TEST(RecognizerTest, HandsResultsToAConsumer) {
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 6}}});
+  driver.recognizer->SetResultConsumer(driver.consumer);
+  EXPECT_THROW(driver.recognizer->SetResultConsumer(driver.consumer), InconsistentError);
+  const auto hear = [&] { return std::exchange(driver.consumer.log, std::string()); };
+
+  driver.recognizer->Start();
+  driver.Push(9);
+  EXPECT_EQ(hear(), "begin a b end ");
+
+  // The host has heard enough after the first result.
+  driver.recognizer->Start();
+  driver.recognizer->SetUtteranceFlag();
+  EXPECT_EQ(driver.Push(9), "4@30 4000@30 8@30 a ended 1");
+  EXPECT_EQ(hear(), "begin a end ");
+
+  driver.recognizer->Start();
+  driver.Push(1);
+  driver.recognizer->Stop();
+  EXPECT_EQ(hear(), "begin stop ");
+
+  driver.recognizer->ReleaseResultConsumer();
+  EXPECT_THROW(driver.recognizer->ReleaseResultConsumer(), InconsistentError);
+}
+
+TEST(RecognizerTest, WaitsForConfirmedSpeech) {
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 1}}});
+  driver.recognizer->Start();
+  driver.recognizer->PassParam(kWaitForConfirmedSpeech, 1);
+  EXPECT_EQ(driver.Push(3), "");  // searched, but nothing counts yet
+  driver.recognizer->ReportEvent(Observation::SpeechConfirmed, 5, 3);
+  EXPECT_EQ(driver.Push(2), "");
+  EXPECT_EQ(driver.Push(1), "4@60 4000@60 8@60 a 8000@60 ended 1");
+}
+
+// The search stops once the silence is long enough, and says where speech ended.
+TEST(RecognizerTest, EndsInSilence) {
+  Driver driver(Driver::Scripts{{"a", {}}});
+  driver.contexts[0]->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 200);
+  driver.recognizer->Start();
+  driver.Push(18);
+  driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 10 | 10 << 16);
+  EXPECT_EQ(driver.Push(10), "");  // 100 ms don't suffice
+  driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 20 | 20 << 16);
+  EXPECT_EQ(driver.Push(5), "");
+}
+
+TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
+  Driver driver(Driver::Scripts{{"a", {.stopsAt = 4}}});
+  driver.recognizer->Start();
+  EXPECT_EQ(driver.Push(9), "4000@40 10008@40 a 8000@40 ended 3");
+  driver.recognizer->Start();
+  driver.Push(2);
+  driver.recognizer->Notify(Notice::NoSpeech, 0);
+  EXPECT_EQ(driver.Push(0), "4000@20 8@20 a ended 3");
+  EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
+}
+
+// Whatever fails in a search, at whichever call: the next utterance knows nothing of it.
+TEST(RecognizerTest, RecoversFromFailures) {
+  const auto say = [](Driver& driver) {
+    driver.recognizer->Start();
+    std::string trace = driver.Push(4);
+    driver.recognizer->Notify(Notice::Ended, 0);
+    return trace + driver.Push(0) + " " + driver.searches.TakeLog();
+  };
+  std::string expected;
+  for (std::uint32_t call = 0;; ++call) {
+    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {}}});
+    driver.searches.hasSecondPass = true;
+    if (call == 0) expected = say(driver);
+    driver.searches.nbrCalls = 0;
+    driver.searches.failsAtCall = call;
+    try {
+      EXPECT_EQ(say(driver), expected);
+      EXPECT_GT(call, 20u);
+      break;
+    } catch (const DataError&) {
+    }
+    SCOPED_TRACE(call);
+    driver.recognizer->Stop();
+    EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
+    driver.searches.TakeLog();
+    ASSERT_EQ(say(driver), expected);
   }
 }
 

@@ -18,11 +18,16 @@ std::uint32_t Recognizer::CountExtra(SearchNode::Type type) const noexcept {
 void Recognizer::CollectReports() {
   areOthersEnded_ = false;
   const std::uint32_t nbrEndsBefore = utterance_.nbrEndReports;
-  // Handling a report adds no further ones: only nodes do, when they are stepped.
+  // Handling a report adds no further ones: only nodes do, when they are stepped. None is handled
+  // twice: after a failure the utterance can only be stopped.
+  struct ClearAtEnd {
+    NodeReports& reports;
+    ~ClearAtEnd() { reports.clear(); }
+  } const clearAtEnd{network_->reports};
   for (const NodeReport& report : network_->reports) {
     std::visit([&](const auto& what) { Handle(report, what); }, report.what);
   }
-  network_->reports.clear();
+  for (auto& [result, index] : std::exchange(collected_, {})) TakeResult(result, index);
 
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
   const auto nbrContexts = static_cast<std::uint32_t>(contexts_.size());
@@ -131,6 +136,7 @@ void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   if (sender.type() == SearchNode::Type::Adapt) {
     utterance_.isAdapting = false;
     std::erase(extraNodes_, report.sender);
+    QueueEvent(kEventSearchFinished, report.frame);
     if (result) {
       utterance_.resultFrame = report.frame;
       ready_.push_back(std::move(result));
@@ -164,10 +170,10 @@ void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   }
   notifier_.ResultTimes(sender.index(), times.beginMs, times.endMs);
   utterance_.resultFrame = report.frame;
-  TakeResult(std::move(result));
+  collected_.emplace_back(std::move(result), sender.index());
 }
 
-void Recognizer::TakeResult(Ref<IResult> result) {
+void Recognizer::TakeResult(Ref<IResult> result, std::uint32_t index) {
   NBestResult* const nBest = result->As<NBestResult>();
   if (nBest != nullptr) {
     nBest->SetLogger(logger_);
@@ -177,13 +183,13 @@ void Recognizer::TakeResult(Ref<IResult> result) {
     char context[32];
     std::snprintf(
         context, sizeof context, "0x%llx",
-        static_cast<unsigned long long>(reinterpret_cast<std::uintptr_t>(nBest->BorrowCtx())));
+        static_cast<unsigned long long>(reinterpret_cast<std::uintptr_t>(contexts_[index].get())));
     node_.SetValue("LatencyMs(" + (hasRule ? *nBest->BorrowHypothesis(0).startRule : context) + ")",
                    nBest->GetLatencyMs());
     kept_.push_back(Ref<NBestResult>(nBest));
     ChooseBest(kept_.back());
   }
-  if (result->GetFlag() != 0) {
+  if (result->GetFlag() != 0 && utterance_.nbrFinished < contexts_.size()) {
     ++utterance_.nbrFinished;
     if (utterance_.nbrFinished == contexts_.size() && nBest != nullptr &&
         nBest->GetStatus() == NBestResult::Status::Stopped) {

@@ -41,6 +41,7 @@ class ISearchServices {
   // Completes hypotheses from the grammar.
   virtual std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx& context) = 0;
 
+  // Null: the model offers none.
   virtual std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) = 0;
   // Null: prefetching isn't offered.
   virtual std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource& scores) = 0;

@@ -18,7 +18,12 @@ class CtxDouble : public ICtx {
 
   explicit CtxDouble(std::uint32_t kind = CTXKIND_FST) : kind_(kind) {
     for (const CtxParamDefault& param : kCommonCtxParams) {
-      config_.params().AddPublicParam(param.id, param.value, ParameterCheck_NoCheck);
+      if (param.id == ZR_CTX_PARAM_MAXACTIVE) {
+        config_.params().AddComputedParam(param.id, param.value, ParameterCheck_NoCheck,
+                                          [] { return 10000u; });
+      } else {
+        config_.params().AddPublicParam(param.id, param.value, ParameterCheck_NoCheck);
+      }
     }
   }
 

@@ -26,8 +26,11 @@ struct SearchScript {
 class ScriptedSearches final : public ISearchServices {
  public:
   std::map<ICtx*, std::pair<std::string, SearchScript>> scripts;
-  bool hasSecondPass = false;
+  bool hasSecondPass = false;  // whose results are aligned
   std::vector<std::string> log;
+  // The call with this number throws, and no other one.
+  std::uint32_t failsAtCall = kNoFrame;
+  std::uint32_t nbrCalls = 0;
 
   std::string TakeLog() {
     std::string text;
@@ -52,17 +55,20 @@ class ScriptedSearches final : public ISearchServices {
   }
 
   std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override {
+    CountCall();
     const auto found = scripts.find(setup.context.get());
     if (found == scripts.end())
       return std::make_unique<Decoder>(*this, "2nd", SearchScript(), setup);
     return std::make_unique<Decoder>(*this, found->second.first, found->second.second, setup);
   }
   std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t) override {
+    CountCall();
     if (!hasSecondPass) return nullptr;
     return std::make_unique<SecondPass>(*this);
   }
   std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t, ResultType) override {
-    return std::make_unique<ResultMaker>();
+    CountCall();
+    return std::make_unique<ResultMaker>(*this);
   }
   std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx&) override { return nullptr; }
   std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) override {
@@ -70,6 +76,7 @@ class ScriptedSearches final : public ISearchServices {
   }
   std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource&) override { return nullptr; }
   Ref<ICtx> CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) override {
+    CountCall();
     return makeContext();
   }
 
@@ -77,6 +84,10 @@ class ScriptedSearches final : public ISearchServices {
   std::function<Ref<ICtx>()> makeContext;
 
  private:
+  void CountCall() {
+    if (nbrCalls++ == failsAtCall) throw DataError("scripted failure");
+  }
+
   class Decoder : public virtual IDecoder {
    public:
     Decoder(ScriptedSearches& owner, std::string name, const SearchScript& script,
@@ -107,7 +118,10 @@ class ScriptedSearches final : public ISearchServices {
     const std::string& name() const { return name_; }
 
    protected:
-    void Log(const char* call) { owner_.log.push_back(name_ + "." + call); }
+    void Log(const char* call) {
+      owner_.CountCall();
+      owner_.log.push_back(name_ + "." + call);
+    }
 
    private:
     ScriptedSearches& owner_;
@@ -139,6 +153,7 @@ class ScriptedSearches final : public ISearchServices {
    public:
     explicit SecondPass(ScriptedSearches& owner) : owner_(owner) {}
     Ref<ICtx> Build(IDecoder& first, std::uint32_t, std::uint32_t) override {
+      owner_.CountCall();
       Ref<ICtx> context = owner_.makeContext();
       context->SetParentCtx(Ref<ICtx>(first.BorrowContext()));
       return context;
@@ -151,7 +166,9 @@ class ScriptedSearches final : public ISearchServices {
   // One word, the name of the search, over all frames that it has seen.
   class ResultMaker final : public IResultBuilder {
    public:
+    explicit ResultMaker(ScriptedSearches& owner) : owner_(owner) {}
     Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t) override {
+      owner_.CountCall();
       const auto& scripted = dynamic_cast<Decoder&>(decoder);
       const auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 1u,
                                                Ref<ICtx>(decoder.BorrowContext()));
@@ -161,11 +178,17 @@ class ScriptedSearches final : public ISearchServices {
       NBestItem word;
       word.text = scripted.name();
       word.endFrame = hypothesis.endFrame;
+      if (decoder.BorrowContext()->BorrowParentCtx() != nullptr) {
+        word.states.assign(hypothesis.endFrame, 0);
+      }
       hypothesis.items.push_back(std::move(word));
       (void)result->AddHypothesis(std::move(hypothesis));
       if (decoder.IsStopped()) result->SetStatus(NBestResult::Status::Stopped);
       return result;
     }
+
+   private:
+    ScriptedSearches& owner_;
   };
 };
 

@@ -352,6 +352,12 @@ bool AudioType::IsMonoSampleStream() const noexcept {
              &AudioComponent::kind);
 }
 
+std::uint16_t FeatureComponentOf(const FxNNConfig& model) noexcept {
+  if (model.network != nullptr) return model.fmmi != nullptr ? 36 : model.lda != nullptr ? 35 : 34;
+  if (model.featureKinds == 2) return model.fmmi != nullptr ? 18 : 25;
+  return 2;
+}
+
 const char* AudioType::CheckAgainstAcMod(const FxNNConfig& model) const {
   if (!IsSamplingFrequencyCompatible(model.samplingFrequency)) {
     return "Inconsistency in an audiochain object. The sampling frequency of its input audio does "
@@ -366,13 +372,7 @@ const char* AudioType::CheckAgainstAcMod(const FxNNConfig& model) const {
     isComplete = isComplete && place;
   };
   if (model.extraOutput != 0) expect(model.extraOutput == 1 ? 11 : 31);
-  if (model.network != nullptr) {
-    expect(model.fmmi != nullptr ? 36 : model.lda != nullptr ? 35 : 34);
-  } else if (model.featureKinds == 2) {
-    expect(model.fmmi != nullptr ? 18 : 25);
-  } else {
-    expect(2);
-  }
+  expect(FeatureComponentOf(model));
   expect(14);
   if (!isComplete) {
     return "Inconsistency in an audiochain object. It expected features as input audio format, but "

@@ -32,7 +32,8 @@ Ref<SearchNode> SearchNet::MakeContextNode(Ref<ICtx> context) {
 Ref<PhoneLoopNode> SearchNet::MakePhoneLoopNode(AcMod& model) {
   DecoderSetup decoder = SetupFor(nullptr);
   decoder.model = &model;
-  return Make<PhoneLoopNode>(setup_.services->CreatePhoneLoop(decoder));
+  std::unique_ptr<IPhoneLoop> loop = setup_.services->CreatePhoneLoop(decoder);
+  return loop ? Make<PhoneLoopNode>(std::move(loop)) : nullptr;
 }
 
 Ref<SearchNode> SearchNet::MakeResultNode(IDecoder& firstPass, std::uint32_t frame) {

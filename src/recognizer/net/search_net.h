@@ -17,6 +17,7 @@ class SearchNet {
 
   // The first search of a grammar.
   Ref<SearchNode> MakeContextNode(Ref<ICtx> context);
+  // Null when the searches have none for the model.
   Ref<PhoneLoopNode> MakePhoneLoopNode(AcMod& model);
   Ref<SearchNode> MakeResultNode(IDecoder& firstPass, std::uint32_t frame);
   Ref<SearchNode> MakeSecondPassNode(Ref<ICtx> context, std::uint32_t endFrame);

@@ -1,8 +1,9 @@
 #include "recognizer/net/search_node.h"
 
 #include <algorithm>
-#include <exception>
 #include <utility>
+
+#include "platform/first_failure.h"
 
 namespace tessal {
 
@@ -39,25 +40,25 @@ void SearchNodeList::Step() {
   std::uint32_t highest = 0;
   for (const Ref<SearchNode>& node : nodes_) highest = std::max(highest, node->priority());
   finished_.clear();
+  // Also when one fails: a finished node that stayed would begin anew.
+  struct RemoveAtEnd {
+    SearchNodeList& list;
+    ~RemoveAtEnd() {
+      for (const SearchNode* const node : list.finished_) list.Remove(*node);
+    }
+  } const removeAtEnd{*this};
   for (const Ref<SearchNode>& node : nodes_) {
     if (node->priority() != highest) continue;
     node->Step();
     if (node->IsFinished()) finished_.push_back(node.get());
   }
-  for (const SearchNode* const node : finished_) Remove(*node);
 }
 
 void SearchNodeList::FinishAll() {
   const std::vector<Ref<SearchNode>> nodes = std::exchange(nodes_, {});
-  std::exception_ptr failure;
-  for (const Ref<SearchNode>& node : nodes) {
-    try {
-      node->Step();
-    } catch (...) {
-      if (!failure) failure = std::current_exception();
-    }
-  }
-  if (failure) std::rethrow_exception(failure);
+  FirstFailure failure;
+  for (const Ref<SearchNode>& node : nodes) failure.Try([&] { node->Step(); });
+  failure.Throw();
 }
 
 }  // namespace tessal
