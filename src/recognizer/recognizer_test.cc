@@ -119,7 +119,7 @@ TEST(RecognizerTest, DoesInEachStateWhatItMay) {
        "xxLRxxxx"},
       {"SetAudioType", [](Driver& d) { d.recognizer->SetAudioType(AudioType()); }, "IOLRxxxW"},
       {"Start", [](Driver& d) { d.recognizer->Start(); }, "xxxUxxxx"},
-      {"PushData", [](Driver& d) { d.recognizer->PushData({}); }, "xxxxUARW"},
+      {"PushData", [](Driver& d) { d.recognizer->PushData({}); }, "xxxxUAAW"},
       {"Stop", [](Driver& d) { d.recognizer->Stop(); }, "xOxRRRRR"},
       {"SetFrameOffset", [](Driver& d) { d.recognizer->SetFrameOffset(1); }, "xxxxUxxx"},
       {"PassParam", [](Driver& d) { d.recognizer->PassParam(kPassStartTimeMs, 1); }, "xxxxUxxx"},
@@ -212,9 +212,17 @@ TEST(RecognizerTest, SearchesSeveralGrammarsAtOnce) {
       {2, false, "4@30 4000@30 8@30 a 8000@30 ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame "
        "b.Release b.Finish"},
-      {0, true, "", ""},
-      {1, true, "", ""},
-      {2, true, "", ""},
+      {0, true, "4@30 4000@30 4000@30 8@30 2nd 4@60 8000@60 4000@60 4000@60 8@60 2nd ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame a.Release "
+       "2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release b.Frame*3 b.Finish b.Release "
+       "2nd.Start 2nd.Frame*6 2nd.Finish 2nd.Release"},
+      {1, true, "4@30 8000@30 1000000@30 4000@30 4000@30 4000@30 4000@30 8@30 2nd 8@30 2nd ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame b.Finish "
+       "a.Release b.Release 2nd.Start 2nd.Frame 2nd.Start 2nd.Frame*4 2nd.Finish 2nd.Release "
+       "2nd.Frame 2nd.Finish 2nd.Release"},
+      {2, true, "4@30 8000@30 4000@30 4000@30 8@30 2nd ended 1",
+       "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame b.Release "
+       "b.Finish a.Release 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE("action " + std::to_string(c.action) + (c.hasSecondPass ? ", two passes" : ""));
@@ -285,7 +293,7 @@ TEST(RecognizerTest, EndsInSilence) {
   driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 10 | 10 << 16);
   EXPECT_EQ(driver.Push(10), "");  // 100 ms don't suffice
   driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 20 | 20 << 16);
-  EXPECT_EQ(driver.Push(5), "");
+  EXPECT_EQ(driver.Push(5), "2@280 4000@290 8@290 a 8000@290 ended 1");
 }
 
 TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
