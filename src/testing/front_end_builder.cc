@@ -26,7 +26,8 @@ std::uint16_t NbrRows(std::size_t values, std::uint16_t rowSize) {
 ByteWriter Config(const FrontEndSpec& spec) {
   ByteWriter out;
   for (const std::uint32_t word :
-       {spec.samplingFrequency, spec.frameShift, 2 * spec.frameShift,
+       {spec.samplingFrequency, spec.frameShift,
+        spec.featureFrameBytes != 0 ? spec.featureFrameBytes : 2 * spec.frameShift,
         spec.lda ? spec.lda->identity : 0, spec.extraOutput, spec.noiseMode, spec.featureKinds, 0u,
         0u, 0u, 0u, std::uint32_t{spec.acceptsLargerFrameShift}}) {
     out.U32(word);

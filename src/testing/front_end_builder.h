@@ -76,6 +76,7 @@ struct FrontEndSpec {
   std::uint32_t samplingFrequency = 16000;
   std::uint32_t frameShift = 160;
   bool acceptsLargerFrameShift = false;
+  std::uint32_t featureFrameBytes = 0;  // 0: those of the samples
   std::uint32_t extraOutput = 0;
   std::uint32_t noiseMode = 1;
   std::uint32_t featureKinds = 1;

@@ -140,7 +140,10 @@ class ModelWriter {
   }
 
   void WriteFrontEnd() {
-    for (const BuiltSection& section : BuildFrontEndSections(spec_.frontEnd)) {
+    // The features, and the byte that says whether to adapt to them.
+    FrontEndSpec frontEnd = spec_.frontEnd;
+    if (frontEnd.featureFrameBytes == 0) frontEnd.featureFrameBytes = spec_.featureDim + 1;
+    for (const BuiltSection& section : BuildFrontEndSections(frontEnd)) {
       Section(section.id, section.bytes, section.version);
     }
   }

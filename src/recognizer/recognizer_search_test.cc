@@ -1,0 +1,163 @@
+// The recogniser with the real searches, against an exact one.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "context/fst_context.h"
+#include "recognizer/recognizer.h"
+#include "search/search_factory.h"
+#include "testing/grammar_builder.h"
+#include "testing/model_builder.h"
+#include "testing/reference_search.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kDims = 24;
+
+class RecognizerSearchTest : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
+    random_.FillIn(spec_);
+    model_ = testing::LoadModel(spec_);
+    const FxNNDescriptor& frontEnd = model_->BorrowFxNNSections().BorrowDescriptor();
+    AudioTypeRecord record = AudioType().record();
+    record.samplingFrequency = frontEnd.samplingFrequency;
+    record.frameShift = frontEnd.frameShift;
+    record.ldaIdentity = frontEnd.ldaIdentity;
+    record.components[0] = {FeatureComponentOf(frontEnd), 1, kDims, 0};
+    record.components[1] = {14, 1, 1, 0};
+    type_.SetRecord(record);
+  }
+
+  using Frames = std::vector<std::vector<std::byte>>;
+  // Noise round the means of the model: of three frames each for the phones, or of any three.
+  Frames MakeFrames(std::uint32_t seed, const std::string& phones, int nbrFrames) const {
+    std::mt19937 random(seed);
+    Frames frames;
+    std::vector<std::byte> frame(kDims + 1);
+    std::size_t state = 0;
+    for (int i = 0; i < nbrFrames; ++i) {
+      if (i % 3 == 0) state = random() % 9;
+      if (!phones.empty()) {
+        const std::string phone(1, phones[static_cast<std::size_t>(i) / 3 % phones.size()]);
+        state =
+            static_cast<std::size_t>(std::ranges::find(spec_.phones, phone) - spec_.phones.begin());
+      }
+      for (std::uint32_t k = 0; k < kDims; ++k) {
+        const int value =
+            random_.means[2 * state * kDims + k] + static_cast<int>(random() % 61) - 30;
+        frame[k] = std::byte(std::clamp(value, 0, 255));
+      }
+      frames.push_back(frame);
+    }
+    return frames;
+  }
+
+  // Frame by frame, with a calculator of its own.
+  testing::MatrixScores::Matrix ScoresOf(const Frames& frames) {
+    FrameArray input(kDims + 1, std::pmr::new_delete_resource());
+    DistCalcProxy proxy(false, &input, std::pmr::new_delete_resource());
+    proxy.AttachAcMod(model_);
+    proxy.SetParam(DISTCALCPROXY_PARAM_28, 1);
+    proxy.SetSwitch8a(0);
+    proxy.BeginUse();
+    ScoreSource& source = proxy.GetScoreCallbacks();
+    testing::MatrixScores::Matrix matrix;
+    for (const std::vector<std::byte>& bytes : frames) {
+      std::ranges::copy(bytes, input.Append());
+      const auto* const vector = reinterpret_cast<const std::uint8_t*>(bytes.data());
+      const auto frame = static_cast<std::uint32_t>(matrix.size());
+      source.SetFrameFeatures({.vectors = {&vector, 1},
+                               .frameIndex = frame,
+                               .flags = kFrameRecording | (frame == 0 ? kFrameRestart : 0)});
+      std::vector<Score> row;
+      for (std::uint32_t state = 0; state < source.GetStateCount(); ++state) {
+        row.push_back(source.GetStateScore(frame, state));
+      }
+      matrix.push_back(std::move(row));
+    }
+    proxy.EndUse();
+    return matrix;
+  }
+
+  Ref<NBestResult> Recognise(Recognizer& recognizer, const Frames& frames) {
+    Ref<NBestResult> result;
+    const auto push = [&](std::span<const std::byte> frame) {
+      PushResult answer = recognizer.PushData(frame);
+      while (answer.ended == 0) {
+        if ((answer.event.bits & kEventResultReady) != 0) {
+          result = Ref<NBestResult>(recognizer.FetchResult()->As<NBestResult>());
+        }
+        if (!answer.more) return;
+        answer = recognizer.PushData({});
+      }
+    };
+    recognizer.Start();
+    for (const std::vector<std::byte>& frame : frames) push(frame);
+    recognizer.Notify(Notice::Ended, 0);
+    push({});
+    EXPECT_EQ(recognizer.GetState(), RECSTATE_READY);
+    return result;
+  }
+
+  testing::ModelSpec spec_;
+  testing::RandomMixtures random_{1, 9, 2, kDims};
+  Ref<AcMod> model_;
+  AudioType type_;
+  SearchFactory searches_;
+};
+
+TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
+  const auto grammar =
+      testing::MakeGrammar(model_, {.words = {{"one", {"on"}},
+                                              {"two", {"to", "tos"}},
+                                              {"as", {"as"}},
+                                              {"cat", {"kat"}},
+                                              {"tall", {"tal"}}},
+                                    .phrases = {"one cat", "two cat", "as tall", "tall"},
+                                    .isLoop = true});
+  grammar->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (std::uint32_t seed = 0; seed < 20; ++seed) {
+    SCOPED_TRACE(seed);
+    // Where nothing in the grammar was said, the second search may drop what the first one found.
+    const bool isSpoken = seed % 2 != 0;
+    const Frames frames =
+        MakeFrames(seed, isSpoken ? "#tokat#tal" : "", 12 + static_cast<int>(seed) * 2);
+    ICtxFstView& view = *grammar->QueryInterface<ICtxFstView>();
+    testing::ReferencePath best;
+    {
+      const SearchFst network = view.FetchSearchFst();
+      best = testing::FindBestPath(*network, *view.BorrowHmmDict(), ScoresOf(frames));
+    }
+    std::vector<std::string> words;
+    for (const testing::ReferenceWord& word : best.words) {
+      words.push_back(grammar->FetchString(word.label).value_or("?"));
+    }
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      if (!isSpoken && isSinglePass == 0) continue;
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      for (const ParamValue batchSize : {1u, 4u, 24u}) {
+        SCOPED_TRACE(std::to_string(batchSize) + (isSinglePass ? "" : ", two passes"));
+        recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+        const Ref<NBestResult> result = Recognise(recognizer, frames);
+        ASSERT_TRUE(result);
+        ASSERT_NE(result->GetNbrHypotheses(), 0u);
+        const std::vector<std::string_view> found = result->GetWords(0);
+        EXPECT_EQ(std::vector<std::string>(found.begin(), found.end()), words);
+        if (isSinglePass != 0) {
+          EXPECT_EQ(result->BorrowHypothesis(0).score, best.cost);
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal
