@@ -8,10 +8,9 @@
 #include "platform/wrap.h"
 
 namespace tessal {
-namespace {
 
 // Entry i is ln(1 + (i + 0.5) / 512) in Q25, rounded to the nearest integer.
-constexpr std::array<std::int32_t, 512> kLogTable = {
+const std::int32_t kFxLogTable[512] = {
     32752,    98160,    163441,   228596,   293624,   358526,   423303,   487955,   552483,
     616886,   681167,   745325,   809360,   873273,   937065,   1000735,  1064286,  1127715,
     1191026,  1254217,  1317289,  1380243,  1443079,  1505798,  1568399,  1630884,  1693253,
@@ -70,8 +69,6 @@ constexpr std::array<std::int32_t, 512> kLogTable = {
     22713085, 22746373, 22779628, 22812850, 22846039, 22879196, 22912320, 22945411, 22978469,
     23011496, 23044489, 23077450, 23110379, 23143275, 23176140, 23208972, 23241772,
 };
-
-}  // namespace
 
 // ln(1 + e^-d) and ln(1 - e^-d) in Q25, rounded to the nearest integer.
 const std::int32_t kFxLogAddTable[kFxNbrDifferences] = {
@@ -251,26 +248,7 @@ constexpr ExpStep kExpSteps[] = {{16385, 1},  {16385, 1},  {16386, 1}, {16388, 1
                                  {22268, 2},  {30266, 3},  {27954, 6}, {23848, 12}, {17356, 24},
                                  {18385, 47}, {26023, -92}};
 
-// The formula wraps in 32 bits.
-std::int32_t Scaled(std::int32_t exponent, std::int32_t mantissaLog) noexcept {
-  return static_cast<std::int32_t>(static_cast<std::uint32_t>(exponent) *
-                                       static_cast<std::uint32_t>(kLn2Q25) +
-                                   static_cast<std::uint32_t>(mantissaLog));
-}
-
 }  // namespace
-
-std::int32_t FxMath_Log(std::uint32_t mantissa, std::int32_t exponent) noexcept {
-  const int top = std::bit_width(mantissa) - 1;
-  const std::uint32_t leading = top > 9 ? mantissa >> (top - 9) : mantissa << (9 - top);
-  const auto sum = static_cast<std::uint32_t>(exponent) + static_cast<std::uint32_t>(top);
-  return Scaled(static_cast<std::int32_t>(sum), kLogTable[leading & 0x1ff]);
-}
-
-std::int32_t FxMath_LogNormalised(std::uint32_t mantissa, std::int32_t exponent) noexcept {
-  const auto less = static_cast<std::uint32_t>(exponent) - 1u;
-  return Scaled(static_cast<std::int32_t>(less), kLogTable[(mantissa >> 21) & 0x1ff]);
-}
 
 FxNumber FxMath_Exp(std::int32_t log) noexcept {
   FxNumber result{0x40000000, 1};

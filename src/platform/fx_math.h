@@ -15,14 +15,23 @@ namespace tessal {
 
 inline constexpr std::int32_t kLn2Q25 = 23258160;
 
-// ln(mantissa * 2^exponent). A mantissa of 0 gives (exponent - 1) * ln 2, and no failure.
-std::int32_t FxMath_Log(std::uint32_t mantissa, std::int32_t exponent) noexcept;
-
-// ln((mantissa / 2^31) * 2^exponent). REQUIRES: bit 30 is the highest bit set in `mantissa`.
-std::int32_t FxMath_LogNormalised(std::uint32_t mantissa, std::int32_t exponent) noexcept;
-
 // The position of the highest bit set; -1 for 0.
 constexpr int FxMath_BitLength(std::uint32_t value) noexcept { return std::bit_width(value) - 1; }
+
+// Logarithms of mantissas, by the nine bits behind the leading one.
+extern const std::int32_t kFxLogTable[512];
+
+// ln(mantissa * 2^exponent). A mantissa of 0 gives (exponent - 1) * ln 2, and no failure.
+inline std::int32_t FxMath_Log(std::uint32_t mantissa, std::int32_t exponent) noexcept {
+  const int top = FxMath_BitLength(mantissa);
+  const std::uint32_t leading = top > 9 ? mantissa >> (top - 9) : mantissa << (9 - top);
+  return WrapAdd(WrapMul(WrapAdd(exponent, top), kLn2Q25), kFxLogTable[leading & 0x1ff]);
+}
+
+// ln((mantissa / 2^31) * 2^exponent). REQUIRES: bit 30 is the highest bit set in `mantissa`.
+inline std::int32_t FxMath_LogNormalised(std::uint32_t mantissa, std::int32_t exponent) noexcept {
+  return WrapAdd(WrapMul(WrapSub(exponent, 1), kLn2Q25), kFxLogTable[(mantissa >> 21) & 0x1ff]);
+}
 
 // The number (mantissa / 2^31) * 2^exponent; bit 30 is the highest bit set in the mantissa.
 struct FxNumber {

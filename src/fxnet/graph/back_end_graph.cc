@@ -319,9 +319,17 @@ void BackEndGraph::LoadState(std::span<const std::byte> data, StreamVersion vers
   if (version != 0 && version != 0x40000 && version != 0x40100 && version != kStateVersion) {
     throw VersionError(kStateVersion, version);
   }
-  ByteReader in(data, "Invalid session data");
-  selector_.LoadState(in);
-  normaliser_.LoadState(in, version == 0x40000 ? 4 : version == 0x40100 ? 5 : 6);
+  ByteWriter before;
+  normaliser_.SaveState(before);
+  try {
+    ByteReader in(data, "Invalid session data");
+    selector_.LoadState(in);
+    normaliser_.LoadState(in, version == 0x40000 ? 4 : version == 0x40100 ? 5 : 6);
+  } catch (...) {
+    ByteReader in(before.bytes(), "Invalid session data");
+    normaliser_.LoadState(in, 6);
+    throw;
+  }
 }
 
 }  // namespace tessal

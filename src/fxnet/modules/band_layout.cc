@@ -45,6 +45,8 @@ Band MakeBand(double left, double centre, double right) {
   for (const double weight : triangle) {
     band.weights.push_back(static_cast<std::uint16_t>(std::lround(weight * (1 << band.shift))));
   }
+  band.padded.assign(band.weights.begin(), band.weights.end());
+  band.padded.resize((band.padded.size() + Band::kPadding - 1) / Band::kPadding * Band::kPadding);
   return band;
 }
 

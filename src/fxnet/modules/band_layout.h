@@ -18,6 +18,10 @@ struct Band {
   // Of the values from there on. Divided by 2^shift they are a triangle.
   std::vector<std::uint16_t> weights;
   std::uint8_t shift;
+
+  // The weights again, with zeros up to whole vectors.
+  static constexpr std::size_t kPadding = 8;
+  std::vector<std::uint32_t> padded;
 };
 
 // As many bands as the rate has channels. REQUIRES: layout < kNbrBandLayouts.

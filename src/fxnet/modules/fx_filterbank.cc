@@ -1,12 +1,40 @@
 #include "fxnet/modules/fx_filterbank.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 #include "platform/fx_math.h"
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
+namespace {
+
+constexpr std::size_t kMostBands = 34;
+using Powers = std::array<std::uint32_t, kSpectrumSize + Band::kPadding>;
+using Energies = std::array<std::uint32_t, kMostBands>;
+
+TESSAL_VECTOR_CLONES
+void ShiftPowers(const std::uint32_t* from, std::uint32_t shift, Powers& to) noexcept {
+  for (std::size_t i = 0; i < kSpectrumSize; ++i) to[i] = shift < 32 ? from[i] >> shift : 0;
+  for (std::size_t i = kSpectrumSize; i < to.size(); ++i) to[i] = 0;
+}
+
+TESSAL_VECTOR_CLONES
+void SumBands(const Powers& powers, std::span<const Band> bands, Energies& energies) noexcept {
+  for (std::size_t c = 0; c < bands.size(); ++c) {
+    const std::uint32_t* const power = &powers[bands[c].start];
+    const std::uint32_t* const weight = bands[c].padded.data();
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < bands[c].padded.size() / Band::kPadding * Band::kPadding; ++i) {
+      sum += weight[i] * power[i];
+    }
+    energies[c] = sum;
+  }
+}
+
+}  // namespace
 
 FxFilterbank::FxFilterbank(const FxParams& params, Outputs outputs)
     : FxModule(1, outputs == Outputs::Three ? 3 : 2),
@@ -26,6 +54,7 @@ void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
     auto* const total = nbrOutputs() == 3 ? Append<std::int32_t>(2) : nullptr;
     if (bands != nullptr) {
       const auto* const in = inputs.As<std::uint32_t>(0);
+      const std::span<const Band> layoutBands = GetBands(rate_, layout_);
       // The floor is scaled like the powers. What it has no room for is taken from them.
       const int room = 30 - FxMath_BitLength(energyFloor_);
       const std::int32_t wanted = static_cast<std::int16_t>(in[0]) - referenceExponent_;
@@ -33,16 +62,15 @@ void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
       const auto shift = static_cast<std::uint32_t>(exponent - wanted);
       const std::uint32_t floor = exponent >= 0 ? (exponent < 32 ? energyFloor_ >> exponent : 0)
                                                 : energyFloor_ << -exponent;
+      Powers powers;
+      ShiftPowers(in + 1, shift, powers);
+      Energies energies;
+      SumBands(powers, layoutBands, energies);
       std::int32_t sum = kLogOfZero;
       std::int32_t* out = bands;
-      for (const Band& band : GetBands(rate_, layout_)) {
-        std::uint32_t energy = 0;
-        for (std::size_t i = 0; i < band.weights.size(); ++i) {
-          const std::uint32_t power = in[1 + band.start + i];
-          energy += band.weights[i] * (shift < 32 ? power >> shift : 0);
-        }
-        energy >>= band.shift;
+      for (std::size_t c = 0; c < layoutBands.size(); ++c) {
         constexpr std::uint32_t kMost = std::numeric_limits<std::uint32_t>::max();
+        std::uint32_t energy = energies[c] >> layoutBands[c].shift;
         energy = energy >= kMost - floor ? kMost : std::max(energy + floor, 1u);
         *out = FxMath_Log(energy, exponent);
         sum = FxMath_LogAddMax(sum, *out++);

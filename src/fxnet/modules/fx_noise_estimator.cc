@@ -7,6 +7,7 @@
 
 #include "platform/error.h"
 #include "platform/fx_math.h"
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -73,15 +74,37 @@ class GainTable {
   std::int32_t At(std::int32_t v) const noexcept {
     if (v <= kFirst) return values_.front();
     if (v >= kLast) return 0;
-    const std::int32_t distance = v - kFirst;
-    const std::int32_t i = distance / kStep;
-    const std::int64_t change = values_[i + 1] - values_[i];
-    return static_cast<std::int32_t>(values_[i] + change * (distance - i * kStep) / kStep);
+    const std::int32_t i = (v - kFirst) / kStep;
+    const std::int32_t part = v - kFirst - i * kStep;
+    const std::int32_t change = values_[i + 1] - values_[i];
+    // In 32 bits, so larger parts are taken less exactly.
+    if (part < 970) return values_[i] + change * part / kStep;
+    return values_[i] + 8192 * ((((part + 64) >> 7) * ((change + 32) >> 6)) / kStep);
   }
 
  private:
   std::array<std::int32_t, 111> values_;
 };
+
+// Puts the smaller value of each column into the first row.
+TESSAL_VECTOR_CLONES
+void OrderRows(std::int32_t* __restrict__ first, std::int32_t* __restrict__ second,
+               std::size_t size) noexcept {
+  for (std::size_t c = 0; c < size; ++c) {
+    const std::int32_t low = std::min(first[c], second[c]);
+    second[c] = std::max(first[c], second[c]);
+    first[c] = low;
+  }
+}
+
+// Neighbours change places until all columns are sorted; all of them at the same time.
+void SortColumns(std::vector<std::vector<std::int32_t>>& rows) noexcept {
+  for (std::size_t round = 0; round < rows.size(); ++round) {
+    for (std::size_t i = round % 2; i + 1 < rows.size(); i += 2) {
+      OrderRows(rows[i].data(), rows[i + 1].data(), rows[i].size());
+    }
+  }
+}
 
 // The logarithm of a difference; what is left of nothing counts as silent.
 std::int32_t Without(std::int32_t value, std::int32_t noise) noexcept {
@@ -237,13 +260,9 @@ void FxNoiseEstimator::CheckStationarity() {
   const std::size_t row = nbrFrames_ % kMedianLength;
   std::copy_n(x_, nbrBands_, median_[row].begin());
   if (row != kMedianLength - 1) return;
+  SortColumns(median_);
   Bands& newest = blocks_[block_];
-  for (std::size_t c = 0; c < nbrBands_; ++c) {
-    std::array<std::int32_t, kMedianLength> values;
-    for (std::size_t i = 0; i < values.size(); ++i) values[i] = median_[i][c];
-    std::ranges::nth_element(values, values.begin() + kMedianLength / 2);
-    newest[c] = values[kMedianLength / 2];
-  }
+  newest = median_[kMedianLength / 2];
   if (nbrBlocks_ == 0) {
     reference_ = newest;
   } else if (nbrBlocks_ == 1) {
@@ -367,7 +386,10 @@ void FxNoiseEstimator::TrackNoiseUnderSpeech() {
   for (std::size_t c = 0; c < nbrBands_; ++c) {
     const std::int64_t snr = std::int64_t{clean_[c]} - noise_[c];
     if (snr >= 23178580) continue;
-    const std::int64_t step = snr <= -kLn10 ? 0 : (snr + 78266340) / 2008850;
+    const std::int64_t above = snr + 78266340;
+    const std::int64_t step = snr <= -kLn10      ? 0
+                              : above < 42949672 ? 50 * above / 100440515
+                                                 : above / 2008810;
     if (step >= static_cast<std::int64_t>(weights.now.size())) continue;
     noise_[c] = FxMath_LogAddMax(noise_[c] + weights.before[step], delayed[c] + weights.now[step]);
   }
@@ -441,8 +463,9 @@ void FxNoiseEstimator::UpdateSpeechProbability() noexcept {
     slow = fast;
     bias = kLn10;
   }
-  probability_.fast = UpdateLogOdds(probability_.fast, fast);
-  probability_.slow = UpdateLogOdds(probability_.slow, slow);
+  const auto [fastRise, slowRise] = FindRises(fast, slow);
+  probability_.fast = UpdateLogOdds(probability_.fast, fastRise);
+  probability_.slow = UpdateLogOdds(probability_.slow, slowRise);
   const std::int32_t t = WrapAdd(bias, probability_.slow);
   const FxNumber p = FxMath_Exp(WrapSub(t, FxMath_LogAddMax(0, t)));
   probability_.speech = p.exponent >= 1    ? 0x7FFFFFFF
@@ -450,18 +473,29 @@ void FxNoiseEstimator::UpdateSpeechProbability() noexcept {
                                            : 0;
 }
 
-std::int32_t FxNoiseEstimator::UpdateLogOdds(std::int32_t before,
-                                             std::int32_t offset) const noexcept {
-  std::int32_t most = kLogOfZero;
+// How far the group of bands that stands out most rises above the noise, for two thresholds. Each
+// sum waits for the one before, so it takes no longer to compute two of them side by side.
+std::pair<std::int32_t, std::int32_t> FxNoiseEstimator::FindRises(
+    std::int32_t fast, std::int32_t slow) const noexcept {
+  std::int32_t fastMost = kLogOfZero, slowMost = kLogOfZero;
   std::size_t c = 0;
   for (const Group& group : GroupsOf(rate_)) {
-    std::int32_t sum = WrapSub(x_[c], noise_[c]);
+    std::int32_t fastSum = WrapSub(x_[c], noise_[c]);
+    std::int32_t slowSum = fastSum;
     for (++c; c < group.end; ++c) {
-      sum = FxMath_LogAddMax(sum, WrapSub(WrapSub(x_[c], offset), noise_[c]));
+      const std::int32_t rise = WrapSub(x_[c], noise_[c]);
+      fastSum = FxMath_LogAddMax(fastSum, WrapSub(rise, fast));
+      slowSum = FxMath_LogAddMax(slowSum, WrapSub(rise, slow));
     }
-    most = std::max(most, WrapSub(sum, group.offset));
+    fastMost = std::max(fastMost, WrapSub(fastSum, group.offset));
+    slowMost = std::max(slowMost, WrapSub(slowSum, group.offset));
   }
-  const FxNumber ratio = FxMath_Exp(WrapSub(most, 3195698));
+  return {fastMost, slowMost};
+}
+
+std::int32_t FxNoiseEstimator::UpdateLogOdds(std::int32_t before,
+                                             std::int32_t rise) const noexcept {
+  const FxNumber ratio = FxMath_Exp(WrapSub(rise, 3195698));
   // In Q25, at most 16.
   const std::int32_t evidence =
       ratio.exponent > 4     ? 0x20000000

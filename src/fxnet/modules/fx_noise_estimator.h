@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "fxnet/graph/fx_module.h"
@@ -80,7 +81,9 @@ class FxNoiseEstimator final : public FxModule {
   void CheckLevelDrop();
   void UpdateNoise(bool isFlat);
   void UpdateSpeechProbability() noexcept;
-  std::int32_t UpdateLogOdds(std::int32_t before, std::int32_t offset) const noexcept;
+  std::pair<std::int32_t, std::int32_t> FindRises(std::int32_t fast,
+                                                  std::int32_t slow) const noexcept;
+  std::int32_t UpdateLogOdds(std::int32_t before, std::int32_t rise) const noexcept;
   void TrackNoiseUnderSpeech();
   void TrackSpeechLevel() noexcept;
   void EstimatePriorSnr();

@@ -115,8 +115,7 @@ struct VectorTables {
     for (std::size_t k = 0; k < kSize; ++k) {
       split.re[k] = {table.Cos(k), Cut(-table.Sin(k))};
       split.im[k] = {table.Sin(k), table.Cos(k)};
-      places[k] = static_cast<std::int32_t>(PlaceOf(k));
-      mirrors[k] = static_cast<std::int32_t>(PlaceOf((kSize - k) % kSize));
+      places[k] = static_cast<std::uint8_t>(PlaceOf(k));
     }
   }
 
@@ -126,7 +125,7 @@ struct VectorTables {
   };
   Factors<kHalf> steps[kNbrSteps];
   Factors<kSize> split;
-  alignas(32) std::int32_t places[kSize], mirrors[kSize];
+  std::uint8_t places[kSize];
 };
 
 #define TESSAL_AVX2 [[gnu::target("avx2")]]
@@ -167,11 +166,17 @@ TESSAL_AVX2 void TransformAvx2(const std::int16_t* values, TransformBin* bins) {
     }
     from = to;
   }
-  const auto* const z = static_cast<const TransformBin*>(from);
-  const auto* const words = reinterpret_cast<const int*>(from);
+  // In order, with the first one again at the end: the mirror of bin k is bin 128 - k.
+  TransformBin z[kSize + 1];
+  for (std::size_t k = 0; k < kSize; ++k) {
+    z[k] = static_cast<const TransformBin*>(from)[tables.places[k]];
+  }
+  z[kSize] = z[0];
+  const __m256i backwards = _mm256_setr_epi32(7, 6, 5, 4, 3, 2, 1, 0);
   for (std::size_t k = 0; k < kSize; k += kVector) {
-    const __m256i here = _mm256_i32gather_epi32(words, Load(&tables.places[k]), 4);
-    const __m256i mirror = _mm256_i32gather_epi32(words, Load(&tables.mirrors[k]), 4);
+    const __m256i here = Load(z + k);
+    const __m256i mirror =
+        _mm256_permutevar8x32_epi32(Load(z + kSize + 1 - kVector - k), backwards);
     const __m256i hereRe = _mm256_srai_epi32(_mm256_slli_epi32(here, 16), 16);
     const __m256i hereIm = _mm256_srai_epi32(here, 16);
     const __m256i mirrorRe = _mm256_srai_epi32(_mm256_slli_epi32(mirror, 16), 16);
