@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/fx_config_builder.h"
@@ -237,6 +238,68 @@ TEST(FrontEndGraphTest, GoesOnInTheNextSession) {
   second.Listen(sound.samples());
   EXPECT_EQ(second.features, first.features);
   EXPECT_EQ(second.reports, first.reports);
+}
+
+// Sessions are loaded before the model is known, so the noise that it asks for may be another.
+TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
+  testing::FrontEndSpec noisy = ModelOf(FxRate::Hz16000);
+  noisy.noiseMode = 3;
+  Listener plain(FxRate::Hz16000), other(FxRate::Hz16000, noisy, kDefaultFeatures);
+  for (Listener* const listener : {&plain, &other}) {
+    listener->Listen(MakeSpeech(FxRate::Hz16000, 13).samples());
+  }
+  ByteWriter states[2];
+  plain.graph.SaveState(states[0]);
+  other.graph.SaveState(states[1]);
+  EXPECT_EQ(states[0].size() + 8, states[1].size());
+  plain.graph.LoadState(states[1].bytes(), 0x90000);
+  other.graph.LoadState(states[0].bytes(), 0x90000);
+}
+
+TEST(FrontEndGraphTest, LoadsOldSessions) {
+  const FxRate rate = FxRate::Hz16000;
+  const auto paramsOf = [](std::uint8_t module) { return FxParams(kFrontEndParams, module, rate); };
+  for (const StreamVersion version : {0x50000u, 0x60000u, 0x60100u, 0x70000u, 0x80000u}) {
+    ByteWriter state;
+    const auto begin = [&state](std::uint32_t tag, std::uint32_t recordVersion) {
+      state.AlignTo(4);
+      for (const std::uint32_t word : {tag, 0u, recordVersion}) state.U32(word);
+    };
+    const auto fill = [&state](std::uint32_t word, int count) {
+      for (int i = 0; i < count; ++i) state.U32(word);
+    };
+    FxLevelTracker(paramsOf(6)).SaveState(state);
+    for (int i = 0; i < (version < 0x70000 ? 5 : 4); ++i) {  // the last one was written twice
+      FxNoiseEstimator(paramsOf(5), FxNoiseEstimator::Role::Main).SaveState(state);
+    }
+    if (version < 0x60100) {
+      begin(0x57415250, 2);
+      fill(0, 7);
+    } else {
+      FxWarpSelector(paramsOf(27), nullptr).SaveState(state);
+    }
+    FxSpectrum(paramsOf(3)).SaveState(state);
+    FxAudioFrame(paramsOf(1)).SaveState(state);
+    begin(0x434d5320, version < 0x70000 ? 4 : 5);
+    constexpr std::uint32_t kWeight = 100, kDimensions = 39;
+    state.U32(1);
+    fill(0, kDimensions);        // sums of values
+    fill(kWeight, kDimensions);  // and of squares: those of 65536
+    fill(0, kDimensions);
+    for (const std::uint16_t value : {26214, 0xfff8, 0}) {
+      for (std::uint32_t i = 0; i < kDimensions; ++i) state.U16(value);
+    }
+    for (const std::uint16_t word : {0, int{kWeight}, 300, 0}) state.U16(word);
+    if (version >= 0x70000) state.U32(0);
+    if (version == 0x50000) {
+      begin(0x54524947, 1);
+      fill(7, 22);
+    }
+    Listener listener(rate);
+    EXPECT_NO_THROW(listener.graph.LoadState(state.bytes(), version)) << std::hex << version;
+    listener.Listen(MakeSpeech(rate, 13).samples());
+    EXPECT_FALSE(listener.features.empty());
+  }
 }
 
 TEST(FrontEndGraphTest, RefusesModelsThatCanNotBeServed) {

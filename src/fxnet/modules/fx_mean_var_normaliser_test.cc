@@ -86,6 +86,87 @@ TEST(FxMeanVarNormaliserTest, FollowsMeanAndDeviation) {
   }
 }
 
+// Beside each frame stands whether an earlier one counts, and for how long. The oracle keeps all
+// frames and lists of those that count.
+TEST(FxMeanVarNormaliserTest, LearnsFromTheFramesThatCount) {
+  constexpr std::size_t kWindow = 8, kHistory = 17;  // frames
+  std::mt19937 random(4);
+  Module m;
+  for (const std::size_t input : {1, 2}) m.module.SetInputUsed(input, true);
+  Features features(5);
+  std::vector<double> sums(kSize), squares(kSize, kPriorMoment * kPriorWeight);
+  double weight = kPriorWeight;
+  std::vector<double> means(kSize), deviations(kSize, 1000);
+  std::size_t nbrNew = 0;
+  for (int utterance = 0; utterance < 5; ++utterance) {
+    m.Start();
+    std::vector<std::vector<std::int16_t>> frames;
+    std::vector<std::uint8_t> scores;
+    std::vector<std::size_t> windows[2];  // frames that count once speech is certain
+    std::size_t window = 0;
+    bool isMerged = false;
+    const auto learn = [&](const std::vector<std::int16_t>& x) {
+      for (std::size_t i = 0; i < kSize; ++i) {
+        sums[i] += x[i];
+        squares[i] += double{1} * x[i] * x[i];
+      }
+      ++nbrNew;
+    };
+    const auto update = [&] {
+      weight += static_cast<double>(nbrNew);
+      nbrNew = 0;
+      for (std::size_t i = 0; i < kSize; ++i) {
+        means[i] = sums[i] / weight;
+        deviations[i] = std::sqrt(squares[i] / weight - means[i] * means[i]);
+      }
+    };
+    for (int t = 0; t < 150; ++t) {
+      frames.push_back(features.Next());
+      scores.push_back(static_cast<std::uint8_t>(235 + random() % 16));  // 244 and more are good
+      const std::size_t delay = random() % 20;
+      const std::uint8_t mode = static_cast<std::uint8_t>(
+          t < 40 ? (random() % 12 == 0 ? 1 : 2 + random() % 2) : random() % 9);
+      if (t == 0 && nbrNew != 0) update();
+      if (mode == 1) {
+        windows[0].clear();
+        windows[1].clear();
+        window = 0;
+      }
+      if (frames.size() > delay && delay < kHistory && scores[frames.size() - 1 - delay] > 243) {
+        const std::size_t frame = frames.size() - 1 - delay;
+        if (mode == 2 || mode == 3) {
+          if (windows[window].size() >= kWindow) {
+            window = 1 - window;
+            windows[window].clear();
+          }
+          windows[window].push_back(frame);
+        } else if (mode >= 4) {
+          if (!isMerged) {
+            for (const auto& list : windows) {
+              for (const std::size_t i : list) learn(frames[i]);
+            }
+          }
+          isMerged = true;
+          learn(frames[frame]);
+        }
+      }
+      if (nbrNew >= 10) update();
+
+      m.harness.Push<std::int16_t>(0, std::span<const std::int16_t>(frames.back()));
+      m.harness.Push<std::uint8_t>(1, {scores.back()});
+      m.harness.Push<std::uint8_t>(2, {mode, static_cast<std::uint8_t>(delay)});
+      m.harness.Run();
+      const std::vector<std::uint8_t> output = m.harness.Read<std::uint8_t>(0);
+      for (std::size_t i = 0; i < kSize; ++i) {
+        const double z = (frames.back()[i] - means[i]) / deviations[i];
+        ASSERT_NEAR(output[i], std::clamp(127 + 51.2 * z, 0., 255.), 2)
+            << utterance << ' ' << t << ' ' << i;
+      }
+    }
+  }
+  EXPECT_GT(weight, 2 * kPriorWeight);
+}
+
 TEST(FxMeanVarNormaliserTest, LongSpeechStaysNormalised) {
   Module m;
   m.Start();

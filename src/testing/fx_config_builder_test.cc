@@ -1,0 +1,100 @@
+#include "testing/fx_config_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "platform/error.h"
+#include "testing/model_sections.h"
+#include "testing/test_sound.h"
+
+namespace tessal::testing {
+namespace {
+
+constexpr FxRate kRate = FxRate::Hz8000;
+constexpr std::size_t kShift = 96;
+
+// Features of speech, normalised with statistics of other speech, vary around the middle of a byte.
+TEST(FxConfigBuilderTest, MeasuresStatisticsThatNormaliseFeatures) {
+  PriorEstimator estimator(kRate);
+  for (std::size_t phrase = 0; phrase < 36; ++phrase) {
+    TestSound sound(HzOf(kRate), static_cast<std::uint32_t>(phrase));
+    sound.Pause(300);
+    sound.Phrase(phrase);
+    estimator.Add(sound.samples());
+  }
+  EXPECT_GT(estimator.nbrFrames(), 1000u);
+  FrontEndGraph graph(kRate, MakeFxConfigData({.rate = kRate, .priors = estimator.Finish()}));
+  FrontEndSpec model;
+  model.samplingFrequency = HzOf(kRate);
+  model.frameShift = kShift;
+  graph.Configure(ReadModelSections(model));
+  constexpr std::uint32_t kNormalised = 1 << 3;
+  graph.SelectOutputs(kNormalised, {});
+  graph.Start();
+  TestSound sound(HzOf(kRate), 1);
+  for (std::size_t phrase = 40; phrase < 46; ++phrase) sound.Phrase(phrase);
+  std::vector<double> sums(graph.GetFeatureBytes()), squares(sums.size());
+  double nbrFrames = 0;
+  for (std::size_t at = 0; at + kShift <= sound.samples().size(); at += kShift) {
+    std::memcpy(graph.Append(HostInput::Samples), &sound.samples()[at], 2 * kShift);
+    graph.Run();
+    while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
+      for (std::size_t i = 0; i < sums.size(); ++i) {
+        const double value = std::to_integer<int>(frame[i]);
+        sums[i] += value;
+        squares[i] += value * value;
+      }
+      ++nbrFrames;
+    }
+  }
+  ASSERT_GT(nbrFrames, 100);
+  for (std::size_t i = 0; i < sums.size(); ++i) {
+    const double mean = sums[i] / nbrFrames;
+    EXPECT_NEAR(mean, 127, 45) << i;
+    EXPECT_NEAR(std::sqrt(squares[i] / nbrFrames - mean * mean), 48, 25) << i;
+  }
+}
+
+TEST(FxConfigBuilderTest, DamagedDataIsRefused) {
+  MemoryResource* const memory = std::pmr::get_default_resource();
+  const FxConfigSpec specs[] = {{.rate = kRate}, {.rate = FxRate::Hz16000}};
+  std::vector<std::byte> bytes = BuildFxConfig(specs);
+  const auto read = [memory](std::span<const std::byte> data, FxRate rate) {
+    const BlockStreamReader stream(OpenMemoryReader(data, memory), memory);
+    return FxConfigData::FromStream(stream, rate, memory);
+  };
+  EXPECT_TRUE(read(bytes, kRate));
+  EXPECT_FALSE(read(bytes, FxRate::Hz11000));
+  for (std::size_t size = 0; size < bytes.size(); size += 1 + size / 50) {
+    EXPECT_THROW(read(std::span(bytes).first(size), kRate), Error) << size;
+  }
+  std::mt19937 random(1);
+  for (int i = 0; i < 3000; ++i) {
+    std::vector<std::byte> damaged = bytes;
+    damaged[random() % damaged.size()] ^= static_cast<std::byte>(1 + random() % 255);
+    // What still can be read must be good enough to make a graph, or be refused then.
+    try {
+      const auto data = read(damaged, kRate);
+      if (!data) continue;
+      FrontEndGraph graph(kRate, *data);
+      FrontEndSpec model;
+      model.samplingFrequency = HzOf(kRate);
+      model.frameShift = kShift;
+      graph.Configure(ReadModelSections(model));
+      graph.SelectOutputs(1 << 3, {});
+      graph.Start();
+      for (int frame = 0; frame < 5; ++frame) {
+        std::memset(graph.Append(HostInput::Samples), frame * 37, 2 * kShift);
+        graph.Run();
+      }
+    } catch (const Error&) {
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal::testing
