@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -69,9 +70,12 @@ class Listener {
 
   explicit Listener(FxRate rate) : Listener(rate, ModelOf(rate), kDefaultFeatures) {}
   Listener(FxRate rate, const testing::FrontEndSpec& model, std::uint32_t mask)
-      : graph(rate, testing::MakeFxConfigData({.rate = rate})), rate_(rate) {
+      : Listener({.rate = rate}, model, mask, {}) {}
+  Listener(const testing::FxConfigSpec& tables, const testing::FrontEndSpec& model,
+           std::uint32_t mask, const FrontEndGraph::FeatureOptions& options)
+      : graph(tables.rate, testing::MakeFxConfigData(tables)), rate_(tables.rate) {
     graph.Configure(testing::ReadModelSections(model));
-    graph.SelectOutputs(mask, {});
+    graph.SelectOutputs(mask, options);
     EndpointSettings settings;
     settings.isOn = true;
     settings.endSilenceMs = 500;
@@ -352,6 +356,161 @@ TEST(FrontEndGraphTest, HearsOnePhraseAfterTheOther) {
   }
   ASSERT_EQ(found.size(), begins.size());
   for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], begins[i], 0.2) << i;
+}
+
+TEST(FrontEndGraphTest, GivesThePitchOfAVoice) {
+  for (const FxRate rate : kRates) {
+    for (const std::uint32_t feature :
+         {0u, 19u}) {  // in units of 2 Hz, and in percent of the usual
+      Listener listener(rate, ModelOf(rate), 1u << feature);
+      TestSound sound(HzOf(rate), 1);
+      sound.Pause(500);
+      // What sounds the same for long is no speech.
+      for (const double pitch : {100, 100, 150, 150}) {
+        sound.Vowel(350, pitch);
+        sound.Pause(80);
+      }
+      sound.Pause(800);
+      listener.Listen(sound.samples());
+      const auto pitchAt = [&](double seconds) {
+        const double shift = static_cast<double>(FrameShiftOf(rate)) / HzOf(rate);
+        const auto frame = static_cast<std::size_t>(seconds / shift) - listener.reports[0].frame;
+        return std::to_integer<int>(listener.features.at(frame)[0]);
+      };
+      const double ratio = static_cast<double>(pitchAt(1.98)) / pitchAt(1.12);
+      if (feature == 0) {
+        EXPECT_NEAR(pitchAt(1.12), 50, 2) << HzOf(rate);
+        EXPECT_NEAR(ratio, 1.5, 0.05) << HzOf(rate);
+      } else {
+        EXPECT_GT(ratio, 1.05) << HzOf(rate);  // the average follows
+      }
+    }
+  }
+}
+
+// Its score is high where low bands are louder than high ones, as in voices but not in this noise.
+testing::FxConfigSpec WithDetector(std::vector<std::int16_t>& weights,
+                                   std::vector<std::int32_t>& biases) {
+  constexpr std::uint32_t kFeatures = 35, kWindow = 19;
+  weights.assign(2 * kWindow * kFeatures, 0);
+  for (std::size_t frame = 7; frame < 12; ++frame) {
+    for (std::size_t band = 0; band < 30; ++band) {
+      weights[(kWindow + frame) * kFeatures + band] = band < 12 ? 2 : band < 18 ? 0 : -2;
+    }
+  }
+  biases = {0, -700};
+  NNLayer layer;
+  layer.inputs = kWindow * kFeatures;
+  layer.outputs = 2;
+  layer.weights = weights;
+  layer.biases = biases;
+  testing::FxConfigSpec tables;
+  tables.detector.emplace();
+  tables.detector->info.inputType = NNType::I8;
+  tables.detector->layers = {layer};
+  return tables;
+}
+
+TEST(FrontEndGraphTest, FindsSpeechWithANetwork) {
+  std::vector<std::int16_t> weights;
+  std::vector<std::int32_t> biases;
+  const testing::FxConfigSpec tables = WithDetector(weights, biases);
+  Listener listener(tables, ModelOf(tables.rate), kDefaultFeatures | 1u << 25 | 1u << 26,
+                    {.usesNetworkDetector = true});
+  ASSERT_TRUE(listener.graph.HasNetworkDetector());
+  TestSound sound(HzOf(tables.rate), 1);
+  sound.Pause(800);
+  sound.Vowel(700, 120);
+  sound.Pause(1500);
+  listener.Listen(sound.samples());
+  ASSERT_EQ(listener.reports.size(), 4u);
+  EXPECT_EQ(listener.reports[0].kind, Kind::SpeechStarted);
+  EXPECT_NEAR(listener.SecondsOf(listener.reports[0].frame), 0.75, 0.12);
+  EXPECT_EQ(listener.reports[3].kind, Kind::SpeechEnded);
+  EXPECT_NEAR(listener.SecondsOf(listener.reports[3].frame), 1.6, 0.15);
+  EXPECT_GE(listener.features.size(), 60u);
+}
+
+// The host may know better than the graph: it says where speech may be.
+TEST(FrontEndGraphTest, HeedsWhatTheHostKnowsOfSpeech) {
+  const FxRate rate = FxRate::Hz16000;
+  const TestSound sound = MakeSpeech(rate, 16);
+  for (const int gate : {-100, 100}) {
+    Listener listener({.rate = rate}, ModelOf(rate), kDefaultFeatures, {.hasSpeechProb = true});
+    EndpointSettings settings;
+    settings.isOn = true;
+    settings.gateMode = 2;
+    listener.graph.SetEndpointing(settings);
+    listener.graph.Start();
+    bool hasSpeech = false;
+    for (std::size_t at = 0; at + 192 <= sound.samples().size(); at += 192) {
+      std::memcpy(listener.graph.Append(HostInput::Samples), &sound.samples()[at], 2 * 192);
+      const auto value = static_cast<std::int8_t>(gate);
+      std::memcpy(listener.graph.Append(HostInput::SpeechProb), &value, 1);
+      listener.graph.Run();
+      hasSpeech = hasSpeech || listener.graph.isInSpeech();
+    }
+    EXPECT_EQ(hasSpeech, gate > 0);
+  }
+}
+
+// Tables of which nobody knows whether they make sense.
+TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
+  std::mt19937 random(1);
+  const auto fill = [&random](auto& values, std::size_t size, int spread) {
+    for (std::size_t i = 0; i < size; ++i) {
+      values.push_back(static_cast<typename std::decay_t<decltype(values)>::value_type>(
+          static_cast<int>(random() % static_cast<unsigned>(2 * spread)) - spread));
+    }
+  };
+  testing::FxConfigSpec tables;
+  tables.warpSelector.emplace();
+  testing::WarpSelectorSpec& warp = *tables.warpSelector;
+  warp.defaultClass = 1;
+  warp.dimension = 12;
+  fill(warp.fineWords, 20 * 12, 300);
+  fill(warp.coarseWords, 4 * 12, 300);
+  warp.candidates = {{0, 1, 2, 3}, {4, 5, 6}, {}, {7, 8, 19}};
+  for (const std::uint16_t input : {1, 2, 4, 8}) {
+    for (const std::uint16_t kind : {1, 2, 4, 8}) {
+      warp.scores.push_back({input, kind, {}});
+      for (int i = 0; i < 24; ++i) {
+        warp.scores.back().values.push_back(static_cast<std::uint8_t>(random()));
+      }
+    }
+  }
+  tables.codebook.emplace();
+  tables.codebook->rowSize = 33;
+  fill(tables.codebook->fullRows, 33 * 10, 50);
+  tables.codebook->centreRows = tables.codebook->fullRows;
+  tables.codebook->clusteredRows = tables.codebook->fullRows;
+  tables.codebook->fullShift = tables.codebook->clusteredShift = tables.codebook->centreShift = 3;
+  for (std::uint16_t i = 0; i < 10; ++i) tables.codebook->members.push_back({i, 1});
+  tables.codebook->selectorThreshold = 100;
+
+  const FrontEndGraph::FeatureOptions options{.choosesBands = true};
+  constexpr std::uint32_t kOne = 1u << 6 | 1u << 13, kSeveral = 0x780 | 1u << 13;
+  for (const std::uint32_t mask : {kOne, kSeveral}) {
+    Listener used(tables, ModelOf(tables.rate), mask, options);
+    Listener fresh(tables, ModelOf(tables.rate), mask, options);
+    for (Listener* const listener : {&used, &fresh}) {
+      listener->graph.SetBandChoice(14, true);
+      listener->graph.SetBandwidth(300, 3400);
+    }
+    std::set<std::byte> classes;
+    for (std::size_t phrase = 0; phrase < 12; ++phrase) {
+      used.Listen(MakeSpeech(tables.rate, phrase).samples());
+      for (const auto& frame : used.features) classes.insert(frame.back());
+    }
+    EXPECT_GT(classes.size(), 1u);
+    ByteWriter state;
+    used.graph.SaveState(state);
+    fresh.graph.LoadState(state.bytes(), 0x90000);
+    const TestSound sound = MakeSpeech(tables.rate, 16);
+    used.Listen(sound.samples());
+    fresh.Listen(sound.samples());
+    EXPECT_EQ(fresh.features, used.features);
+  }
 }
 
 // Ten minutes, after the first of which no more memory is taken.
