@@ -8,7 +8,9 @@
 #include "search/fst/fst_hyp_info.h"
 #include "search/fst/fst_result_builder.h"
 #include "search/fst/fst_second_pass.h"
+#include "search/phone_loop.h"
 #include "search/plugin_decoder.h"
+#include "search/state_prefetcher.h"
 
 namespace tessal {
 namespace {
@@ -74,9 +76,13 @@ std::unique_ptr<IHypothesisTransform> SearchFactory::CreateHypInfo(ICtx& context
   return found != nullptr && found->makeHypInfo ? found->makeHypInfo(context) : nullptr;
 }
 
-std::unique_ptr<IPhoneLoop> SearchFactory::CreatePhoneLoop(const DecoderSetup&) { return nullptr; }
+std::unique_ptr<IPhoneLoop> SearchFactory::CreatePhoneLoop(const DecoderSetup& setup) {
+  return PhoneLoopDP::IsOfferedBy(*setup.model) ? std::make_unique<PhoneLoopDP>(setup) : nullptr;
+}
 
-std::unique_ptr<IStatePrefetcher> SearchFactory::CreatePrefetcher(ScoreSource&) { return nullptr; }
+std::unique_ptr<IStatePrefetcher> SearchFactory::CreatePrefetcher(ScoreSource& scores) {
+  return std::make_unique<StatePrefetcher>(scores);
+}
 
 Ref<ICtx> SearchFactory::CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) {
   return nullptr;

@@ -1,0 +1,54 @@
+#include "search/state_prefetcher.h"
+
+#include <algorithm>
+
+#include "distance/lexicon/hmm_dict.h"
+
+namespace tessal {
+
+void StatePrefetcher::AddContext(ICtx& context) {
+  sources_.push_back({&context, nullptr, 0});
+  isOutdated_ = true;
+}
+
+void StatePrefetcher::RemoveContext(ICtx& context) noexcept {
+  const auto found = std::ranges::find(sources_, &context, &Source::context);
+  if (found == sources_.end()) return;
+  sources_.erase(found);
+  isOutdated_ = true;
+}
+
+void StatePrefetcher::Rebuild() {
+  for (Source& source : sources_) {
+    auto* const view = source.context->QueryInterface<ICtxFstView>();
+    const HMMDict* const dictionary = view != nullptr ? view->BorrowHmmDict() : nullptr;
+    const std::size_t nbrEntries = dictionary != nullptr ? dictionary->size() : 0;
+    if (dictionary == source.dictionary && nbrEntries == source.nbrEntries) continue;
+    source.dictionary = dictionary;
+    source.nbrEntries = nbrEntries;
+    isOutdated_ = true;
+  }
+  if (!isOutdated_) return;
+  states_.clear();
+  for (const Source& source : sources_) {
+    if (source.dictionary == nullptr) continue;
+    for (const HMMDictEntry& entry : source.dictionary->entries()) {
+      states_.insert(states_.end(), entry.units().begin(), entry.units().end());
+    }
+    std::ranges::sort(states_);
+    states_.erase(std::ranges::unique(states_).begin(), states_.end());
+  }
+  isOutdated_ = false;
+}
+
+void StatePrefetcher::Prefetch() {
+  const FrameScoreBlock& block = scores_.FetchFrameScores();
+  if (block.currentRowIndex != 0) return;
+  for (const UnitId state : states_) {
+    if (block.currentRow[StateIndex(state)] == SCORE_NOT_COMPUTED) {
+      scores_.ComputeStateScore(state);
+    }
+  }
+}
+
+}  // namespace tessal

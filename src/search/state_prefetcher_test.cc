@@ -1,0 +1,52 @@
+#include "search/state_prefetcher.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "context/simple_fst_context.h"
+#include "testing/ctx_double.h"
+#include "testing/matrix_scores.h"
+
+namespace tessal {
+namespace {
+
+Ref<SimpleFstContext> ContextOf(std::initializer_list<std::vector<UnitId>> entries) {
+  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), nullptr);
+  const auto dictionary = std::make_shared<HMMDict>(nullptr);
+  for (const std::vector<UnitId>& units : entries) dictionary->AddUnitSequence(units);
+  context->SetHmmDict(dictionary);
+  return context;
+}
+
+TEST(StatePrefetcherTest, ComputesWhatTheGrammarsHaveNow) {
+  testing::MatrixScores scores({std::vector<Score>(20, 5)});
+  StatePrefetcher prefetcher(scores);
+  const auto computed = [&] {
+    prefetcher.Rebuild();
+    scores.SetFrameFeatures({});
+    prefetcher.Prefetch();
+    std::set<std::size_t> states;
+    for (std::size_t i = 0; i < 20; ++i) {
+      if (scores.FetchFrameScores().currentRow[i] != SCORE_NOT_COMPUTED) states.insert(i);
+    }
+    return states;
+  };
+  const auto first = ContextOf({{3, 4}, {4, 7}});
+  const auto second = ContextOf({{7, 1}, {0x8000 + 9}});
+  CtxDouble other;
+  prefetcher.AddContext(*first);
+  prefetcher.AddContext(*second);
+  prefetcher.AddContext(other);
+  EXPECT_EQ(computed(), (std::set<std::size_t>{1, 3, 4, 7, 9}));
+  // Searches add entries while they run.
+  const std::vector<UnitId> added = {12};
+  const_cast<HMMDict*>(first->BorrowHmmDict())->AddUnitSequence(added);
+  EXPECT_EQ(computed(), (std::set<std::size_t>{1, 3, 4, 7, 9, 12}));
+  prefetcher.RemoveContext(*second);
+  prefetcher.RemoveContext(*second);
+  EXPECT_EQ(computed(), (std::set<std::size_t>{3, 4, 7, 12}));
+}
+
+}  // namespace
+}  // namespace tessal
