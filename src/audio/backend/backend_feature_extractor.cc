@@ -1,0 +1,417 @@
+#include "audio/backend/backend_feature_extractor.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "audio/frontend/front_end_params.h"
+#include "audio/timing_events.h"
+#include "platform/error.h"
+#include "platform/first_failure.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint16_t kSpeechFlag = 14;
+constexpr std::uint8_t kRefused = 0xff;
+
+// Where the graph takes a component, by its kind; see FxDemux.
+constexpr std::uint8_t kSlots[] = {
+    kRefused, 21,       14,       13,       12,       11, 7,        8,        9,        10,
+    2,        19,       0,        3,        1,        5,  kRefused, kRefused, 15,       kRefused,
+    kRefused, kRefused, kRefused, kRefused, kRefused, 14, 13,       kRefused, kRefused, 4,
+    6,        20,       19,       20,       16,       17, 18};
+
+std::optional<FxRate> RateOf(std::uint32_t hz) noexcept {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    if (HzOf(rate) == hz) return rate;
+  }
+  return std::nullopt;
+}
+
+// How far the features have come that a component has; nothing when they aren't on the way to this
+// model.
+std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig& model,
+                                           const AudioTypeRecord& input) {
+  using Stage = BackEndGraph::Stage;
+  const bool isLdaEqual = model.ldaIdentity == input.ldaIdentity;
+  const bool isFmmiEqual = model.fmmi && model.fmmi->identity == input.fmmiIdentity;
+  const bool isNetworkEqual =
+      model.network && model.network->net.info().identity == input.networkIdentity;
+  const auto when = [](bool condition, Stage stage) {
+    return condition ? std::optional(stage) : std::nullopt;
+  };
+  switch (kind) {
+    case 2:
+      return when(!model.network && model.featureKinds == 1 && isLdaEqual, Stage::Transformed);
+    case 3:
+      return when(model.featureKinds == 1, Stage::Normalised);
+    case 4:
+      return Stage::Deltas;
+    case 5:
+      return Stage::Cepstrum;
+    case 6:
+    case 7:
+    case 8:
+    case 9:
+      return Stage::Cepstra;
+    case 18:
+      return when(!model.network && isFmmiEqual && isLdaEqual, Stage::Posteriors);
+    case 25:
+      return when(!model.network && model.featureKinds == 2 && isLdaEqual, Stage::Transformed);
+    case 26:
+      return when(model.featureKinds == 2 || model.featureKinds == 4, Stage::Normalised);
+    case 34:
+      return when(isNetworkEqual, Stage::Network);
+    case 35:
+      return when(model.featureKinds == 2 && isLdaEqual && isNetworkEqual, Stage::Transformed);
+    case 36:
+      return when(isFmmiEqual && isLdaEqual && isNetworkEqual, Stage::Posteriors);
+    default:
+      return std::nullopt;
+  }
+}
+
+}  // namespace
+
+BackendFeatureExtractor::BackendFeatureExtractor(Ref<RandomReader> tables)
+    : ChainBlock("BackendFeatureExtractor"),
+      ConfigObject(std::pmr::new_delete_resource()),
+      tables_(std::move(tables), std::pmr::new_delete_resource()) {
+  params_.AddPrivateParam(kBackEndIsPrompt, 0, ParameterCheck_Boolean);
+}
+
+std::uint32_t BackendFeatureExtractor::GetState() const noexcept {
+  return (consumer_ != nullptr ? 1 : 0) | (isOpen_ ? 2 : 0) | (model_ ? 4 : 0) |
+         (isRunning_ ? 8 : 0);
+}
+
+// The model.
+
+void BackendFeatureExtractor::AttachAcMod(Ref<AcMod> model) {
+  CheckNotRunning();
+  if (model_) throw InternalError(0x7de6505a, "A model is attached already");
+  Ref<const FxNNDescriptor> descriptor = model->BorrowFxNNSections().FetchDescriptor();
+  const std::uint32_t kinds = descriptor->featureKinds;
+  if (kinds == 1 && descriptor->fmmi) throw InternalError(0x7de6505b);
+  if (kinds == 0 || kinds == 3 || kinds > 4) throw InternalError(0x7de6505c);
+  const std::uint32_t hz = descriptor->samplingFrequency;
+  const std::optional<FxRate> rate = RateOf(hz);
+  if (!rate) throw ArgError("hAcMod: sampling frequency not supported by this Rec.");
+  if (!graph_ || hz != activeHz_) {
+    const std::optional<FxConfigData> data = FxConfigData::FromStream(
+        tables_, *rate, std::pmr::new_delete_resource(), FxGraphKind::BackEnd);
+    if (!data) {
+      throw DataError(
+          "The requested sampling frequency in the BFxConfig is not supported by the provided ASR "
+          "configuration data buffer.");
+    }
+    auto graph = std::make_unique<BackEndGraph>(*rate, *data);
+    graph->Configure(descriptor);
+    graph_ = std::move(graph);
+    activeHz_ = hz;
+  } else {
+    graph_->Configure(descriptor);
+  }
+  model_ = std::move(model);
+  descriptor_ = std::move(descriptor);
+  UpdateTypes();
+}
+
+void BackendFeatureExtractor::DetachAcMod() {
+  CheckNotRunning();
+  if (!model_) throw InternalError(0x7de65069, "No model is attached");
+  graph_->ReleaseModel();
+  model_ = nullptr;
+  descriptor_ = nullptr;
+  UpdateTypes();
+}
+
+// The input.
+
+void BackendFeatureExtractor::SetAudioType(const AudioType& type) {
+  CheckNotRunning();
+  type.CheckByteOrder();
+  inputType_ = type;
+  inputFrameBytes_ = type.GetFrameSizeBytes();
+  UpdateTypes();
+}
+
+void BackendFeatureExtractor::UpdateTypes() {
+  outputType_.Reset();
+  problem_ = nullptr;
+  if (model_ && inputType_.HasFormat()) problem_ = ConfigureInput();
+  if (consumer_ != nullptr) consumer_->SetAudioType(outputType_);
+}
+
+// Returns why the input can't be used; null: it can.
+const char* BackendFeatureExtractor::ConfigureInput() {
+  constexpr const char* kUnusable = "The input features cannot be used with this block.";
+  if (!inputType_.IsSamplingFrequencyCompatible(descriptor_->samplingFrequency)) {
+    return "The input sampling frequency does not match the acoustic model sampling frequency.";
+  }
+  if (!inputType_.IsFrameShiftCompatible(descriptor_->frameShift)) {
+    return "The input frame shift does not match the acoustic model frame shift.";
+  }
+  BackEndGraph::Input input;
+  std::optional<BackEndGraph::Stage> stage;  // the latest one: least is left to do
+  const std::uint32_t extraOutput = descriptor_->extraOutput;
+  const bool hasNetworkExtra = descriptor_->networkInput && descriptor_->networkInput->format == 2;
+  for (const AudioComponent& component : inputType_.record().components) {
+    const std::uint16_t kind = component.kind;
+    if (kind == kNoComponent) break;
+    if (kind >= std::size(kSlots) || kSlots[kind] == kRefused) throw InternalError(0x7de65074);
+    input.components.push_back({kSlots[kind], static_cast<std::uint16_t>(component.Bytes())});
+    stage = std::max(stage, StageOf(kind, *descriptor_, inputType_.record()));
+    if ((kind == 11 || kind == 32) && extraOutput == 1) {
+      input.extra = BackEndGraph::Extra::First;
+      input.isExtraPutOut = true;
+    }
+    if ((kind == 31 || kind == 33) && (extraOutput == 2 || hasNetworkExtra)) {
+      input.extra = BackEndGraph::Extra::Second;
+      input.isExtraPutOut = extraOutput == 2;
+    }
+  }
+  if (!stage) return kUnusable;
+  input.stage = *stage;
+  const bool isNetworkLeft = descriptor_->network && *stage < BackEndGraph::Stage::Network;
+  if (isNetworkLeft && hasNetworkExtra && input.extra != BackEndGraph::Extra::Second) {
+    return kUnusable;
+  }
+  try {
+    outputType_ = MakeOutputType(graph_->SetInput(input));
+  } catch (const ArgError&) {
+    return kUnusable;
+  }
+  if (outputType_.GetFrameSizeBytes() != graph_->GetOutputBytes()) throw InternalError(0x7de65071);
+  return nullptr;
+}
+
+AudioType BackendFeatureExtractor::MakeOutputType(
+    std::span<const BackEndGraph::Output> outputs) const {
+  const FxNNConfig& model = *descriptor_;
+  const AudioTypeRecord& input = inputType_.record();
+  AudioTypeRecord record{};
+  record.samplingFrequency = input.samplingFrequency;
+  record.frameShift = input.frameShift;
+  record.flags = input.flags;
+  record.upperBandLimit = input.upperBandLimit;
+  record.largerFrameShiftAccepted = input.largerFrameShiftAccepted;
+  record.byteOrder = kNativeByteOrder;
+  if (model.lda) record.ldaIdentity = model.ldaIdentity;
+  if (model.fmmi) record.fmmiIdentity = model.fmmi->identity;
+  if (model.network) record.networkIdentity = model.network->net.info().identity;
+  const auto kindOf = [&model](BackEndGraph::Part part) -> std::uint16_t {
+    switch (part) {
+      case BackEndGraph::Part::Extra:
+        return model.extraOutput == 1 ? 11 : 31;
+      case BackEndGraph::Part::Features:
+        return FeatureComponentOf(model);
+      case BackEndGraph::Part::SpeechFlag:
+        return kSpeechFlag;
+      case BackEndGraph::Part::Samples:
+        return kSamples;
+    }
+    return kNoComponent;
+  };
+  AudioComponent* component = record.components;
+  for (const BackEndGraph::Output& output : outputs) {
+    *component++ = {kindOf(output.part), output.elementBytes, output.count, 0};
+  }
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
+// Utterances.
+
+void BackendFeatureExtractor::ApplySettings() {
+  NetworkOptions options;
+  options.step = settings_.frameStep & 0xffff;
+  options.isBatched = settings_.isBatched != 0;
+  options.isCoarse = settings_.isAdaptive != 0;
+  options.threshold = static_cast<std::int32_t>(settings_.threshold);
+  options.isAlwaysPrompt = params_.GetParam(kBackEndIsPrompt) != 0;
+  graph_->SetNetworkOptions(options);
+  graph_->SetUsesLongMemory(settings_.usesLongMemory != 0);
+}
+
+void BackendFeatureExtractor::Start() {
+  constexpr std::uint32_t kReady = 1 | 2 | 4;
+  if (GetState() != kReady) throw StateError(GetState());
+  if (!inputType_.HasFormat()) throw InternalError(0x7de65065, "No format of audio");
+  if (problem_ != nullptr) throw InconsistentError(problem_);
+  const AcMod::FrontEndState state = model_->FetchFrontEndState();
+  isFirstUser_ = state.first;
+  bool hasConsumerStarted = false;
+  try {
+    graph_->LoadState(state.data, state.version);
+    settings_ = Settings();
+    ApplySettings();
+    consumer_->Start();
+    hasConsumerStarted = true;
+    graph_->Start();
+  } catch (...) {
+    // The next user is the first one again.
+    FirstFailure ignored;
+    if (std::exchange(isFirstUser_, false)) {
+      ignored.Try([&] {
+        const std::vector<std::byte> copy(state.data.begin(), state.data.end());
+        model_->StoreFrontEndState(copy, state.version);
+      });
+    }
+    if (hasConsumerStarted) ignored.Try([&] { consumer_->Stop(); });
+    throw;
+  }
+  phase_ = Phase::Running;
+  heldNotice_.reset();
+  hasData_ = wantsConsumerMore_ = isSecondPass_ = isEndPending_ = false;
+  BeginRunning();
+}
+
+void BackendFeatureExtractor::StopGraph() {
+  if (std::exchange(phase_, Phase::Stopped) != Phase::Stopped) graph_->Stop();
+}
+
+void BackendFeatureExtractor::StoreState() {
+  if (!std::exchange(isFirstUser_, false)) return;
+  ByteWriter state;
+  graph_->SaveState(state);
+  model_->StoreFrontEndState(state.bytes(), BackEndGraph::kStateVersion);
+}
+
+void BackendFeatureExtractor::Stop() {
+  if (!isRunning_) return;
+  EndRunning();
+  FirstFailure failure;
+  failure.Try([&] { StopGraph(); });
+  failure.Try([&] { StoreState(); });
+  failure.Try([&] { consumer_->Stop(); });
+  failure.Throw();
+}
+
+void BackendFeatureExtractor::SetFrameOffset(std::uint32_t frames) {
+  CheckRunning();
+  if (hasData_) throw InternalError(0x7de65063, "Too late for a frame offset");
+  consumer_->SetFrameOffset(frames);
+  graph_->SetFrameOffset(frames);
+}
+
+void BackendFeatureExtractor::PassParam(ParamId id, ParamValue value) {
+  CheckRunning();
+  if (hasData_) throw InternalError(0x8de8bb9f, "Too late for a parameter");
+  const std::pair<ParamId, ParamValue*> known[] = {
+      {kFxFeatureStage, &settings_.stage},      {kFxLongMemory, &settings_.usesLongMemory},
+      {kFxBatches, &settings_.isBatched},       {kFxFrameStep, &settings_.frameStep},
+      {kFxAdaptiveStep, &settings_.isAdaptive}, {kFxStepThreshold, &settings_.threshold}};
+  for (const auto& [knownId, setting] : known) {
+    if (knownId != id) continue;
+    *setting = value;
+    ApplySettings();
+  }
+  consumer_->PassParam(id, value);
+}
+
+void BackendFeatureExtractor::ReportEvent(Observation observation, std::uint32_t a,
+                                          std::uint32_t b) {
+  CheckRunning();
+  consumer_->ReportEvent(observation, a, b);
+}
+
+void BackendFeatureExtractor::EndInput(Notice notice, std::uint32_t value) {
+  if (notice == Notice::EndOfSpeech) graph_->EndBefore(value);
+  graph_->MarkEnded();
+  phase_ = Phase::Draining;
+}
+
+void BackendFeatureExtractor::Notify(Notice notice, std::uint32_t value) {
+  CheckRunning();
+  switch (notice) {
+    case Notice::EndOfSpeech:
+    case Notice::Ended:
+    case Notice::LongestSpeech:
+    case Notice::NoSpeech:
+    case Notice::SourceTimeout:
+      if (std::exchange(isSecondPass_, false)) {
+        // The consumer has heard this already.
+        if (isEndPending_) {
+          EndInput(notice, value);
+        } else {
+          graph_->EndSecondPass();
+        }
+      } else if (phase_ == Phase::Running) {
+        EndInput(notice, value);
+        heldNotice_ = {notice, value};
+        isEndPending_ = true;
+      }
+      return;
+    case Notice::Withdrawn:
+      graph_->Withdraw();
+      phase_ = Phase::Running;
+      heldNotice_.reset();
+      isSecondPass_ = isEndPending_ = false;
+      consumer_->Notify(notice, value);
+      hasData_ = false;
+      return;
+    case Notice::Reset:
+      graph_->ForgetSpeaker();
+      consumer_->Notify(notice, value);
+      return;
+    case Notice::Restarted:
+    case Notice::AllSearchesDone:
+      consumer_->Notify(notice, value);
+      return;
+    case Notice::CountAllFrames:
+    case Notice::CountNoFrames:
+    case Notice::CountByFrameInfo:
+    case Notice::EndOfAudio:
+      return;
+  }
+  throw InternalError(0x7de65068);
+}
+
+void BackendFeatureExtractor::CheckDrained() {
+  if (phase_ != Phase::Draining || !graph_->HasEnded()) return;
+  StopGraph();
+  if (const auto notice = std::exchange(heldNotice_, std::nullopt)) {
+    consumer_->Notify(notice->first, notice->second);
+  }
+}
+
+PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
+  if (!frame.empty()) hasData_ = true;
+  std::span<const std::byte> features;
+  const bool isServed = phase_ != Phase::Stopped && !wantsConsumerMore_;
+  if (isServed) {
+    LogTiming(isSecondPass_ ? kEventPass2Begins : kEventPass1Begins);
+    if (phase_ == Phase::Running && !frame.empty()) std::ranges::copy(frame, graph_->Append());
+    graph_->Run();
+    LogTiming(isSecondPass_ ? kEventPass2Ends : kEventPass1Ends);
+    if (const std::byte* const data = graph_->Pull()) features = {data, graph_->GetOutputBytes()};
+  }
+  PushResult result = consumer_->PushData(features);
+  wantsConsumerMore_ = result.more;
+  if (result.ended != 0 || (result.event.bits & kEventUtteranceEnd) != 0) {
+    StopGraph();
+  } else if (isServed) {
+    CheckDrained();
+  }
+  result.more = result.ended == 0 && (wantsConsumerMore_ || phase_ != Phase::Running);
+  if (result.ended != 0) {
+    EndRunning();
+    StoreState();
+  }
+  return result;
+}
+
+bool BackendFeatureExtractor::PollRestart() {
+  CheckRunning();
+  if (settings_.stage == 0 || (settings_.stage == 1 && descriptor_->network)) return false;
+  if (!graph_->WantsSecondPass()) return false;
+  StopGraph();
+  graph_->StartSecondPass();
+  phase_ = Phase::Running;
+  isSecondPass_ = true;
+  return true;
+}
+
+}  // namespace tessal
