@@ -252,6 +252,7 @@ void Recognizer::BeginAdaptation() {
   Ref<SearchNode> node = network_->net->MakeAdaptNode(
       Ref<AcMod>(FindModel()), choice_->result->BorrowHypothesis(choice_->hypothesis),
       deliversAlignment_ != 0, adapts);
+  if (!node) return;
   node->SetPriority(0);
   extraNodes_.push_back(node);
   nodes_.Add(std::move(node));

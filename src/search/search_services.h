@@ -45,7 +45,7 @@ class ISearchServices {
   virtual std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) = 0;
   // Null: prefetching isn't offered.
   virtual std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource& scores) = 0;
-  // A grammar of nothing but the words of the hypothesis, as they were said.
+  // A grammar of nothing but the words of the hypothesis, as they were said. Null: there is none.
   virtual Ref<ICtx> CreateAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis) = 0;
 };
 

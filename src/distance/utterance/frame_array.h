@@ -4,7 +4,9 @@
 // learns from it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "platform/memory.h"
@@ -26,7 +28,7 @@ class FrameArray {
   // A new item at the end. The caller must write all of it. Allocates for every hundredth item that
   // is new since the construction.
   std::byte* Append() {
-    if (size_ == blocks_.size() * kItemsPerBlock) {
+    if (first_ + size_ == blocks_.size() * kItemsPerBlock) {
       blocks_.push_back(Buffer(resource_, std::size_t{kItemsPerBlock} * itemSize_));
     }
     return ItemN(size_++);
@@ -34,20 +36,30 @@ class FrameArray {
 
   // REQUIRES: index < size().
   const std::byte* ItemN(std::uint32_t index) const noexcept {
+    index += first_;
     return blocks_[index / kItemsPerBlock].data() + std::size_t{index % kItemsPerBlock} * itemSize_;
   }
   std::byte* ItemN(std::uint32_t index) noexcept {
     return const_cast<std::byte*>(std::as_const(*this).ItemN(index));
   }
 
+  // Forgets the first `count` items; those behind get their numbers. REQUIRES: count <= size().
+  void DropFirst(std::uint32_t count) noexcept {
+    size_ -= count;
+    first_ += count;
+    const std::uint32_t nbrBlocks = first_ / kItemsPerBlock;
+    std::ranges::rotate(blocks_, blocks_.begin() + nbrBlocks);
+    first_ %= kItemsPerBlock;
+  }
   // Keeps the memory.
-  void Clear() noexcept { size_ = 0; }
+  void Clear() noexcept { size_ = first_ = 0; }
 
  private:
   static constexpr std::uint32_t kItemsPerBlock = 100;
 
   std::uint32_t itemSize_;
   std::uint32_t size_ = 0;
+  std::uint32_t first_ = 0;  // place of item 0 in the first block
   MemoryResource* resource_;
   std::pmr::vector<Buffer> blocks_;
 };

@@ -48,6 +48,7 @@ Ref<SearchNode> SearchNet::MakeSecondPassNode(Ref<ICtx> context, std::uint32_t e
 Ref<SearchNode> SearchNet::MakeAdaptNode(Ref<AcMod> model, const NBestHypothesis& hypothesis,
                                          bool delivers, bool adapts) {
   Ref<ICtx> words = setup_.services->CreateAlignmentContext(std::move(model), hypothesis);
+  if (!words) return nullptr;
   return Make<AdaptNode>(setup_.services->CreateDecoder(SetupFor(std::move(words))),
                          hypothesis.endFrame, delivers, adapts);
 }

@@ -21,6 +21,7 @@ class SearchNet {
   Ref<PhoneLoopNode> MakePhoneLoopNode(AcMod& model);
   Ref<SearchNode> MakeResultNode(IDecoder& firstPass, std::uint32_t frame);
   Ref<SearchNode> MakeSecondPassNode(Ref<ICtx> context, std::uint32_t endFrame);
+  // Null when the hypothesis can't be aligned.
   Ref<SearchNode> MakeAdaptNode(Ref<AcMod> model, const NBestHypothesis& hypothesis, bool delivers,
                                 bool adapts);
 

@@ -25,6 +25,7 @@ struct Node {
   std::uint32_t words;   // those behind it, as a number
   std::uint32_t behind;  // the node that comes next on the way to the end
   std::uint32_t arc;     // that leads there
+  std::uint32_t depth;   // arcs from here to the end
 };
 
 // Numbers sequences of words: equal ones get the same number. 0 is the empty one.
@@ -117,19 +118,23 @@ std::vector<LatticePath> FindLatticePaths(const SearchLattice& lattice,
   std::vector<Node> nodes;
   struct Entry {
     std::int64_t total;
+    std::uint32_t depth;
     std::uint32_t node;
   };
-  // Of equal ones the older goes first.
+  // Of equal ones goes first what has come further, then the older one. In a sound that fits
+  // nothing, all words score the same: side by side, all their sequences would never come to an
+  // end.
   const auto isWorse = [](const Entry& a, const Entry& b) {
-    return a.total != b.total ? a.total > b.total : a.node > b.node;
+    if (a.total != b.total) return a.total > b.total;
+    return a.depth != b.depth ? a.depth < b.depth : a.node > b.node;
   };
   std::priority_queue<Entry, std::vector<Entry>, decltype(isWorse)> open(isWorse);
   const auto push = [&](const Node& node) {
-    open.push(
-        {node.cost + lattice.state(node.state).cost, static_cast<std::uint32_t>(nodes.size())});
+    open.push({node.cost + lattice.state(node.state).cost, node.depth,
+               static_cast<std::uint32_t>(nodes.size())});
     nodes.push_back(node);
   };
-  for (const std::uint32_t end : lattice.ends()) push({0, 0, end, 0, kNone, kNone});
+  for (const std::uint32_t end : lattice.ends()) push({0, 0, end, 0, kNone, kNone, 0});
 
   WordSequences sequences;
   boost::unordered_flat_set<std::uint64_t> left;
@@ -146,7 +151,8 @@ std::vector<LatticePath> FindLatticePaths(const SearchLattice& lattice,
         const SearchLattice::Arc& arc = lattice.arc(id);
         const std::uint32_t words =
             fst::IsWordLabel(arc.output) ? sequences.Extend(node.words, arc.output) : node.words;
-        push({node.cost + arc.cost, node.weight + arc.weight, arc.from, words, entry.node, id});
+        push({node.cost + arc.cost, node.weight + arc.weight, arc.from, words, entry.node, id,
+              node.depth + 1});
       }
       continue;
     }

@@ -1,0 +1,238 @@
+#include "recognizer/rec_plus_backend_fx.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/error.h"
+#include "platform/first_failure.h"
+
+namespace tessal {
+namespace {
+
+// Of a longer utterance the begin matters little, and its second run would take too long.
+constexpr std::uint32_t kMaxReplayedFrames = 800;
+
+}  // namespace
+
+RecPlusBackendFX::RecPlusBackendFX(ISearchServices& services, Ref<RandomReader> tables)
+    : recognizer_(services), backEnd_(std::move(tables)) {}
+
+RecPlusBackendFX::~RecPlusBackendFX() {
+  FirstFailure ignored;
+  ignored.Try([&] { Stop(); });
+  ignored.Try([&] { Disconnect(); });
+}
+
+void RecPlusBackendFX::SetLogger(EventLogger* logger) noexcept {
+  backEnd_.SetLogger(logger);
+  recognizer_.SetLogger(logger);
+}
+
+void RecPlusBackendFX::RequireState(std::initializer_list<std::uint32_t> states) const {
+  const std::uint32_t state = recognizer_.GetState();
+  if (std::ranges::find(states, state) == states.end()) throw StateError(state);
+}
+
+void RecPlusBackendFX::RequireRunning() const {
+  RequireState({RECSTATE_RUNNING, RECSTATE_RESULTREADY, RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER});
+}
+
+// The way of the frames.
+
+void RecPlusBackendFX::Connect() {
+  Target().Open();
+  if (usesBackEnd_) {
+    try {
+      backEnd_.SetConsumer(recognizer_);
+    } catch (...) {
+      backEnd_.Close();
+      throw;
+    }
+  }
+  node_.AddLink(Target().BorrowProcessingNode(), ProcessingNode::Link::Contains);
+  isOpen_ = true;
+}
+
+void RecPlusBackendFX::Disconnect() {
+  if (!std::exchange(isOpen_, false)) return;
+  node_.RemoveLink(Target().BorrowProcessingNode(), ProcessingNode::Link::Contains);
+  if (usesBackEnd_) backEnd_.ReleaseConsumer();
+  Target().Close();
+}
+
+void RecPlusBackendFX::Route() {
+  if (type_.HasFormat()) {
+    const bool usesBackEnd =
+        model_ && type_.CheckAgainstAcMod(model_->BorrowFxNNSections().BorrowDescriptor());
+    if (usesBackEnd != usesBackEnd_) {
+      const bool wasOpen = isOpen_;
+      Disconnect();
+      usesBackEnd_ = usesBackEnd;
+      if (wasOpen) Connect();
+    }
+    const std::uint32_t size = type_.GetFrameSizeBytes();
+    if (!usesBackEnd_ && !keepsInput_) {
+      input_.reset();
+    } else if (!input_ || input_->itemSize() != size) {
+      input_.emplace(size, std::pmr::new_delete_resource());
+    }
+  }
+  Target().SetAudioType(type_);
+}
+
+void RecPlusBackendFX::SetAudioType(const AudioType& type) {
+  RequireState({RECSTATE_IDLE, RECSTATE_OPEN, RECSTATE_CTXLOADED, RECSTATE_READY});
+  const AudioType old = std::exchange(type_, type);
+  try {
+    Route();
+  } catch (...) {
+    type_ = old;
+    throw;
+  }
+}
+
+void RecPlusBackendFX::Open() {
+  RequireState({RECSTATE_IDLE, RECSTATE_CTXLOADED});
+  Connect();
+}
+
+void RecPlusBackendFX::Close() {
+  RequireState({RECSTATE_OPEN, RECSTATE_READY});
+  SetAudioType(AudioType());
+  Disconnect();
+}
+
+// Grammars.
+
+void RecPlusBackendFX::AddCtx(Ref<ICtx> context) {
+  recognizer_.AddCtx(context);
+  AcMod* const model = context->BorrowAcMod();
+  if (model_ || model == nullptr) return;
+  try {
+    backEnd_.AttachAcMod(Ref<AcMod>(model));
+    model_ = Ref<AcMod>(model);
+    Route();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { RemoveCtx(*context); });
+    throw;
+  }
+}
+
+void RecPlusBackendFX::RemoveCtx(ICtx& context) {
+  recognizer_.RemoveCtx(context);
+  const std::uint32_t state = recognizer_.GetState();
+  if ((state != RECSTATE_IDLE && state != RECSTATE_OPEN) || !model_) return;
+  model_ = nullptr;
+  backEnd_.DetachAcMod();
+}
+
+// Utterances.
+
+void RecPlusBackendFX::Start() {
+  RequireState({RECSTATE_READY});
+  if (!type_.HasFormat()) throw InternalError(0x7de650ae, "No format of audio");
+  // Back ends that work for one recogniser needn't wait for more frames than it does.
+  backEnd_.SetParam(kBackEndIsPrompt, Config().GetParam(REC_PRIVPARAM_BATCHSIZE_ONE));
+  endNotice_ = {Notice::Ended, 0};
+  isReplaying_ = wantsMore_ = false;
+  nextReplayed_ = firstFrame_ = 0;
+  if (input_) input_->Clear();
+  Target().Start();
+}
+
+void RecPlusBackendFX::Stop() {
+  RequireState({RECSTATE_OPEN, RECSTATE_READY, RECSTATE_RUNNING, RECSTATE_RESULTREADY,
+                RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER});
+  Target().Stop();
+}
+
+void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
+  RequireState({RECSTATE_RUNNING});
+  Target().SetFrameOffset(frames);
+  firstFrame_ = frames;
+}
+
+void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
+  RequireRunning();
+  if (notice == Notice::Withdrawn) {
+    if (input_) DropBefore(firstFrame_ + input_->size());
+    isReplaying_ = false;
+  } else if (notice == Notice::EndOfSpeech || notice == Notice::Ended ||
+             notice == Notice::LongestSpeech) {
+    endNotice_ = {notice, value};
+  }
+  Target().Notify(notice, value);
+}
+
+void RecPlusBackendFX::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  RequireRunning();
+  Target().ReportEvent(observation, a, b);
+}
+
+void RecPlusBackendFX::PassParam(ParamId id, ParamValue value) {
+  RequireState({RECSTATE_RUNNING});
+  Target().PassParam(id, value);
+}
+
+void RecPlusBackendFX::DropBefore(std::uint32_t frame) {
+  if (!input_) return;
+  const std::uint32_t count = std::min(frame - std::min(frame, firstFrame_), input_->size());
+  input_->DropFirst(count);
+  firstFrame_ += count;
+  nextReplayed_ -= std::min(nextReplayed_, count);
+}
+
+// New audio must wait until all frames have come again.
+PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
+  if (nextReplayed_ < input_->size() && !wantsMore_) {
+    frame = {input_->ItemN(nextReplayed_++), input_->itemSize()};
+  }
+  PushResult result = Target().PushData(frame);
+  wantsMore_ = result.more;
+  if (result.ended != 0) return result;
+  if (nextReplayed_ == input_->size()) {
+    ++nextReplayed_;
+    Target().Notify(endNotice_.first, endNotice_.second);
+  }
+  if (nextReplayed_ > input_->size() && !recognizer_.IsSecondPassPending()) isReplaying_ = false;
+  result.more = true;
+  return result;
+}
+
+PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
+  const NodeTimer timer(node_);
+  RequireRunning();
+  PushResult result;
+  if (isReplaying_) {
+    result = Replay(frame);
+  } else {
+    if (input_ && !frame.empty()) {
+      if (frame.size() != input_->itemSize()) throw InternalError(0x7de650ae, "Not one frame");
+      std::ranges::copy(frame, input_->Append());
+    }
+    result = Target().PushData(frame);
+    if (usesBackEnd_ && result.ended == 0 && input_->size() < kMaxReplayedFrames &&
+        (result.event.bits & kEventSearchFinished) != 0 && recognizer_.IsSecondPassPending() &&
+        backEnd_.PollRestart()) {
+      recognizer_.StartReplay();
+      isReplaying_ = true;
+      nextReplayed_ = 0;
+      wantsMore_ = result.more;
+      result.more = true;
+    }
+  }
+  AudioEvent& event = result.event;
+  if ((event.bits & kEventAutoRestarted) != 0) {
+    DropBefore(type_.Timing().MsToFrames(event.timeMs));
+    event.bits &= ~static_cast<std::uint32_t>(kEventAutoRestarted);
+  }
+  if (!event) {
+    event = {};
+  } else if ((event.bits & kEventResultConsumer) == 0) {
+    event.source = this;
+  }
+  return result;
+}
+
+}  // namespace tessal
