@@ -117,6 +117,12 @@ void Fx::ApplyParams(FrontEndGraph& graph) const {
   graph.SetBandChoice(Param(kFxBandClass), Param(kFxLongMemory) != 0);
   graph.SetNoiseOptions({Param(kFxRisingBands) & 0xffff, false, Param(kFxSuppressesNoise) != 0});
   graph.SetUsesLongMemory(Param(kFxLongMemory) != 0);
+  NetworkOptions network;
+  network.step = Param(kFxFrameStep) & 0xffff;
+  network.isBatched = Param(kFxBatches) != 0;
+  network.isCoarse = Param(kFxAdaptiveStep) != 0;
+  network.threshold = static_cast<std::int32_t>(Param(kFxStepThreshold));
+  graph.SetNetworkOptions(network);
 }
 
 void Fx::ApplyAudioMode() {
@@ -515,8 +521,7 @@ void Fx::RestartBehindLeadIn() {
   const std::uint32_t passedMs = networkType_.Timing().FramesToMs(u.nbrPushed);
   u.nextTimerMs -= std::min(u.nextTimerMs, passedMs);
   u.speechStart = u.nbrPushed = u.timeoutCount = 0;
-  graph_->Stop();
-  graph_->Start();
+  graph_->StartAnew();
   pcm_.Restart();
   if (u.phase == Phase::NoSpeech) return;
   consumer_->Notify(Notice::Withdrawn, 0);

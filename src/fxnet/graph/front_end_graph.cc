@@ -371,6 +371,12 @@ void FrontEndGraph::Start() {
   state_ = State::Waiting;
 }
 
+void FrontEndGraph::StartAnew() {
+  normaliser_.RestoreLevel();
+  Stop();
+  Start();
+}
+
 void FrontEndGraph::Continue() {
   noiseEstimator_.KeepLevel();
   endpointer_.Start();

@@ -131,6 +131,8 @@ class FrontEndGraph {
 
   // --- an utterance ---
   void Start();
+  // What was heard since then was nothing.
+  void StartAnew();
   // The next utterance in the same audio.
   void Continue();
   void EndAt(std::uint32_t frame);
