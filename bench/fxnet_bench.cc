@@ -109,6 +109,57 @@ class Stage {
   std::vector<std::unique_ptr<FrameQueue>> in_, out_;
 };
 
+// Takes the place of the noise suppressor between bands and cepstrum.
+class Rounder final : public FxModule {
+ public:
+  explicit Rounder(std::size_t size) : FxModule(1, 1), size_(size) {
+    SetInputSize(0, static_cast<std::uint32_t>(4 * size));
+    SetOutputSize(0, static_cast<std::uint32_t>(2 * size));
+  }
+
+ private:
+  void Process(const FxInputs& inputs, std::uint32_t, bool) override {
+    if (!inputs.Has(0)) return;
+    const auto* const in = inputs.As<std::int32_t>(0);
+    auto* const out = Append<std::int16_t>(0);
+    for (std::size_t i = 0; i < size_; ++i) {
+      out[i] = static_cast<std::int16_t>((in[i] + 0x8000) >> 16);
+    }
+  }
+  const std::size_t size_;
+};
+
+// Modules in a row, joined as in a graph.
+class Chain {
+ public:
+  explicit Chain(std::vector<std::unique_ptr<FxModule>> modules) : modules_(std::move(modules)) {
+    for (std::size_t i = 0; i <= modules_.size(); ++i) {
+      queues_.push_back(std::make_unique<FrameQueue>(1, &nbrAppended_));
+      FrameQueue& queue = *queues_.back();
+      queue.SetFrameSize(i < modules_.size() ? modules_[i]->GetInputSize(0)
+                                             : modules_[i - 1]->GetOutputSize(0));
+      if (i < modules_.size()) modules_[i]->ConnectInput(0, queue, 0);
+      if (i > 0) modules_[i - 1]->ConnectOutput(0, queue);
+    }
+  }
+  std::size_t Run(std::span<const std::int16_t> samples) {
+    std::size_t nbrFrames = 0;
+    for (std::size_t at = 0; at + kShift <= samples.size(); at += kShift, ++nbrFrames) {
+      std::memcpy(queues_[0]->Append(), &samples[at], 2 * kShift);
+      for (const auto& module : modules_) module->Run();
+      while (queues_.back()->Read(0)) {
+      }
+      queues_.back()->Trim();
+    }
+    return nbrFrames;
+  }
+
+ private:
+  std::vector<std::unique_ptr<FxModule>> modules_;
+  std::uint32_t nbrAppended_ = 0;
+  std::vector<std::unique_ptr<FrameQueue>> queues_;
+};
+
 // A graph that runs through a sound again and again.
 class Listener {
  public:
@@ -224,6 +275,16 @@ void RunAll() {
                     }
                     return nbrFrames;
                   }});
+  std::vector<std::unique_ptr<FxModule>> modules;
+  auto first = std::make_unique<FxAnalysisWindow>(params(2), data.window);
+  first->SetFrameShift(kShift);
+  modules.push_back(std::move(first));
+  modules.push_back(std::make_unique<FxSpectrum>(params(3)));
+  modules.push_back(std::make_unique<FxFilterbank>(params(4), FxFilterbank::Outputs::Two));
+  modules.push_back(std::make_unique<Rounder>(34));
+  modules.push_back(std::make_unique<FxCepstrum>(params(23)));
+  Chain chain(std::move(modules));
+  rows.push_back({"integers", [&] { return chain.Run(sound.samples()); }});
   std::vector<std::vector<float>> logs;
   for (const auto& frame : bands.outputs[0]) {
     logs.emplace_back();
@@ -251,23 +312,19 @@ void RunAll() {
   }
   Measure(rows);
 
-  double wanted = 0, all = 0;
+  double all = 0;
   for (std::size_t i = 0; i < nbrStages; ++i) all += rows[i].best;
   std::printf("Modules on the way to the default features, each alone:\n");
   for (std::size_t i = 0; i < nbrStages; ++i) {
-    const std::string& name = rows[i].name;
-    if (name == "window" || name == "spectrum" || name == "bands" || name == "cepstrum") {
-      wanted += rows[i].best;
-    }
-    std::printf("  %-34s %8.0f ns %5.1f %%\n", name.c_str(), rows[i].best,
+    std::printf("  %-34s %8.0f ns %5.1f %%\n", rows[i].name.c_str(), rows[i].best,
                 100 * rows[i].best / all);
   }
   std::printf("From the window to the cepstrum:\n");
-  Print({"integers", nullptr, wanted}, rows[nbrStages].best);
+  Print(rows[nbrStages + 1], rows[nbrStages].best);
   Print(rows[nbrStages], 0);
   std::printf("Noise suppressor:\n");
-  Print({"integers", nullptr, rows[4].best}, rows[nbrStages + 1].best);
-  Print(rows[nbrStages + 1], 0);
+  Print({"integers", nullptr, rows[4].best}, rows[nbrStages + 2].best);
+  Print(rows[nbrStages + 2], 0);
   std::printf("The whole front end:\n");
   for (std::size_t i = firstGraph; i < rows.size(); ++i) {
     std::printf("  %-34s %8.0f ns   %6.0f times real time\n", rows[i].name.c_str(), rows[i].best,

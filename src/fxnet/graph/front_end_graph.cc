@@ -191,6 +191,15 @@ void FrontEndGraph::ReleaseModel() {
 
 std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t mask,
                                                                  const FeatureOptions& options) {
+  // First all that can be refused.
+  const auto hasAny = [mask](std::initializer_list<int> bits) { return (mask & Bits(bits)) != 0; };
+  const bool usesNetwork = hasAny({26}) || options.usesNetworkDetector;
+  for (std::uint32_t bit = 0; bit < kNbrFeatures; ++bit) {
+    const bool isThere = kFeatureSources[bit].queue != 0;
+    if ((mask >> bit & 1) != 0 && !isThere) throw InternalError(0x7de65082, "No such feature");
+  }
+  if (usesNetwork) networkDetector_.Activate();
+
   for (FxModule* const module : modules_) {
     if (module != nullptr) module->DetachInputs();
   }
@@ -212,8 +221,6 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
       active_.push_back(module);
     }
   };
-  const auto hasAny = [mask](std::initializer_list<int> bits) { return (mask & Bits(bits)) != 0; };
-  const bool usesNetwork = hasAny({26}) || options.usesNetworkDetector;
   const bool choosesBands = hasAny({13}) || options.choosesBands;
   const bool hasBandClasses = hasAny({7, 8, 9, 10});
   const bool usesOneInput = warpSelector_.usesOneInput();
@@ -316,7 +323,6 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
     const auto wire = std::ranges::find_if(kFrontEndConsumers, [&](const FxWire& consumer) {
       return consumer.queue == source.queue && consumer.module == 40;
     });
-    if (wire == std::end(kFrontEndConsumers)) throw InternalError(0x7de65082, "No such feature");
     inputs.push_back(wire->port);
     const std::uint32_t size = queues_[source.queue].frameSize();
     // The features of the network detector are bytes only where it has a network.

@@ -108,7 +108,9 @@ class FrontEndGraph {
   void Configure(Ref<const FxNNDescriptor> model);
   void ReleaseModel();
 
-  // Which features a frame has. REQUIRES: a model; no utterance.
+  // Which features a frame has. Bits from kNbrFeatures on count for nothing. InternalError for one
+  // that doesn't exist, and what FxNeuralNet2::Activate throws; nothing changes then. REQUIRES: a
+  // model; no utterance.
   std::vector<Feature> SelectOutputs(std::uint32_t mask, const FeatureOptions& options);
   // Bytes of a frame.
   std::uint32_t GetFeatureBytes() const noexcept { return concat_.GetOutputSize(0); }

@@ -326,6 +326,8 @@ TEST(FrontEndGraphTest, RefusesModelsThatCanNotBeServed) {
     m.codebook.emplace();
     m.codebook->rowSize = 5;
   });
+  EXPECT_THROW(listener.graph.SelectOutputs(1u << 12 | 1, {}), InternalError);
+  EXPECT_THROW(listener.graph.SelectOutputs(1, {.usesNetworkDetector = true}), NotSupportedError);
   listener.Listen(sound.samples());
   EXPECT_EQ(listener.features, fresh.features);
 }

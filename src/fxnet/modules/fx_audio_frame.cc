@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/vector_clones.h"
+#include "platform/wrap.h"
 
 namespace tessal {
 namespace {
@@ -29,6 +30,16 @@ std::pair<std::int16_t, std::int16_t> FindRange(std::span<const std::int16_t> sa
   return {low, high};
 }
 
+// From sample to sample, with room for the fraction, and half of it for rounding.
+TESSAL_VECTOR_CLONES
+void FindChanges(std::span<const std::int16_t> samples, std::int16_t before,
+                 std::int32_t* __restrict__ changes) noexcept {
+  changes[0] = (samples[0] - before) * (1 << kShift) + (1 << (kShift - 1));
+  for (std::size_t i = 1; i < samples.size(); ++i) {
+    changes[i] = (samples[i] - samples[i - 1]) * (1 << kShift) + (1 << (kShift - 1));
+  }
+}
+
 }  // namespace
 
 FxAudioFrame::FxAudioFrame(const FxParams& params)
@@ -42,6 +53,7 @@ FxAudioFrame::FxAudioFrame(const FxParams& params)
 
 void FxAudioFrame::SetFrameShift(std::uint32_t samples) {
   frameLength_ = samples;
+  changes_.resize(samples);
   SetInputSize(0, 2 * samples);
   SetOutputSize(0, 2 * samples);
 }
@@ -91,18 +103,30 @@ bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t fr
 
 void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {
   // 32 bits hold the sums of all 16-bit samples.
-  Filter& f = filter_;
-  std::int32_t x = f.x1, y = f.y1;
-  for (std::int16_t& sample : samples) {
-    const std::int32_t change = (sample - x) * (1 << kShift) + (1 << (kShift - 1));
-    x = sample;
-    f.y2 = static_cast<std::int16_t>(y);
-    y = std::clamp((change + pole_ * y) >> kShift, -32768, 32767);
-    sample = static_cast<std::int16_t>(y);
-    f.x2 = f.x1;
-    f.x1 = static_cast<std::int16_t>(x);
+  FindChanges(samples, filter_.x1, changes_.data());
+  const std::int16_t before = filter_.y1;
+  const std::size_t size = samples.size();
+  filter_.x2 = size > 1 ? samples[size - 2] : filter_.x1;
+  filter_.x1 = samples[size - 1];
+
+  // Each output waits for the one before. To cut it to 16 bits takes as long as all the rest, and
+  // is hardly ever needed: it is done only when an output turns out to be too large.
+  std::int32_t y = before;
+  std::uint32_t excess = 0;
+  for (std::size_t i = 0; i < size; ++i) {
+    y = WrapAdd(changes_[i], WrapMul(pole_, y)) >> kShift;
+    excess |= static_cast<std::uint32_t>(y + 32768) >> 16;
+    samples[i] = static_cast<std::int16_t>(y);
   }
-  f.y1 = static_cast<std::int16_t>(y);
+  if (excess != 0) {
+    y = before;
+    for (std::size_t i = 0; i < size; ++i) {
+      y = std::clamp((changes_[i] + pole_ * y) >> kShift, -32768, 32767);
+      samples[i] = static_cast<std::int16_t>(y);
+    }
+  }
+  filter_.y2 = size > 1 ? samples[size - 2] : before;
+  filter_.y1 = samples[size - 1];
 }
 
 void FxAudioFrame::Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) {

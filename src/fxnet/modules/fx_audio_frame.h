@@ -52,6 +52,7 @@ class FxAudioFrame final : public FxModule {
   std::uint32_t silenceWindow_;  // samples
   std::uint32_t frameLength_ = 0;
   Filter filter_;
+  std::vector<std::int32_t> changes_;
   std::uint32_t nbrSaturated_ = 0;
   std::uint32_t nbrFrames_ = 0;
   bool hasSignal_ = false;

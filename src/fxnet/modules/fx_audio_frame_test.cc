@@ -50,6 +50,18 @@ TEST(FxAudioFrameTest, TakesTheConstantPartAway) {
   }
 }
 
+TEST(FxAudioFrameTest, CutsOutputsThatAreTooLarge) {
+  Module m;
+  // From one end of the range to the other, which is twice as far as an output can go.
+  std::vector<std::int16_t> frame(kShift, -32768);
+  m.Run(frame);
+  std::fill(frame.begin() + 50, frame.end(), std::int16_t{32767});
+  const std::vector<std::int16_t> output = m.Run(frame);
+  EXPECT_LT(output[49], 0);
+  EXPECT_EQ(output[50], 32767);
+  EXPECT_NEAR(output[51], 32767 * (1 - 2 * std::numbers::pi * 50 / 11000), 2);
+}
+
 TEST(FxAudioFrameTest, MarksFramesWithEqualSamples) {
   Module m;
   for (const std::size_t length : {26u, 27u}) {

@@ -66,17 +66,20 @@ void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
       ShiftPowers(in + 1, shift, powers);
       Energies energies;
       SumBands(powers, layoutBands, energies);
-      std::int32_t sum = kLogOfZero;
       std::int32_t* out = bands;
       for (std::size_t c = 0; c < layoutBands.size(); ++c) {
         constexpr std::uint32_t kMost = std::numeric_limits<std::uint32_t>::max();
         std::uint32_t energy = energies[c] >> layoutBands[c].shift;
         energy = energy >= kMost - floor ? kMost : std::max(energy + floor, 1u);
-        *out = FxMath_Log(energy, exponent);
-        sum = FxMath_LogAddMax(sum, *out++);
+        *out++ = FxMath_Log(energy, exponent);
       }
       if (layout != nullptr) *layout = static_cast<std::uint8_t>(layout_);
-      if (total != nullptr) *total = sum;
+      if (total != nullptr) {
+        *total = kLogOfZero;
+        for (std::size_t c = 0; c < layoutBands.size(); ++c) {
+          *total = FxMath_LogAddMax(*total, bands[c]);
+        }
+      }
     }
   }
   if (hasEnded) MarkOutputsEnded();
