@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <random>
 #include <set>
 #include <string>
@@ -258,6 +259,13 @@ TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
   EXPECT_EQ(states[0].size() + 8, states[1].size());
   plain.graph.LoadState(states[1].bytes(), 0x90000);
   other.graph.LoadState(states[0].bytes(), 0x90000);
+  // Nor does every one of them put out the relative pitch.
+  Listener withPitch(FxRate::Hz16000, ModelOf(FxRate::Hz16000), 1u << 19);
+  withPitch.graph.LoadState(states[0].bytes(), 0x90000);
+  ByteWriter state;
+  withPitch.graph.SaveState(state);
+  EXPECT_GT(state.size(), states[0].size());
+  plain.graph.LoadState(state.bytes(), 0x90000);
 }
 
 TEST(FrontEndGraphTest, LoadsOldSessions) {
@@ -514,6 +522,45 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
     EXPECT_EQ(fresh.features, used.features);
   }
 }
+
+#if !defined(__SANITIZE_ADDRESS__)
+TEST(FrontEndGraphTest, RecoversWhenMemoryRunsOut) {
+  const FxRate rate = FxRate::Hz8000;
+  const TestSound sound = MakeSpeech(rate, 1);
+  const std::uint32_t shift = FrameShiftOf(rate);
+  Listener fresh(rate, TransformingModelOf(rate), kAllFeatures);
+  fresh.Listen(sound.samples());
+  std::size_t nbrFailures = 0;
+  for (std::size_t nbrAllowed = 0; nbrAllowed < 400; nbrAllowed += 1 + nbrAllowed / 8) {
+    Listener listener(rate, TransformingModelOf(rate), kAllFeatures);
+    FrontEndGraph& graph = listener.graph;
+    graph.Start();
+    testing::FailGlobalAfter(nbrAllowed);
+    bool hasFailed = false;
+    try {
+      for (std::size_t at = 0; at + shift <= sound.samples().size(); at += shift) {
+        std::memcpy(graph.Append(HostInput::Samples), &sound.samples()[at], 2 * shift);
+        hasFailed = true;
+        graph.Run();
+        hasFailed = false;
+        while (graph.Pull(HostOutput::Features) != nullptr) {
+        }
+      }
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    if (hasFailed) {
+      ++nbrFailures;
+      EXPECT_THROW(graph.Run(), ResourceError) << nbrAllowed;
+    }
+    graph.Stop();
+    graph.ResetState();
+    listener.Listen(sound.samples());
+    ASSERT_EQ(listener.features, fresh.features) << nbrAllowed;
+  }
+  EXPECT_GT(nbrFailures, 10u);
+}
+#endif
 
 // Ten minutes, after the first of which no more memory is taken.
 TEST(FrontEndGraphTest, RunsForAsLongAsItMust) {
