@@ -19,10 +19,6 @@ constexpr bool IsPercentOrUnset(ParamValue value) {
   return ParameterCheck_NonNegative(value) || value == kLmFactorUnset;
 }
 constexpr bool IsWordScoreMode(ParamValue value) { return value >= 1 && value <= 3; }
-constexpr bool IsResultType(ParamValue value) {
-  return value == 0x13d9d4ae || value == 0x150ae3f9 || value == 0x74eeddf5 || value == 0x195e7ba7 ||
-         value == 0x7725b90a;
-}
 
 }  // namespace
 

@@ -51,6 +51,12 @@ inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FST = 0x14eeb051;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS = 0x3a974920;
 
+// Of what may be asked with ZR_CTX_PRIVPARAM_RESULTTYPE.
+constexpr bool IsResultType(ParamValue value) {
+  return value == 0x13d9d4ae || value == 0x150ae3f9 || value == 0x74eeddf5 || value == 0x195e7ba7 ||
+         value == 0x7725b90a;
+}
+
 class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGuestFstCtx {
  public:
   ~FstContext() override;

@@ -30,6 +30,7 @@ class DecoderBase : public IDecoder {
   const AcMod& model() const noexcept { return *model_; }
   const AudioType& audioType() const noexcept { return audioType_; }
   const FrameArray& frames() const noexcept { return *frames_; }
+  std::uint32_t firstFrame() const noexcept { return firstFrame_; }
   std::uint32_t nbrFramesDone() const noexcept { return nbrFramesDone_; }
 
  protected:
@@ -42,7 +43,6 @@ class DecoderBase : public IDecoder {
 
   // After so many frames a search has nothing more to do; kNoFrame: never.
   std::uint32_t frameLimit() const noexcept { return frameLimit_; }
-  std::uint32_t firstFrame() const noexcept { return firstFrame_; }
 
   ScoreSource* scores_;
 

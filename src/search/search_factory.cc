@@ -11,6 +11,9 @@
 #include "search/phone_loop.h"
 #include "search/plugin_decoder.h"
 #include "search/state_prefetcher.h"
+#include "search/wordpair/alignment_context.h"
+#include "search/wordpair/word_pair_decoder.h"
+#include "search/wordpair/word_pair_result_builder.h"
 
 namespace tessal {
 namespace {
@@ -44,6 +47,7 @@ std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
 constexpr SearchKind kSearchKinds[] = {
     {CTXKIND_FST, Decoder<FSTDP>, SecondPass<FstSecondPassBuilder>, AnyResult<FstResultBuilder>,
      HypInfo<FstHypInfo>},
+    {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
 };
 
@@ -84,8 +88,9 @@ std::unique_ptr<IStatePrefetcher> SearchFactory::CreatePrefetcher(ScoreSource& s
   return std::make_unique<StatePrefetcher>(scores);
 }
 
-Ref<ICtx> SearchFactory::CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) {
-  return nullptr;
+Ref<ICtx> SearchFactory::CreateAlignmentContext(Ref<AcMod> model,
+                                                const NBestHypothesis& hypothesis) {
+  return MakeAlignmentContext(std::move(model), hypothesis);
 }
 
 }  // namespace tessal

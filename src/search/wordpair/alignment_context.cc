@@ -1,0 +1,45 @@
+#include "search/wordpair/alignment_context.h"
+
+#include <memory_resource>
+#include <utility>
+
+#include "context/fst_context.h"
+#include "result/result.h"
+
+namespace tessal {
+
+Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis) {
+  const PhoneticTree& tree = model->BorrowPhoneticTree();
+  const PhoneId pause = tree.WordBoundaryPhone();
+  std::pmr::vector<UnitId> pauseUnits;
+  tree.MapPhonesToUnitsInContext({&pause, 1}, tree.AnyPhone(), tree.AnyPhone(),
+                                 kStartsWord | kEndsWord, pauseUnits, nullptr);
+
+  const auto context =
+      MakeRef<WordPairContext>(std::pmr::new_delete_resource(), std::move(model), 1u);
+  const auto add = [&](std::uint32_t id, std::uint32_t flags, std::vector<UnitId> units) {
+    WordPairContext::Word word{id, flags, 0, {std::move(units)}, {}};
+    if ((flags & WordPairContext::kEndsUtterance) == 0) {
+      word.followers.push_back(static_cast<std::uint32_t>(context->words().size()) + 1);
+    }
+    context->AddWord(std::move(word));
+  };
+  const auto addPause = [&](std::uint32_t flags) {
+    add(kNoLabel, flags, {pauseUnits.begin(), pauseUnits.end()});
+  };
+  std::uint32_t lastEnd = 0;
+  for (const NBestItem& item : hypothesis.items) {
+    if (item.kind != ItemKind::Word || item.states.empty()) continue;
+    if (item.beginFrame > lastEnd) {
+      addPause(context->words().empty() ? WordPairContext::kBeginsUtterance : 0);
+    }
+    add(item.label, WordPairContext::kIsShown, item.states);
+    lastEnd = item.endFrame;
+  }
+  addPause(WordPairContext::kEndsUtterance);
+  context->Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
+  context->Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::Tag));
+  return context;
+}
+
+}  // namespace tessal

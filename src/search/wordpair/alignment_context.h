@@ -1,0 +1,13 @@
+// Grammars of a single sentence, to find out when each part of it was said.
+#pragma once
+
+#include "result/hypothesis.h"
+#include "search/wordpair/word_pair_context.h"
+
+namespace tessal {
+
+// The words of a hypothesis, as they were said, with pauses where it has gaps and one at the end.
+// Words whose states aren't known are left out. The search gives an ITagResult.
+Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis);
+
+}  // namespace tessal

@@ -1,0 +1,325 @@
+#include "search/wordpair/word_pair_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+#include "context/fst_context.h"
+#include "distance/utterance/tag_result.h"
+#include "result/n_best_result.h"
+#include "search/search_factory.h"
+#include "testing/matrix_scores.h"
+#include "testing/model_builder.h"
+#include "testing/reference_search.h"
+
+namespace tessal {
+namespace {
+
+using testing::MatrixScores;
+using testing::ReferenceWord;
+
+constexpr std::uint32_t kEnds = WordPairContext::kEndsUtterance;
+constexpr std::uint32_t kShown = WordPairContext::kIsShown;
+
+class WordPairSearchTest : public ::testing::Test {
+ protected:
+  void MakeModel(bool maySkipUnits) {
+    testing::ModelSpec spec;
+    spec.phones = {"a", "e", "k", "l", "n", "o", "s", "#"};
+    spec.nbrDirectStates = 8;
+    spec.maySkipUnits = maySkipUnits;
+    mixtures_.FillIn(spec);
+    model_ = testing::LoadModel(spec);
+    firstUnit_ = static_cast<UnitId>(model_->GetHeader().nbrGroupStates);
+  }
+
+  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
+    frames_.Clear();
+    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
+    DecoderSetup setup;
+    setup.context = std::move(context);
+    setup.scores = &scores;
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, 10);
+    return setup;
+  }
+
+  // Says each unit for one frame.
+  MatrixScores::Matrix Say(const std::vector<UnitId>& units) const {
+    MatrixScores::Matrix matrix;
+    for (const UnitId unit : units) {
+      matrix.emplace_back(model_->GetHeader().NbrStates(), Score{300});
+      matrix.back()[unit] = 20;
+    }
+    return matrix;
+  }
+
+  testing::RandomMixtures mixtures_{1, 8, 1, 24};
+  Ref<AcMod> model_;
+  UnitId firstUnit_ = 0;
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
+  SearchFactory factory_;
+};
+
+// All ways to say a pronunciation when single units may be left out, but not the first and the last
+// one.
+void AddVariants(std::span<const UnitId> units, bool maySkip, std::vector<UnitId> soFar,
+                 std::vector<std::vector<UnitId>>& variants) {
+  soFar.push_back(units[0]);
+  if (units.size() == 1) {
+    variants.push_back(std::move(soFar));
+    return;
+  }
+  AddVariants(units.subspan(1), maySkip, soFar, variants);
+  if (maySkip && units.size() > 2) AddVariants(units.subspan(2), maySkip, soFar, variants);
+}
+
+// The label of a pronunciation.
+fst::Label LabelOf(std::uint32_t word, std::size_t pronunciation) {
+  return static_cast<fst::Label>(10 * word + pronunciation + 1);
+}
+
+// The grammar as a network for the exact search. Its state w + 1 stands behind word w. The first
+// unit of an utterance may last no frame.
+Ref<fst::FSTFlat> ToNetwork(const WordPairContext& context, bool maySkip, HMMDict& dictionary) {
+  fst::FSTFlatBuilder builder;
+  const auto addArcs = [&](fst::StateId from, std::uint32_t word, fst::Weight weight) {
+    const auto& pronunciations = context.words()[word].pronunciations;
+    for (std::size_t n = 0; n < pronunciations.size(); ++n) {
+      std::vector<std::vector<UnitId>> variants;
+      AddVariants(pronunciations[n], maySkip, {}, variants);
+      const auto addArc = [&](std::span<const UnitId> units) {
+        const fst::Label entry =
+            units.empty() ? fst::FST_LABEL_EPSILON : dictionary.AddUnitSequence(units);
+        builder.AddArc(from, {word + 1, entry, LabelOf(word, n), weight});
+      };
+      for (const std::vector<UnitId>& units : variants) {
+        addArc(units);
+        if (from == 0) addArc(std::span(units).subspan(1));
+      }
+    }
+  };
+  builder.AddState(0);
+  builder.SetInitialState(0);
+  addArcs(0, 0, 0);
+  for (std::uint32_t word = 0; word < context.words().size(); ++word) {
+    const bool isFinal = (context.words()[word].flags & kEnds) != 0;
+    builder.AddState(word + 1, isFinal ? fst::FSTFlagStateIsFinal : 0);
+    for (const std::uint32_t follower : context.words()[word].followers) {
+      if (context.IsEnabled(follower)) {
+        addArcs(word + 1, follower, context.words()[follower].penalty);
+      }
+    }
+  }
+  return builder.Finish();
+}
+
+TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
+  int nbrAlternatives = 0;
+  for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto below = [&](std::uint32_t limit) {
+      return static_cast<std::uint32_t>(random() % limit);
+    };
+    const bool maySkip = seed % 2 != 0;
+    MakeModel(maySkip);
+    const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 10u);
+    const std::uint32_t nbrWords = 2 + below(4);
+    for (std::uint32_t w = 0; w < nbrWords; ++w) {
+      WordPairContext::Word word{w,
+                                 w + 1 == nbrWords ? kEnds : below(2) * kEnds,
+                                 static_cast<std::int32_t>(below(50)),
+                                 {},
+                                 {}};
+      for (std::uint32_t i = 0; i <= below(2); ++i) {
+        std::vector<UnitId> units;
+        for (std::uint32_t k = 0; k <= below(4); ++k) {
+          units.push_back(static_cast<UnitId>(firstUnit_ + below(8)));
+        }
+        word.pronunciations.push_back(units);
+      }
+      for (std::uint32_t follower = 0; follower < nbrWords; ++follower) {
+        if (follower == w + 1 || below(3) == 0) word.followers.push_back(follower);
+      }
+      context->AddWord(std::move(word));
+    }
+    if (nbrWords > 3) context->SetEnabled(1 + below(2), false);
+    MatrixScores::Matrix matrix(2 + below(10));
+    for (auto& row : matrix) {
+      for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {
+        row.push_back(static_cast<Score>(below(200)));
+      }
+    }
+    HMMDict dictionary(nullptr);
+    const auto network = ToNetwork(*context, maySkip, dictionary);
+    const std::int64_t best = testing::FindBestPath(*network, dictionary, matrix).cost;
+
+    MatrixScores scores(matrix, 3);
+    WordPairDP search(SetupFor(context, scores));
+    // What was searched before must not matter.
+    for (int round = 0; round < 2; ++round) testing::Decode(search, scores);
+    const auto paths = search.FetchNBest().Fetch(10);
+    ASSERT_EQ(paths.empty(), best < 0);
+    if (paths.empty()) continue;
+    EXPECT_EQ(paths[0].score, best);
+    for (const WordPairPath& path : paths) {
+      std::vector<ReferenceWord> words;
+      for (const WordPairElement& element : path.elements) {
+        words.push_back({LabelOf(element.place.word, element.place.pronunciation),
+                         words.empty() ? 0 : words.back().end, element.frame});
+      }
+      EXPECT_EQ(testing::FindCostOf(*network, dictionary, matrix, words), path.score);
+    }
+    nbrAlternatives += paths.size() > 1 ? 1 : 0;
+    // The units between the words change nothing.
+    std::vector<std::int64_t> costs;
+    for (const WordPairPath& path : paths) costs.push_back(path.score);
+    context->Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
+    testing::Decode(search, scores);
+    std::vector<std::int64_t> costsWithUnits;
+    for (const WordPairPath& path : search.FetchNBest().Fetch(10)) {
+      costsWithUnits.push_back(path.score);
+    }
+    EXPECT_EQ(costsWithUnits, costs);
+  }
+  EXPECT_GT(nbrAlternatives, 100);
+}
+
+TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  const UnitId pause = unit(7);
+  NBestHypothesis hypothesis;
+  const auto addItem = [&](ItemKind kind, std::uint32_t begin, std::uint32_t end,
+                           std::vector<UnitId> states) {
+    NBestItem& item = hypothesis.items.emplace_back();
+    item.kind = kind;
+    item.beginFrame = begin;
+    item.endFrame = end;
+    item.states = std::move(states);
+  };
+  addItem(ItemKind::Word, 2, 7, {unit(0), unit(1)});
+  addItem(ItemKind::Tag, 7, 7, {unit(4)});
+  addItem(ItemKind::Word, 7, 9, {unit(2)});
+  const Ref<ICtx> context = factory_.CreateAlignmentContext(model_, hypothesis);
+
+  const std::vector<UnitId> said = {pause,   pause,   unit(0), unit(0), unit(0), unit(1),
+                                    unit(1), unit(2), unit(2), pause,   pause};
+  MatrixScores scores(Say(said));
+  const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+  testing::Decode(*search, scores);
+  const Ref<IResult> result = factory_.CreateResultBuilder(context->GetKind(), ResultType::Tag)
+                                  ->Build(*search, 1, kNoFrame);
+  search->ReleaseSearchData();
+  const ITagResult* const tags = result->As<ITagResult>();
+  ASSERT_NE(tags, nullptr);
+  ASSERT_EQ(tags->GetNbrHypotheses(), 1u);
+  std::string records;
+  std::uint32_t frame = 0;
+  for (const TagRecord& record : tags->BorrowHypothesis(0)) {
+    records +=
+        " " + std::to_string(static_cast<int>(record.type)) + ":" + std::to_string(record.endFrame);
+    if (record.type != TagType::State) continue;
+    for (; frame < record.endFrame; ++frame) EXPECT_EQ(record.value, said[frame]) << frame;
+  }
+  EXPECT_EQ(frame, said.size());
+  EXPECT_EQ(records, " 0:0 3:2 1:2 3:5 3:7 1:7 3:9 1:9 3:11 1:11");
+  EXPECT_EQ(tags->BorrowHypothesis(0).back().score, 20 * said.size());
+  EXPECT_EQ(tags->BorrowScoreTotals().size(), said.size() + 1);
+}
+
+// Two pronunciations of a word and a pause that isn't shown make one sentence; other words another.
+TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  const auto parent = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  context->SetParentCtx(parent);
+  context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2}});
+  context->AddWord({11, kShown, 0, {{unit(0), unit(1)}, {unit(0), unit(2)}}, {3, 4}});
+  context->AddWord({12, kShown, 0, {{unit(3), unit(1)}}, {3, 4}});
+  context->AddWord({0, 0, 0, {{unit(7)}}, {4}});
+  context->AddWord({13, kShown | kEnds, 0, {{unit(4)}}, {}});
+  MatrixScores scores(Say({unit(7), unit(0), unit(0), unit(1), unit(7), unit(4), unit(4)}));
+  const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+  const auto recognise = [&] {
+    testing::Decode(*search, scores);
+    const Ref<IResult> result =
+        factory_.CreateResultBuilder(context->GetKind(), ResultType::NBest)->Build(*search, 3, 6);
+    std::string text;
+    for (std::size_t n = 0; n < result->As<NBestResult>()->GetNbrHypotheses(); ++n) {
+      const NBestHypothesis& hypothesis = result->As<NBestResult>()->BorrowHypothesis(n);
+      text += n == 0 ? "" : " | ";
+      for (const NBestItem& item : hypothesis.items) {
+        text += std::to_string(item.label) + "[" + std::to_string(item.beginFrame) + "," +
+                std::to_string(item.endFrame) + ") ";
+      }
+      text += std::to_string(hypothesis.score);
+    }
+    return text;
+  };
+  EXPECT_EQ(recognise(), "11[1,4) 13[5,7) 140 | 12[1,4) 13[5,7) 700");
+  // Searches notice words that are switched off.
+  context->SetEnabled(1, false);
+  EXPECT_EQ(recognise(), "12[1,4) 13[5,7) 700");
+  context->SetEnabled(0, false);
+  EXPECT_EQ(recognise(), "");
+}
+
+TEST_F(WordPairSearchTest, EndsAfterEnoughSilence) {
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  context->AddWord({1, kShown, 0, {{unit(0)}}, {1}});
+  context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
+  context->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
+  MatrixScores scores(Say({unit(0), unit(0), unit(7), unit(7), unit(7), unit(7), unit(7)}));
+  WordPairDP search(SetupFor(context, scores));
+  search.Start(0);
+  std::vector<bool> isFinished;
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
+    search.ProcessFrame();
+    isFinished.push_back(search.IsFinished());
+  });
+  EXPECT_EQ(isFinished, (std::vector<bool>{false, false, false, false, false, true, true}));
+}
+
+TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
+  BeamControl control;
+  control.Start(2500, 1000);
+  // Ten slots live for each unit of the beam.
+  std::uint32_t nbrActive = 0;
+  std::int32_t last = control.beam();
+  for (std::uint32_t frame = 0; frame < 200; ++frame) {
+    control.Adapt(nbrActive, frame);
+    EXPECT_GE(control.beam(), last / 3);
+    EXPECT_LE(control.beam(), 2500);
+    last = control.beam();
+    nbrActive = static_cast<std::uint32_t>(10 * last);
+  }
+  EXPECT_NEAR(nbrActive, 1000, 200);
+  for (std::uint32_t frame = 0; frame < 200; ++frame) control.Adapt(5, 200 + frame);
+  EXPECT_EQ(control.beam(), 2500);
+}
+
+TEST(WordPairContextTest, ComputesTheSizeOfTheSearch) {
+  const auto maxActive = [](std::vector<std::size_t> nbrFollowers, ParamValue maxNBest) {
+    const auto context =
+        MakeRef<WordPairContext>(std::pmr::new_delete_resource(), nullptr, maxNBest);
+    for (const std::size_t count : nbrFollowers) {
+      context->AddWord({0, 0, 0, {{0}}, std::vector<std::uint32_t>(count)});
+    }
+    context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    return context->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE);
+  };
+  EXPECT_EQ(maxActive({1, 1, 0}, 1), 100u);
+  EXPECT_EQ(maxActive({}, 5), 250u);
+  EXPECT_EQ(maxActive({90, 0, 0}, 1), 1500u);
+  EXPECT_EQ(maxActive({6, 0}, 10), 504u);
+  EXPECT_EQ(maxActive({3000}, 1), 10000u);
+}
+
+}  // namespace
+}  // namespace tessal

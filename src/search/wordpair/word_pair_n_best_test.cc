@@ -1,0 +1,87 @@
+#include "search/wordpair/word_pair_n_best.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+
+namespace tessal {
+namespace {
+
+using Way = WordPairHistory::Way;
+
+// Follows every way back to the begin, and adds up what each step costs by itself.
+void Enumerate(const WordPairHistory& history, const Way& way, std::int64_t soFar,
+               std::vector<std::int64_t>& costs) {
+  if (way.from == WordPairHistory::kNone) {
+    costs.push_back(soFar + way.score);
+    return;
+  }
+  const WordPairHistory::Node& node = history.node(way.from);
+  const std::int64_t cost = soFar + way.score - node.best.score;
+  Enumerate(history, node.best, cost, costs);
+  for (std::uint32_t id = node.others; id != WordPairHistory::kNone; id = history.other(id).next) {
+    Enumerate(history, history.other(id).way, cost, costs);
+  }
+}
+
+TEST(WordPairNBestTest, FindsTheBestPathsOfAGraph) {
+  for (std::uint32_t seed = 0; seed < 200; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    WordPairHistory history;
+    std::vector<WordPairHistory::NodeId> nodes = {WordPairHistory::kNone};
+    const auto makeWay = [&](std::uint16_t mark) {
+      const WordPairHistory::NodeId from = nodes[random() % nodes.size()];
+      const std::int64_t before =
+          from == WordPairHistory::kNone ? 0 : history.node(from).best.score;
+      return Way{before + static_cast<std::int64_t>(random() % 20), from, {from, mark, 0}};
+    };
+    const auto addNodes = [&](int count) {
+      for (int i = 0; i < count; ++i) {
+        const auto id = history.Add(static_cast<std::uint32_t>(nodes.size()), makeWay(0));
+        const std::size_t nbrOthers = random() % 3;
+        for (std::uint16_t k = 1; k <= nbrOthers; ++k) history.AddWay(id, makeWay(k));
+        nodes.push_back(id);
+      }
+    };
+    addNodes(8);
+    // Half of the nodes are forgotten, and new ones take their places.
+    nodes.resize(4);
+    history.Collect(nodes);
+    addNodes(6);
+
+    const std::vector<Way> ends = {makeWay(0), makeWay(1), makeWay(2)};
+    std::vector<std::int64_t> expected;
+    for (const Way& end : ends) Enumerate(history, end, 0, expected);
+    std::ranges::sort(expected);
+    const std::size_t count = std::min<std::size_t>(10, expected.size());
+    expected.resize(count);
+
+    WordPairNBest nBest(history, ends, 100);
+    const auto describe = [](const WordPairPath& path) {
+      std::vector<std::int64_t> text;
+      for (const WordPairElement& element : path.elements) {
+        text.insert(text.end(), {element.frame, element.place.word, element.place.pronunciation});
+      }
+      return text;
+    };
+    std::vector<std::vector<std::int64_t>> first;
+    for (const WordPairPath& path : nBest.Fetch(3)) first.push_back(describe(path));
+    std::vector<std::int64_t> found;
+    std::vector<std::vector<std::int64_t>> all;
+    for (const WordPairPath& path : nBest.Fetch(10)) {
+      found.push_back(path.score);
+      all.push_back(describe(path));
+      EXPECT_EQ(path.elements.back().score, path.score);
+      EXPECT_EQ(path.elements.back().frame, 100u);
+    }
+    EXPECT_EQ(found, expected);
+    EXPECT_TRUE(std::equal(first.begin(), first.end(), all.begin()));
+    EXPECT_EQ(std::set(all.begin(), all.end()).size(), all.size()) << "no path twice";
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,200 @@
+#include "search/wordpair/word_pair_result_builder.h"
+
+#include <algorithm>
+#include <memory_resource>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "result/n_best_result.h"
+#include "result/tag_result.h"
+#include "search/wordpair/word_pair_decoder.h"
+
+namespace tessal {
+namespace {
+
+bool IsWordEnd(const WordPairContext& grammar, const WordPairElement& element) {
+  const auto& pronunciations = grammar.words()[element.place.word].pronunciations;
+  return element.place.unit + 1u == pronunciations[element.place.pronunciation].size();
+}
+
+class HypothesisMaker {
+ public:
+  explicit HypothesisMaker(const WordPairDP& search)
+      : search_(search), grammar_(search.grammar()), header_(search.model().GetHeader()) {}
+
+  // Nothing for a path without words that are shown.
+  std::optional<NBestHypothesis> Make(const WordPairPath& path) {
+    words_.clear();
+    std::uint32_t nbrShown = 0;
+    for (const WordPairElement& element : path.elements) {
+      if (!IsWordEnd(grammar_, element)) continue;
+      words_.push_back(element);
+      nbrShown += IsShown(element) ? 1 : 0;
+    }
+    if (nbrShown == 0) return std::nullopt;
+    if (nbrInBest_ == 0) nbrInBest_ = nbrShown;
+
+    const std::uint32_t penalty = header_.WordPenalty();
+    NBestHypothesis hypothesis;
+    hypothesis.score = ToScore(path.score - std::int64_t{penalty} * nbrInBest_);
+    hypothesis.lmScore = nbrShown * penalty;
+    hypothesis.beginFrame = kNoFrame;
+    hypothesis.endFrame = search_.GetLastFrame();
+    std::uint32_t begin = search_.firstFrame();
+    std::int64_t before = 0;
+    for (const WordPairElement& word : words_) {
+      if (IsShown(word)) {
+        hypothesis.beginFrame = std::min(hypothesis.beginFrame, begin);
+        hypothesis.items.push_back(MakeItem(word, begin, word.score - before, penalty));
+      }
+      begin = word.frame;
+      before = word.score;
+    }
+    mostConfidence_ = std::min(mostConfidence_, OfHypothesis());
+    hypothesis.conf = mostConfidence_;
+    return hypothesis;
+  }
+
+ private:
+  bool IsShown(const WordPairElement& element) const {
+    return (grammar_.words()[element.place.word].flags & WordPairContext::kIsShown) != 0;
+  }
+  std::uint32_t ToScore(std::int64_t cost) const {
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(cost, 0)) << header_.scoreShift;
+  }
+  static std::uint32_t ToConfidence(std::int32_t confidence) {
+    return static_cast<std::uint32_t>(std::max(confidence, 0));
+  }
+
+  NBestItem MakeItem(const WordPairElement& element, std::uint32_t begin, std::int64_t score,
+                     std::uint32_t penalty) const {
+    const WordPairContext::Word& word = grammar_.words()[element.place.word];
+    NBestItem item;
+    item.label = word.id;
+    item.beginFrame = begin;
+    item.endFrame = element.frame;
+    if (begin != element.frame) {
+      item.conf = ToConfidence(Confidence_OfSegment(
+          header_.scoreShift, header_.confidenceScale, search_.totals().reference(),
+          static_cast<std::uint32_t>(score), begin, element.frame));
+    }
+    item.score = ToScore(score - penalty);
+    item.lmScore = penalty;
+    for (const UnitId unit : word.pronunciations[element.place.pronunciation]) {
+      item.states.push_back(static_cast<std::uint16_t>(StateIndex(unit)));
+    }
+    return item;
+  }
+
+  // Words that stand for any speech count for nothing.
+  std::uint32_t OfHypothesis() const {
+    const ScoreTotals garbage = search_.totals().garbage();
+    const std::uint32_t first = search_.firstFrame();
+    const std::uint32_t last = search_.GetLastFrame();
+    std::uint32_t fillerFrames = 0;
+    std::uint32_t fillerGarbage = 0;
+    std::int64_t fillerScore = 0;
+    WordPairElement before{{}, 0, first};
+    WordPairElement beforeLast = before;
+    for (const WordPairElement& word : words_) {
+      const auto& units =
+          grammar_.words()[word.place.word].pronunciations[word.place.pronunciation];
+      if (StateIndex(units.back()) == header_.AnySpeechState()) {
+        fillerFrames += word.frame - before.frame;
+        fillerScore += word.score - before.score;
+        fillerGarbage += garbage[word.frame] - garbage[before.frame];
+      }
+      beforeLast = before;
+      before = word;
+    }
+    const std::int64_t trailing = words_.back().score - beforeLast.score;
+    const std::int64_t penalties = std::int64_t{header_.WordPenalty()} * nbrInBest_;
+    ConfidenceWordInContext word;
+    word.score = static_cast<std::uint32_t>(words_.back().score - fillerScore - penalties);
+    word.frames = last - first - fillerFrames;
+    word.sumB = garbage[last] - garbage[first] - fillerGarbage;
+    word.before = words_.front().frame - first;
+    word.after = last - beforeLast.frame;
+    word.outerScore = static_cast<std::uint32_t>(trailing + words_.front().score);
+    return ToConfidence(Confidence_OfWordInContext(word, header_.scoreShift,
+                                                   header_.confidenceScale,
+                                                   search_.totals().silence(), garbage, last));
+  }
+
+  const WordPairDP& search_;
+  const WordPairContext& grammar_;
+  const AcModHeader& header_;
+  std::uint32_t nbrInBest_ = 0;  // words shown of the best path that has any
+  std::uint32_t mostConfidence_ = 0xFFFFFFFF;
+  std::vector<WordPairElement> words_;  // of the path at hand
+};
+
+bool HasSameWords(const NBestHypothesis& a, const NBestHypothesis& b) {
+  return std::ranges::equal(a.items, b.items, {}, &NBestItem::label, &NBestItem::label);
+}
+
+// The number by which the context knows a word that stands in a grammar made for it.
+std::uint64_t GetWordId(const WordPairContext& grammar, std::uint32_t word) {
+  ICtx* const parent = grammar.BorrowParentCtx();
+  if (parent == nullptr) return word;
+  const std::uint32_t id = grammar.words()[word].id;
+  return parent->BorrowParentCtx() != nullptr && parent->HasUserIds() ? parent->GetUserId(id).low
+                                                                      : id;
+}
+
+Ref<TagResult> MakeTagResult(const WordPairDP& search, std::span<const WordPairPath> paths) {
+  const WordPairContext& grammar = search.grammar();
+  const ScoreTotals totals = search.totals().reference();
+  const auto result = MakeRef<TagResult>(std::pmr::new_delete_resource(), paths.size(),
+                                         std::vector<std::uint32_t>(totals.begin(), totals.end()),
+                                         Ref<ICtx>(grammar.BorrowParentCtx()));
+  for (const WordPairPath& path : paths) {
+    std::vector<TagRecord> records(1);
+    for (const WordPairElement& element : path.elements) {
+      const auto score = static_cast<std::uint32_t>(element.score);
+      const auto& [word, pronunciation, unit] = element.place;
+      const UnitId state = grammar.words()[word].pronunciations[pronunciation][unit];
+      records.push_back({TagType::State, element.frame, score, StateIndex(state)});
+      if (!IsWordEnd(grammar, element)) continue;
+      records.push_back({TagType::Word, element.frame, score, GetWordId(grammar, word)});
+    }
+    records[0].value = records.size() - 1;
+    if (!result->AddHypothesis(std::move(records))) break;
+  }
+  return result;
+}
+
+}  // namespace
+
+Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                          std::uint32_t endOfSpeechFrame) {
+  auto& search = dynamic_cast<WordPairDP&>(decoder);
+  ICtx* const parent = search.grammar().BorrowParentCtx();
+  const std::uint32_t nbrPaths =
+      parent != nullptr ? parent->Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS) : 1;
+  const std::span<const WordPairPath> paths = search.FetchNBest().Fetch(nbrPaths);
+
+  const auto result =
+      MakeRef<NBestResult>(std::pmr::new_delete_resource(), nbrHypotheses, Ref<ICtx>(parent));
+  result->SetFxFrames({0, endOfSpeechFrame});
+  if (search.IsStopped()) {
+    result->SetTimeoutState(3);
+    result->SetStatus(NBestResult::Status::Stopped);
+  }
+  HypothesisMaker maker(search);
+  for (const WordPairPath& path : paths) {
+    if (result->GetNbrHypotheses() >= nbrHypotheses) break;
+    std::optional<NBestHypothesis> hypothesis = maker.Make(path);
+    if (!hypothesis) continue;
+    bool isKnown = false;
+    for (std::size_t n = 0; !search.RecordsUnits() && n < result->GetNbrHypotheses(); ++n) {
+      isKnown |= HasSameWords(result->BorrowHypothesis(n), *hypothesis);
+    }
+    if (!isKnown && !result->AddHypothesis(std::move(*hypothesis))) break;
+  }
+  if (search.RecordsUnits()) result->AddCompanion(MakeTagResult(search, paths));
+  return result;
+}
+
+}  // namespace tessal
