@@ -5,6 +5,7 @@
 
 #include "context/fst_context.h"
 #include "platform/error.h"
+#include "search/fst/hash_space.h"
 
 namespace tessal {
 namespace {
@@ -32,8 +33,14 @@ std::uint32_t ChooseSpace(ICtx& context) {
 }
 
 std::unique_ptr<IFstSearchSpace> MakeSpace(ICtx& context) {
-  if (ChooseSpace(context) == FSTSEARCH_TWOFRAME) return std::make_unique<FstSearchSpace<2>>();
-  return std::make_unique<FstSearchSpace<1>>();
+  switch (ChooseSpace(context)) {
+    case FSTSEARCH_TWOFRAME:
+      return std::make_unique<FstSearchSpace<2>>();
+    case FSTSEARCH_HASH:
+      return std::make_unique<FstHashSearchSpace>();
+    default:
+      return std::make_unique<FstSearchSpace<1>>();
+  }
 }
 
 std::int32_t ToBeam(ParamValue value) {
@@ -91,6 +98,10 @@ void FSTDP::StartSpace(std::uint32_t step) {
   settings.maxActive = config.GetParam(ZR_CTX_PARAM_MAXACTIVE);
   settings.latticeBeam = config.GetParam(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM);
   settings.isBackward = IsBackward();
+  settings.nbrSentences = GetNbrSentencesToKeep();
+  settings.keepsAlignments =
+      (parent != nullptr || ParamOr(config, ZR_CTX_PRIVPARAM_SINGLEPASS, 0) != 0) &&
+      ParamOr(config, ZR_CTX_PRIVPARAM_ALIGNMENT, 0) != 0;
   settings.countsBoundaryUnit = ParamOr(config, kCountsBoundaryUnit, 0) != 0;
   if (settings.countsBoundaryUnit) {
     settings.boundaryEntry = FindBoundaryEntry(*settings.dictionary, model());

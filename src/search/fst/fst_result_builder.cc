@@ -49,18 +49,20 @@ void PutStartRuleFirst(LatticePath& path, ICtx& context) {
   elements[0].beginFrame = elements[0].endFrame = elements[1].beginFrame;
 }
 
-// The states through which the words go: each once, with silence in the gaps.
+// The states through which the words go, with silence in the gaps: one for each frame where the
+// search knows that, else each once.
 class StateWriter {
  public:
-  StateWriter(const HMMDict& dictionary, std::uint32_t lastFrame)
-      : dictionary_(dictionary), lastFrame_(lastFrame) {}
+  StateWriter(const SearchLattice& lattice, const HMMDict& dictionary)
+      : lattice_(lattice), dictionary_(dictionary), lastFrame_(lattice.GetLargestFrame()) {}
 
   std::vector<std::uint16_t> Write(const LatticeElement& element, bool isLast) {
     std::vector<std::uint16_t> states;
     const std::uint16_t silence = dictionary_[0].units()[0];
     if (element.beginFrame > nextFrame_) states.push_back(silence);
-    for (const std::uint16_t entry : element.entries) {
-      const auto units = dictionary_[entry].units();
+    for (std::size_t i = 0; i < element.entries.size(); ++i) {
+      std::span<const UnitId> units = lattice_.AlignmentOf(element.entryArcs[i]);
+      if (units.empty()) units = dictionary_[element.entries[i]].units();
       states.insert(states.end(), units.begin(), units.end());
     }
     if (isLast && element.endFrame < lastFrame_) states.push_back(silence);
@@ -69,6 +71,7 @@ class StateWriter {
   }
 
  private:
+  const SearchLattice& lattice_;
   const HMMDict& dictionary_;
   std::uint32_t lastFrame_;
   std::uint32_t nextFrame_ = 0;
@@ -284,14 +287,14 @@ class Judge {
   std::vector<std::int32_t> perFrame_;
 };
 
-NBestHypothesis ToHypothesis(const LatticePath& path, const HMMDict& dictionary,
-                             std::uint32_t lastFrame, bool hasStates) {
+NBestHypothesis ToHypothesis(const LatticePath& path, const SearchLattice& lattice,
+                             const HMMDict& dictionary, bool hasStates) {
   NBestHypothesis hypothesis;
   hypothesis.score = static_cast<std::uint32_t>(path.cost - path.weight);
   hypothesis.lmScore = static_cast<std::uint32_t>(path.weight);
   hypothesis.beginFrame = path.elements.front().beginFrame;
-  hypothesis.endFrame = lastFrame;
-  StateWriter states(dictionary, lastFrame);
+  hypothesis.endFrame = lattice.GetLargestFrame();
+  StateWriter states(lattice, dictionary);
   for (const LatticeElement& element : path.elements) {
     NBestItem item;
     item.label = element.label;
@@ -344,7 +347,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
     for (LatticePath& path : paths) {
       PutStartRuleFirst(path, context);
       const bool hasStates = parent != nullptr && &path == &paths.front();
-      NBestHypothesis hypothesis = ToHypothesis(path, dictionary, lastFrame, hasStates);
+      NBestHypothesis hypothesis = ToHypothesis(path, search.lattice(), dictionary, hasStates);
       judge.Assess(hypothesis, path.elements);
       if (!result->AddHypothesis(std::move(hypothesis))) break;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace tessal {
 namespace {
@@ -19,6 +20,7 @@ constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
 void SearchLattice::Reset() noexcept {
   states_.clear();
   arcs_.clear();
+  alignments_.clear();
   freeStates_.clear();
   freeArcs_.clear();
   ends_.clear();
@@ -61,7 +63,7 @@ std::uint64_t SearchLattice::KeyOf(StateId from, fst::Label output) const noexce
 }
 
 void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Label output,
-                           std::int32_t weight, std::int64_t cost) {
+                           std::int32_t weight, std::int64_t cost, std::vector<UnitId> alignment) {
   State& state = states_[to];
   const std::uint64_t key = KeyOf(from, output);
   const Arc added{kNone, from, output, input, static_cast<std::int32_t>(cost - states_[from].cost),
@@ -75,6 +77,7 @@ void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Labe
     const ArcId next = known.next;
     known = added;
     known.next = next;
+    SetAlignment(found->second, std::move(alignment));
     state.cost = std::min(state.cost, cost);
     return;
   }
@@ -87,6 +90,7 @@ void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Labe
     freeArcs_.pop_back();
     arcs_[id] = added;
   }
+  SetAlignment(id, std::move(alignment));
   byHistory_.emplace(WordsInto{to, key}, id);
   // Equal histories stand for equal sets of word sequences.
   if (state.firstArc == kNone) {
@@ -97,6 +101,14 @@ void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Labe
   arcs_[id].next = state.firstArc;
   state.firstArc = id;
   state.cost = std::min(state.cost, cost);
+}
+
+void SearchLattice::SetAlignment(ArcId id, std::vector<UnitId> alignment) {
+  if (id >= alignments_.size()) {
+    if (alignment.empty()) return;
+    alignments_.resize(id + 1);
+  }
+  alignments_[id] = std::move(alignment);
 }
 
 void SearchLattice::BeginSweep() noexcept {

@@ -15,8 +15,10 @@
 
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
+#include <span>
 #include <vector>
 
+#include "distance/phones/phonetic_tree.h"
 #include "fst/arc.h"
 
 namespace tessal {
@@ -61,10 +63,11 @@ class SearchLattice {
   // kNone when there are too many.
   StateId AddState(std::uint32_t flags, std::uint32_t frame);
   // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
-  // cheap but says a word that the other doesn't. `cost`: of the whole path. REQUIRES: `to` was
-  // added since the last BeginStep, and nothing is added to `from` any more.
+  // cheap but says a word that the other doesn't. `cost`: of the whole path. `alignment`: the unit
+  // of each frame, if it is to be kept. REQUIRES: `to` was added since the last BeginStep, and
+  // nothing is added to `from` any more.
   void AddArc(StateId to, StateId from, fst::Label input, fst::Label output, std::int32_t weight,
-              std::int64_t cost);
+              std::int64_t cost, std::vector<UnitId> alignment = {});
 
   // A sweep keeps what leads to the states named in between.
   void BeginSweep() noexcept;
@@ -80,6 +83,10 @@ class SearchLattice {
 
   const State& state(StateId id) const noexcept { return states_[id]; }
   const Arc& arc(ArcId id) const noexcept { return arcs_[id]; }
+  // Empty when it wasn't kept.
+  std::span<const UnitId> AlignmentOf(ArcId id) const noexcept {
+    return id < alignments_.size() ? std::span(alignments_[id]) : std::span<const UnitId>();
+  }
   std::uint32_t GetLargestFrame() const noexcept { return largestFrame_; }
   // The newest state, and from there on the older ones.
   StateId newest() const noexcept { return newest_; }
@@ -100,10 +107,12 @@ class SearchLattice {
 
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
   void RemoveArcs(State& state) noexcept;
+  void SetAlignment(ArcId id, std::vector<UnitId> alignment);
 
   Options options_;
   std::vector<State> states_;
   std::vector<Arc> arcs_;
+  std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
   std::vector<StateId> freeStates_;
   std::vector<ArcId> freeArcs_;
   boost::unordered_flat_map<WordsInto, ArcId> byHistory_;  // the arcs of this step

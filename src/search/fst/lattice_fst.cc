@@ -117,7 +117,10 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
     frames_[id] = state.frame;
     for (std::uint32_t arcId = state.firstArc; arcId != kNone; arcId = lattice.arc(arcId).next) {
       const SearchLattice::Arc& arc = lattice.arc(arcId);
-      addArc(arc.from, id, {0, arc.input, arc.output, arc.cost, arc.weight, {}});
+      const std::span<const UnitId> units = lattice.AlignmentOf(arcId);
+      std::vector<std::uint16_t> alignment(units.begin(), units.end());
+      if (isBackward) std::ranges::reverse(alignment);
+      addArc(arc.from, id, {0, arc.input, arc.output, arc.cost, arc.weight, std::move(alignment)});
     }
   }
   builder.AddState(reader.joint(), reader.FlagsOf(reader.joint()));

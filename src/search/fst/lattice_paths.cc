@@ -66,6 +66,7 @@ std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<c
       if (fst::SignedLabel(arc.input) >= 0) input = arc.input;
       if (arc.input != fst::FST_LABEL_EPSILON) {
         element.entries.push_back(static_cast<std::uint16_t>(arc.input));
+        element.entryArcs.push_back(nodes[end].arc);
       }
       ++end;
     } while (end + 1 < nodes.size() &&
@@ -82,6 +83,7 @@ std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<c
       element.isWord = false;
       element.label &= ~kLabelSlotBit;
       element.entries.clear();
+      element.entryArcs.clear();
     }
     element.beginFrame = entered.frame;
     element.endFrame = lattice.state(last.state).frame;
@@ -101,6 +103,7 @@ void Reverse(LatticePath& path) {
   for (LatticeElement& element : path.elements) {
     std::swap(element.beginFrame, element.endFrame);
     std::ranges::reverse(element.entries);
+    std::ranges::reverse(element.entryArcs);
     element.entryCost = path.cost - std::exchange(element.exitCost, path.cost - element.entryCost);
     element.entryWeight =
         path.weight - std::exchange(element.exitWeight, path.weight - element.entryWeight);

@@ -22,6 +22,7 @@ struct LatticeElement {
   fst::Label label = 0;
   bool isWord = true;
   std::vector<std::uint16_t> entries;  // of the dictionary, in the order of time; words only
+  std::vector<SearchLattice::ArcId> entryArcs;  // that say them
 
   std::int64_t cost() const noexcept { return entryCost - exitCost; }
   std::int64_t weight() const noexcept { return entryWeight - exitWeight; }

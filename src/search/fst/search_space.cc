@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "search/fst/entered_states.h"
 
 namespace tessal {
 namespace {
@@ -154,98 +155,30 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::TargetOf(const Node& node,
   return found != nodes_.end() && found->second->cost != kIdle ? found->second : nullptr;
 }
 
-// Passes costs on along epsilon arcs until none gets better. A circle that pays would never end, so
-// there are at most as many rounds as states.
 template <std::uint32_t N>
-void FstSearchSpace<N>::SettleEpsilons() {
-  bool isBetter = true;
-  for (std::size_t round = 0; isBetter && round <= entered_.size(); ++round) {
-    isBetter = false;
-    for (std::size_t i = 0; i < entered_.size(); ++i) {
-      Node* const node = entered_[i];
-      for (std::uint32_t k = 0; k < node->nbrEpsilons; ++k) {
-        const std::int64_t cost = std::int64_t{node->cost} + node->epsilons[k].weight;
-        if (cost > threshold_) continue;
-        Node* const target = FindOrExpand(node->epsilons[k].target);
-        if (cost >= target->cost) continue;
-        if (Enter(target->state, static_cast<Cost>(cost)) == nullptr) continue;
-        target->bestFrom = node;
-        isBetter = true;
-      }
-    }
-  }
-}
-
-// Brings the entered states into an order in which epsilon arcs lead forward. Where they form a
-// circle, the best way to each state still does.
-template <std::uint32_t N>
-void FstSearchSpace<N>::SortEntered() {
-  const auto forEachTarget = [&](const Node* node, const auto& visit) {
-    for (std::uint32_t k = 0; k < node->nbrEpsilons; ++k) {
-      Node* const target = TargetOf(*node, node->epsilons[k]);
-      if (target != nullptr && target != node) visit(target);
-    }
-  };
-  for (Node* const node : entered_) {
-    node->nbrWaiting = 0;
-    node->order = kNone;
-  }
-  for (const Node* const node : entered_) {
-    forEachTarget(node, [](Node* target) { ++target->nbrWaiting; });
-  }
-  sorted_.clear();
-  std::size_t done = 0;
-  std::size_t firstWaiting = 0;
-  const auto place = [&](Node* node) {
-    node->order = static_cast<std::uint32_t>(sorted_.size());
-    sorted_.push_back(node);
-  };
-  for (Node* const node : entered_) {
-    if (node->nbrWaiting == 0) place(node);
-  }
-  while (sorted_.size() < entered_.size() || done < sorted_.size()) {
-    if (done == sorted_.size()) {
-      while (entered_[firstWaiting]->order != kNone) ++firstWaiting;
-      Node* next = entered_[firstWaiting];
-      for (std::size_t i = 0; i < entered_.size(); ++i) {
-        if (next->bestFrom == nullptr || next->bestFrom->order != kNone) break;
-        next = next->bestFrom;
-      }
-      place(next);
-    }
-    forEachTarget(sorted_[done++], [&](Node* target) {
-      if (target->order == kNone && --target->nbrWaiting == 0) place(target);
-    });
-  }
-  entered_.swap(sorted_);
+void FstSearchSpace<N>::Settle() {
+  SettleEpsilons(entered_, threshold_, [&](fst::StateId state, Cost cost) -> Node* {
+    return cost < FindOrExpand(state)->cost ? Enter(state, cost) : nullptr;
+  });
+  SortByEpsilons(entered_, sorted_,
+                 [&](const Node& node, const Epsilon& epsilon) { return TargetOf(node, epsilon); });
 }
 
 // Every entered state gets a lattice state, and the ways into it their arcs.
 template <std::uint32_t N>
 void FstSearchSpace<N>::WriteLattice(std::uint32_t frame) {
-  lattice_.BeginStep();
-  for (Node* const node : entered_) {
-    node->lattice = lattice_.AddState(node->flags, frame);
-    if (node->lattice == kNone) {
-      isLimitExceeded_ = true;
-      return;
-    }
+  if (!AddLatticeStates(lattice_, entered_, frame)) {
+    isLimitExceeded_ = true;
+    return;
   }
   for (const WordEnd& end : wordEnds_) {
     lattice_.AddArc(end.target->lattice, end.back, end.arc->input, end.arc->output, end.arc->weight,
                     total_ + end.cost);
   }
-  for (const Node* const node : entered_) {
-    for (std::uint32_t k = 0; k < node->nbrEpsilons; ++k) {
-      const Epsilon& epsilon = node->epsilons[k];
-      const Node* const target = TargetOf(*node, epsilon);
-      // Leading back, it would close a circle.
-      if (target == nullptr || target->order <= node->order) continue;
-      const std::int64_t cost = std::int64_t{node->cost} + epsilon.weight;
-      lattice_.AddArc(target->lattice, node->lattice, fst::FST_LABEL_EPSILON, epsilon.output,
-                      epsilon.weight, total_ + cost);
-    }
-  }
+  AddEpsilonArcs(
+      lattice_, entered_, total_,
+      [&](const Node& node, const Epsilon& epsilon) { return TargetOf(node, epsilon); },
+      [](const Node&, std::int64_t) { return true; });
 }
 
 template <std::uint32_t N>
@@ -268,15 +201,8 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
   if (initial == fst::kNoState) return;
   Node* const start = Enter(initial, 0);
   if (start == nullptr) return;
-  SettleEpsilons();
-  SortEntered();
-  // The state where all paths begin must be the first one of the lattice. Nothing good leads back
-  // to it without a unit.
-  const auto place = entered_.begin() + start->order;
-  std::rotate(entered_.begin(), place, place + 1);
-  for (std::size_t i = 0; i < entered_.size(); ++i) {
-    entered_[i]->order = static_cast<std::uint32_t>(i);
-  }
+  Settle();
+  PutFirst(entered_, start);
   WriteLattice(N * (settings_.isBackward ? step + 1 : step));
 }
 
@@ -285,8 +211,7 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
 template <std::uint32_t N>
 void FstSearchSpace<N>::Count(Cost cost) noexcept {
   best_ = std::min(best_, cost);
-  const std::uint32_t bin = cost < 0 ? 0 : static_cast<std::uint32_t>(cost) >> kBinShift;
-  ++bins_[std::min(bin, kNbrBins - 1)];
+  bins_.Add(cost);
 }
 
 // Paths that reached a state go on in its arcs.
@@ -321,11 +246,11 @@ void FstSearchSpace<N>::UpdateOneFrame(Arc& arc) {
       continue;
     }
     if (before.cost <= slot.cost) slot = before;
-    slot.cost += ScoreOf(arc.units[k]) - normaliser_;
+    slot.cost += scores_.Of(arc.units[k]) - normaliser_;
     Count(slot.cost);
   }
   if (!EnterFirstSlot(arc)) return;
-  slots[0].cost += ScoreOf(arc.units[0]) - normaliser_;
+  slots[0].cost += scores_.Of(arc.units[0]) - normaliser_;
   Count(slots[0].cost);
 }
 
@@ -338,7 +263,7 @@ void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
   Slot before = slots[0];   // the slot before this one, as it was
   Slot half{kIdle, kNone};  // and behind the first frame
   if (EnterFirstSlot(arc)) {
-    const Cost score = ScoreOf(arc.units[0]);
+    const Cost score = scores_.Of(arc.units[0]);
     half = {slots[0].cost + score - normaliser_, slots[0].back};
     slots[0].cost = half.cost + score;
     Count(slots[0].cost);
@@ -347,7 +272,7 @@ void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
     Slot& slot = slots[k];
     const Slot own = slot;
     if (!forgets && (before.cost <= threshold_ || own.cost <= threshold_)) {
-      const Cost score = ScoreOf(arc.units[k]);
+      const Cost score = scores_.Of(arc.units[k]);
       Slot first = before.cost <= own.cost ? before : own;
       first.cost += score - normaliser_;
       slot = half.cost <= first.cost ? half : first;
@@ -355,7 +280,7 @@ void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
       Count(slot.cost);
       half = first;
     } else if (half.cost != kIdle) {
-      slot = {half.cost + ScoreOf(arc.units[k]), half.back};
+      slot = {half.cost + scores_.Of(arc.units[k]), half.back};
       Count(slot.cost);
       half.cost = kIdle;
     } else {
@@ -380,7 +305,7 @@ bool FstSearchSpace<N>::EnterFirstSlot(Arc& arc) noexcept {
 template <std::uint32_t N>
 void FstSearchSpace<N>::Propagate() {
   best_ = kIdle;
-  std::ranges::fill(bins_, 0u);
+  bins_.Clear();
   wordEnds_.clear();
   std::size_t kept = 0;
   for (Arc* const arc : live_) {
@@ -412,21 +337,9 @@ void FstSearchSpace<N>::ComputeThreshold() noexcept {
   total_ += normaliser_;
   normaliser_ = best_ == kIdle ? 0 : best_;
   threshold_ = std::min(normaliser_ + settings_.beam, kMostCost);
-  std::uint64_t count = 0;
-  for (std::uint32_t bin = 0; bin < kNbrBins; ++bin) {
-    if (count + bins_[bin] >= settings_.maxActive && bins_[bin] != 0) {
-      std::uint64_t total = count;
-      for (std::uint32_t rest = bin; rest < kNbrBins; ++rest) total += bins_[rest];
-      if (total <= settings_.maxActive) return;
-      const auto inBin =
-          static_cast<std::uint32_t>(((settings_.maxActive - count) << kBinShift) / bins_[bin]);
-      const Cost most = static_cast<Cost>((bin << kBinShift) + inBin);
-      // The best path always lives.
-      threshold_ = std::max(std::min(threshold_, most), normaliser_);
-      return;
-    }
-    count += bins_[bin];
-  }
+  if (bins_.count() <= settings_.maxActive) return;
+  // The best path always lives.
+  threshold_ = std::max(std::min(threshold_, bins_.FindCost(settings_.maxActive)), normaliser_);
 }
 
 template <std::uint32_t N>
@@ -465,14 +378,12 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
   if (isLimitExceeded_) return;
   isClosed_ = false;
-  scores_ = &scores;
-  row_ = scores.FetchFrameScores().currentRow;
+  scores_.Fetch(scores);
   EnterArcs();
   Propagate();
   ComputeThreshold();
   EndWords();
-  SettleEpsilons();
-  SortEntered();
+  Settle();
   WriteLattice(N * step + (settings_.isBackward ? 0 : 1));
   ++step_;
   if (isLimitExceeded_) return;

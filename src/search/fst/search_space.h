@@ -26,6 +26,8 @@
 #include "context/ctx.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "distance/scoring/score_source.h"
+#include "search/frame_scores.h"
+#include "search/fst/cost_bins.h"
 #include "search/fst/lattice.h"
 
 namespace tessal {
@@ -42,6 +44,9 @@ struct FstSearchSettings {
   bool countsBoundaryUnit = false;
   std::uint32_t boundaryEntry = 0;
   std::uint32_t maxLatticeStates = 1 << 30;
+  // What only some spaces look at.
+  std::uint32_t nbrSentences = 5;  // how many the result or a second pass is to have
+  bool keepsAlignments = false;    // which unit each frame of a word was spent in
 };
 
 class IFstSearchSpace {
@@ -88,9 +93,6 @@ class FstSearchSpace final : public IFstSearchSpace {
   using Cost = std::int32_t;
   static constexpr Cost kIdle = 0x3FFFFFFF;  // no path is here
   static constexpr Cost kMostCost = 30000;   // of a path that lives, relative to the best
-  // Bins of 32 costs each, of 64 where steps are longer; the last one is open.
-  static constexpr std::uint32_t kBinShift = FramesPerStep == 1 ? 5 : 6;
-  static constexpr std::uint32_t kNbrBins = 94;
 
   struct Node;
   struct Slot {
@@ -155,8 +157,8 @@ class FstSearchSpace final : public IFstSearchSpace {
   Node* Enter(fst::StateId state, Cost cost);
   // Where a good path goes on without a unit; null when the path isn't good enough there.
   Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
-  void SettleEpsilons();
-  void SortEntered();
+  // Lets paths go on along epsilon arcs, and sorts the states that they reached.
+  void Settle();
   void WriteLattice(std::uint32_t frame);
 
   void EnterArcs();
@@ -168,12 +170,6 @@ class FstSearchSpace final : public IFstSearchSpace {
   void ComputeThreshold() noexcept;
   void EndWords();
   void SweepLattice();
-  Cost ScoreOf(UnitId unit) {
-    const Score score = row_[StateIndex(unit)];
-    if (score != SCORE_NOT_COMPUTED) return static_cast<std::int16_t>(score);
-    scores_->ComputeStateScore(unit);
-    return static_cast<std::int16_t>(row_[StateIndex(unit)]);
-  }
 
   FstSearchSettings settings_;
   SearchLattice lattice_;
@@ -185,13 +181,12 @@ class FstSearchSpace final : public IFstSearchSpace {
   std::vector<WordEnd> wordEnds_;
   std::vector<Node*> sorted_;
 
-  ScoreSource* scores_ = nullptr;
-  const Score* row_ = nullptr;
+  FrameScores scores_;
   Cost best_ = 0;           // of this step, relative to the last one's
   Cost normaliser_ = 0;     // the best of the last step
   Cost threshold_ = 0;      // worse paths are dropped
   std::int64_t total_ = 0;  // the sum of all normalisers
-  std::uint32_t bins_[kNbrBins] = {};
+  CostBins<FramesPerStep == 1 ? 5 : 6> bins_;
   std::uint32_t step_ = 0;  // steps done
   std::uint32_t nbrSilentSteps_ = 0;
   bool isLimitExceeded_ = false;

@@ -7,6 +7,7 @@
 #include <random>
 #include <string>
 
+#include "search/fst/hash_space.h"
 #include "search/fst/lattice_paths.h"
 #include "testing/matrix_scores.h"
 #include "testing/reference_search.h"
@@ -84,29 +85,53 @@ void MakeTask(std::uint32_t seed, std::uint32_t framesPerStep, Task& task) {
   }
 }
 
-template <std::uint32_t FramesPerStep>
-void CompareWithReference(std::uint32_t seed, bool isBackward) {
+// What each frame scores in its unit, and what the grammar asks, is all that a path costs.
+void CheckAlignment(const SearchLattice& lattice, const LatticePath& path,
+                    const MatrixScores::Matrix& scores) {
+  std::int64_t cost = 0;
+  std::size_t frame = 0;
+  for (const SearchLattice::ArcId arc : path.arcs) {
+    cost += lattice.arc(arc).weight;
+    for (const UnitId unit : lattice.AlignmentOf(arc)) cost += scores.at(frame++)[unit];
+  }
+  if (frame == 0) return;  // not all searches know it
+  EXPECT_EQ(frame, scores.size());
+  EXPECT_EQ(cost, path.cost);
+}
+
+void CompareWithReference(IFstSearchSpace& space, std::uint32_t seed, bool isBackward) {
   SCOPED_TRACE(std::to_string(seed) + (isBackward ? " backward" : ""));
+  const std::uint32_t framesPerStep = space.framesPerStep();
   Task task;
-  MakeTask(seed, FramesPerStep, task);
+  MakeTask(seed, framesPerStep, task);
   ReferencePath best =
-      testing::FindBestPath(*task.network, task.dictionary, task.scores, FramesPerStep);
-  FstSearchSpace<FramesPerStep> space;
-  FstSearchSettings settings;
-  settings.network = SearchFst(task.network);
-  settings.dictionary = &task.dictionary;
-  settings.beam = 30000;
-  settings.latticeBeam = 1 << 28;
-  settings.isBackward = isBackward;
+      testing::FindBestPath(*task.network, task.dictionary, task.scores, framesPerStep);
   // Backward, the search meets the frames in the order in which the exact one does.
   MatrixScores::Matrix frames = task.scores;
   if (isBackward) std::ranges::reverse(frames);
   const auto nbrFrames = static_cast<std::uint32_t>(frames.size());
   MatrixScores scores(std::move(frames), seed % 3 + 1);
-  space.Start(std::move(settings), isBackward ? nbrFrames / FramesPerStep - 1 : 0);
-  testing::ForEachStep(scores, FramesPerStep, isBackward,
-                       [&](std::uint32_t step) { space.Process(step, scores); });
-  const bool isComplete = space.Close();
+  const auto search = [&](std::int32_t beam, std::uint32_t maxActive) {
+    FstSearchSettings settings;
+    settings.network = SearchFst(task.network);
+    settings.dictionary = &task.dictionary;
+    settings.beam = beam;
+    settings.maxActive = maxActive;
+    settings.latticeBeam = 1 << 28;
+    settings.isBackward = isBackward;
+    settings.keepsAlignments = true;
+    space.Start(std::move(settings), isBackward ? nbrFrames / framesPerStep - 1 : 0);
+    testing::ForEachStep(scores, framesPerStep, isBackward,
+                         [&](std::uint32_t step) { space.Process(step, scores); });
+    return space.Close();
+  };
+  // A search that drops paths may miss the best one, but finds none that isn't there.
+  if (search(400, 5)) {
+    const auto paths = FindLatticePaths(space.lattice(), {.keepsWordless = true});
+    ASSERT_FALSE(paths.empty());
+    EXPECT_GE(paths[0].cost, best.cost);
+  }
+  const bool isComplete = search(30000, 10000);
   ASSERT_EQ(isComplete, best.cost >= 0);
   if (!isComplete) return;
   const auto paths = FindLatticePaths(
@@ -114,7 +139,7 @@ void CompareWithReference(std::uint32_t seed, bool isBackward) {
   ASSERT_FALSE(paths.empty());
   EXPECT_EQ(paths[0].cost, best.cost);
   const auto costOf = [&](const std::vector<ReferenceWord>& words) {
-    return testing::FindCostOf(*task.network, task.dictionary, task.scores, words, FramesPerStep);
+    return testing::FindCostOf(*task.network, task.dictionary, task.scores, words, framesPerStep);
   };
   for (const LatticePath& path : paths) {
     std::vector<ReferenceWord> words;
@@ -123,6 +148,7 @@ void CompareWithReference(std::uint32_t seed, bool isBackward) {
     const std::int64_t least = costOf(words);
     EXPECT_GE(least, 0);
     EXPECT_GE(path.cost, least);
+    CheckAlignment(space.lattice(), path, task.scores);
   }
   std::vector<ReferenceWord> words;
   for (const LatticeElement& element : paths[0].elements) {
@@ -132,7 +158,7 @@ void CompareWithReference(std::uint32_t seed, bool isBackward) {
       continue;
     }
     words.push_back({element.label, element.beginFrame, element.endFrame});
-    if (FramesPerStep == 1) continue;
+    if (framesPerStep == 1) continue;
     // Where two frames are taken at a time, words end a frame early.
     if (words.back().begin != 0) ++words.back().begin;
     ++words.back().end;
@@ -142,10 +168,69 @@ void CompareWithReference(std::uint32_t seed, bool isBackward) {
 }
 
 TEST(FstSearchSpace, FindsWhatAnExactSearchFinds) {
-  for (std::uint32_t seed = 0; seed < 1000; ++seed) {
-    CompareWithReference<1>(seed, seed % 2 != 0);
-    CompareWithReference<2>(seed, seed % 2 != 0);
-    if (::testing::Test::HasFailure()) break;
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (std::uint32_t seed = 0; seed < 1000 && !::testing::Test::HasFailure(); ++seed) {
+    for (IFstSearchSpace* const space :
+         std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+      CompareWithReference(*space, seed, seed % 2 != 0);
+    }
+  }
+}
+
+// The words of a long list that ends in one frame, best first.
+TEST(FstSearchSpace, LimitsTheWordsThatEndAtOnce) {
+  constexpr std::uint32_t kNbrWords = 400;
+  HMMDict dictionary(nullptr);
+  const std::vector<UnitId> units = {0};
+  dictionary.AddUnitSequence(units);
+  fst::FSTFlatBuilder builder;
+  builder.AddState(0, fst::FSTFlagStateIsTagged);
+  builder.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  for (std::uint32_t i = 0; i < kNbrWords; ++i) {
+    builder.AddArc(0, {1, 0, i + 1, static_cast<fst::Weight>(4 * (kNbrWords - i))});
+  }
+  builder.SetInitialState(0);
+  FstSearchSettings settings;
+  settings.network = SearchFst(builder.Finish());
+  settings.dictionary = &dictionary;
+  MatrixScores scores(MatrixScores::Matrix{{10}});
+  FstHashSearchSpace space;
+  space.Start(std::move(settings), 0);
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t step) { space.Process(step, scores); });
+  ASSERT_TRUE(space.Close());
+  const auto paths = FindLatticePaths(space.lattice(), {.count = kNbrWords});
+  EXPECT_GE(paths.size(), 100u);
+  EXPECT_LE(paths.size(), 108u) << "up to the end of a bin";
+  EXPECT_EQ(paths[0].elements[0].label, kNbrWords);
+}
+
+TEST(CostBinsTest, FindsFromWhereOnThereAreTooMany) {
+  CostBins<5> bins;
+  for (std::int32_t cost = 0; cost < 320; cost += 32) {
+    for (int i = 0; i < 30; ++i) bins.Add(cost + i);
+  }
+  EXPECT_EQ(bins.count(), 300u);
+  EXPECT_EQ(bins.FindCost(100), 106);
+  EXPECT_EQ(bins.FindBinEnd(100), 128);
+  bins.Clear();
+  for (const std::int32_t cost : {-500, 5, 1 << 20}) bins.Add(cost);
+  EXPECT_EQ(bins.FindCost(1), 16);
+  EXPECT_EQ(bins.FindBinEnd(3), 94 * 32);
+}
+
+TEST(AlignBitsTest, ExpandsPathsOfAnyLength) {
+  const std::vector<UnitId> units = {7, 8, 9};
+  for (std::uint32_t length = 1; length < 100; ++length) {
+    AlignBits bits = AlignBits::OneFrame();
+    std::vector<UnitId> expected = {7};
+    for (std::uint32_t frame = 1; frame < length; ++frame) {
+      const bool moves = frame == length / 3 + 1 || frame == length / 2 + 2;
+      bits.Append(!moves);
+      expected.push_back(static_cast<UnitId>(expected.back() + (moves ? 1 : 0)));
+    }
+    ASSERT_EQ(bits.ExpandToFrames(units), expected) << length;
   }
 }
 

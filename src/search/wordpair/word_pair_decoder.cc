@@ -136,7 +136,7 @@ void WordPairDP::ForEachPronunciation(Visit& visit, Function function) {
 std::uint32_t WordPairDP::Step(std::uint32_t) {
   const std::uint32_t frame = GetLastFrame();
   nBest_.reset();
-  row_ = scores_->FetchFrameScores().currentRow;
+  frameScores_.Fetch(*scores_);
   beam_.Adapt(nbrActive_, nbrFramesDone());
   threshold_ = beam_.beam() + (kMargin >> scoreShift_);
   best_ = kIdle;
@@ -193,7 +193,7 @@ void WordPairDP::Advance(std::uint32_t frame) {
         const Slot before = slots[from];
         slots[k].cost = kIdle;
         if (before.cost == kIdle) continue;
-        const Cost cost = before.cost + ScoreOf(units[k]) - normaliser_;
+        const Cost cost = before.cost + frameScores_.Of(units[k]) - normaliser_;
         if (cost > threshold_) continue;
         slots[k] = {cost, before.back};
         if (recordsUnits_ && from != k) {
@@ -213,7 +213,7 @@ void WordPairDP::EnterFollowers(const WordEnd& end) {
     const std::int64_t entering = std::int64_t{end.cost} + word.penalty - normaliser_;
     std::size_t first = 0;
     for (const std::vector<UnitId>& units : word.pronunciations) {
-      const std::int64_t cost = entering + ScoreOf(units[0]);
+      const std::int64_t cost = entering + frameScores_.Of(units[0]);
       if (cost <= threshold_) {
         Slot& slot = VisitOf(pair).slots[first];
         if (cost < slot.cost) {

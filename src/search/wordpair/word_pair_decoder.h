@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "search/decoder_base.h"
+#include "search/frame_scores.h"
 #include "search/wordpair/word_pair_context.h"
 #include "search/wordpair/word_pair_history.h"
 #include "search/wordpair/word_pair_n_best.h"
@@ -98,12 +99,6 @@ class WordPairDP final : public DecoderBase {
   void EnterFollowers(const WordEnd& end);
   void Note(Cost cost, std::uint32_t word) noexcept;
   void DropIdle();
-  Cost ScoreOf(UnitId unit) {
-    const Score score = row_[StateIndex(unit)];
-    if (score != SCORE_NOT_COMPUTED) return static_cast<std::int16_t>(score);
-    scores_->ComputeStateScore(unit);
-    return static_cast<std::int16_t>(row_[StateIndex(unit)]);
-  }
 
   WordPairContext& grammar_;
   bool maySkipUnits_;
@@ -125,7 +120,7 @@ class WordPairDP final : public DecoderBase {
   WordPairHistory history_;
   std::optional<WordPairNBest> nBest_;
 
-  const Score* row_ = nullptr;
+  FrameScores frameScores_;
   Cost threshold_ = 0;
   Cost normaliser_ = 0;  // the best cost of the last frame
   std::int64_t total_ = 0;
