@@ -1,0 +1,668 @@
+#include "recognizer/shm/mthread_buf_reader.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "audio/timing_events.h"
+#include "platform/error.h"
+#include "platform/first_failure.h"
+
+namespace tessal {
+namespace {
+
+using Word = SharedBlock::Word;
+using Half = SharedBlock::Half;
+
+constexpr std::string_view kName = "MThreadBufReader";
+constexpr std::uint32_t kHistoryFrames = 40;
+constexpr std::uint32_t kFramesBeforeEnd = 5;  // a consumer begins so much earlier when it restarts
+constexpr std::size_t kMaxSavedCommands = 100;
+constexpr std::uint32_t kStoppedByWriter = 4;
+constexpr std::uint16_t kFrameState = 29;  // kind of the component that says whether speech goes on
+
+}  // namespace
+
+// Looks.
+
+MThreadBufReader::Look::Look(SharedBlock& block) : block_(block) {
+  block_.Set(Half::readerInside, 1);
+  isAllowed_ = !IsAbortPending(block_);
+}
+
+MThreadBufReader::Look::~Look() { block_.Set(Half::readerInside, 0); }
+
+class MThreadBufReader::Hold {
+ public:
+  Hold(SharedBlock& block, std::uint16_t utterance) : block_(block) {
+    block_.Set(Half::readerHoldUtterance, utterance);
+  }
+  ~Hold() { block_.Set(Half::readerHoldUtterance, 0); }
+  Hold(const Hold&) = delete;
+
+ private:
+  SharedBlock& block_;
+};
+
+// Whether the stopped utterance lies between those that are done and the writer's last one; the
+// numbers go round.
+bool MThreadBufReader::IsAbortPending(const SharedBlock& block) noexcept {
+  const std::uint16_t done = block.Get(Half::readerUtterance);
+  const std::uint16_t stopped = block.Get(Half::abortUtterance);
+  const std::uint16_t last = block.Get(Half::writerUtterance);
+  if (stopped == 0) return false;
+  if (last >= done) return done < stopped && stopped <= last;
+  return stopped > done || stopped <= last;
+}
+
+// Setup.
+
+MThreadBufReader::MThreadBufReader() : ConfigObject(std::pmr::new_delete_resource()) {
+  params_.AddPublicParam(kReaderKeepsHistory, 0, ParameterCheck_Boolean);
+}
+
+MThreadBufReader::~MThreadBufReader() {
+  FirstFailure ignored;
+  if (isRunning_) ignored.Try([&] { Stop(); });
+  if (consumer_ != nullptr) ignored.Try([&] { ReleaseConsumer(); });
+  ignored.Try([&] { RemoveSharedMemory(); });
+  SetLogger(nullptr);
+}
+
+void MThreadBufReader::SetLogger(EventLogger* logger) noexcept {
+  if (logger_ != nullptr) logger_->RemoveHead(node_);
+  logger_ = logger;
+}
+
+void MThreadBufReader::Log(EventId event, std::optional<std::uint32_t> ms) const {
+  if (logger_ == nullptr) return;
+  const std::uint64_t value = ms.value_or(0);
+  logger_->LogEvent(kName, event, {&value, ms ? std::size_t{1} : 0});
+}
+
+std::uint32_t MThreadBufReader::GetState() const noexcept {
+  if (isRunning_) return kReaderRunning;
+  if (block_) return consumer_ != nullptr ? kReaderReady : kReaderWithoutConsumer;
+  return consumer_ != nullptr ? kReaderWithoutBlock : kReaderInitial;
+}
+
+void MThreadBufReader::Check(bool isAllowed) const {
+  if (!isAllowed) throw StateError(GetState());
+}
+
+void MThreadBufReader::CheckWriter(const char* problem) {
+  if (block_.Get(Word::writerMark) != MTHREADBUF_WRITER_MARK) throw InconsistentError(problem);
+  block_.SetByteOrder(kNativeByteOrder);
+  block_.SetByteOrder(block_.Get(Word::byteOrderMark));
+}
+
+void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
+  Check(!isRunning_ && !block_);
+  SharedBlock block(data, size);
+  if (block.Get(Word::readerMark) == MTHREADBUF_READER_MARK) throw ArgError("pSharedMemory");
+  block_ = block;
+  block_.Set(Half::readerInside, 0);
+  block_.Set(Word::readerMark, MTHREADBUF_READER_MARK);
+  if (block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+}
+
+void MThreadBufReader::RemoveSharedMemory() {
+  Check(!isRunning_);
+  if (!block_) return;
+  block_.SetByteOrder(kNativeByteOrder);
+  block_.Set(Word::readerMark, 0);
+  block_ = SharedBlock();
+  recordedType_.Reset();
+  nativeType_.Reset();
+  givenType_.reset();
+  frameSize_ = 0;
+  if (consumer_ != nullptr) consumer_->SetAudioType(nativeType_);
+}
+
+void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
+  Check(!isRunning_ && consumer_ == nullptr);
+  consumer.Open();
+  consumer_ = &consumer;
+  try {
+    if (block_ && block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+  } catch (...) {
+    consumer_ = nullptr;
+    consumer.Close();
+    throw;
+  }
+  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+}
+
+void MThreadBufReader::ReleaseConsumer() {
+  Check(!isRunning_ && consumer_ != nullptr);
+  consumer_->Close();
+  node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  givenType_.reset();
+  consumer_ = nullptr;
+}
+
+void MThreadBufReader::SyncAudioType() {
+  Check(GetState() == kReaderReady);
+  CheckWriter("The shared memory must also be set on a MThreadBufWriter object.");
+  ReadAudioType();
+}
+
+// The versions before and behind the record are equal when nobody wrote it meanwhile.
+bool MThreadBufReader::ReadAudioType() {
+  block_.SetByteOrder(kNativeByteOrder);
+  block_.SetByteOrder(block_.Get(Word::byteOrderMark));
+  std::uint32_t words[sizeof(AudioTypeRecord) / 4];
+  constexpr int kMaxTries = 10;
+  for (int i = 0;; ++i) {
+    const std::uint32_t version = block_.Get(Word::audioTypeVersionCheck);
+    for (std::uint32_t k = 0; k < std::size(words); ++k) words[k] = block_.GetAudioTypeWord(k);
+    if (block_.Get(Word::audioTypeVersion) == version) break;
+    if (i + 1 < kMaxTries) continue;
+    // The writer may have been interrupted while it starts anew after a stop.
+    if (IsAbortPending(block_)) return false;
+    throw InternalError(0x7de65093, "The format of the audio can't be read");
+  }
+  // All but the byte order of frames, which tells by itself what it is.
+  AudioTypeRecord record;
+  std::memcpy(&record, words, sizeof record);
+  const std::uint32_t byteOrder = record.byteOrder;
+  const auto toNative = [this](auto& value) { value = block_.Convert(value); };
+  for (std::uint32_t* const word :
+       {&record.samplingFrequency, &record.frameShift, &record.ldaIdentity, &record.fmmiIdentity,
+        &record.networkIdentity, &record.flags, &record.upperBandLimit,
+        &record.largerFrameShiftAccepted, &record.nbrChannels}) {
+    toNative(*word);
+  }
+  for (std::uint32_t& type : record.channelTypes) toNative(type);
+  for (AudioComponent& component : record.components) {
+    toNative(component.kind);
+    toNative(component.elementBytes);
+    toNative(component.count);
+  }
+  record.byteOrder = byteOrder;
+  recordedType_.SetRecordChecked(std::as_bytes(std::span(&record, 1)));
+  nativeType_ = recordedType_;
+  nativeType_.SetNativeByteOrder();
+  frameSize_ = recordedType_.GetFrameSizeBytes();
+  const bool keepsHistory = params_.GetParam(kReaderKeepsHistory) != 0;
+  history_.Setup(frameSize_, keepsHistory ? kHistoryFrames : 0);
+  if (consumer_ != nullptr && givenType_ != recordedType_.record()) {
+    consumer_->SetAudioType(nativeType_);
+    givenType_ = recordedType_.record();
+  }
+  return true;
+}
+
+// Ring and tables.
+
+bool MThreadBufReader::HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept {
+  return block_.GetTag(position % nbrSlots_) == utterance;
+}
+
+bool MThreadBufReader::TakeFrame(std::uint16_t utterance, bool isCopied) {
+  const Look look(block_);
+  if (!look || !HasFrame(framePos_, utterance)) return false;
+  const std::uint32_t slot = framePos_ % nbrSlots_;
+  if (isCopied) {
+    std::memcpy(frame_.data(), block_.Frame(slot, nbrSlots_, frameSize_), frameSize_);
+  }
+  block_.SetTag(slot, 0);
+  block_.Set(Word::readerFramePos, ++framePos_);
+  return true;
+}
+
+// Leaves it where it is.
+bool MThreadBufReader::CopyFrame(std::uint32_t position) {
+  const Look look(block_);
+  if (!look || !HasFrame(position, current_)) return false;
+  std::memcpy(frame_.data(), block_.Frame(position % nbrSlots_, nbrSlots_, frameSize_), frameSize_);
+  return true;
+}
+
+std::uint32_t& MThreadBufReader::IndexOf(const SharedBlock::Table& table) noexcept {
+  if (table.place == SharedBlock::kEvents.place) return eventIndex_;
+  return table.place == SharedBlock::kForwards.place ? forwardIndex_ : commandIndex_;
+}
+
+std::optional<MThreadBufReader::Entry> MThreadBufReader::TakeEntry(
+    const SharedBlock::Table& table, std::uint16_t utterance, std::optional<std::uint32_t> frame) {
+  const Look look(block_);
+  std::uint32_t& index = IndexOf(table);
+  if (!look || block_.IsFree(table, index) || block_.GetUtterance(table, index) != utterance) {
+    return std::nullopt;
+  }
+  Entry entry{};
+  for (std::uint32_t i = 0; i < table.nbrValues; ++i) entry[i] = block_.GetValue(table, index, i);
+  if (frame && entry[0] != *frame) return std::nullopt;
+  block_.SetFree(table, index, true);
+  index = (index + 1) % SharedBlock::kTableSize;
+  const Word place = table.place == SharedBlock::kEvents.place     ? Word::readerEventIndex
+                     : table.place == SharedBlock::kForwards.place ? Word::readerForwardIndex
+                                                                   : Word::readerCommandIndex;
+  block_.Set(place, index);
+  return entry;
+}
+
+std::optional<MThreadBufReader::Entry> MThreadBufReader::FindEvent(Notice kind, bool isLast) {
+  const SharedBlock::Table& table = SharedBlock::kEvents;
+  std::optional<Entry> found;
+  const Look look(block_);
+  if (!look) return found;
+  for (std::uint32_t i = 0; i < SharedBlock::kTableSize; ++i) {
+    const std::uint32_t index = (eventIndex_ + i) % SharedBlock::kTableSize;
+    if (block_.IsFree(table, index) || block_.GetUtterance(table, index) != current_) break;
+    if (block_.GetValue(table, index, 1) != static_cast<std::uint32_t>(kind)) continue;
+    found = Entry{block_.GetValue(table, index, 0), block_.GetValue(table, index, 1),
+                  block_.GetValue(table, index, 2)};
+    if (!isLast) break;
+  }
+  return found;
+}
+
+bool MThreadBufReader::HasNothing() {
+  const Look look(block_);
+  if (!look) return false;
+  const auto hasEntry = [this](const SharedBlock::Table& table) {
+    const std::uint32_t index = IndexOf(table);
+    return !block_.IsFree(table, index) && block_.GetUtterance(table, index) == current_;
+  };
+  return !HasFrame(framePos_, current_) && !hasEntry(SharedBlock::kEvents) &&
+         !hasEntry(SharedBlock::kForwards);
+}
+
+// Says that it waits, then looks once more: what the writer put there in between woke nobody.
+bool MThreadBufReader::IsIdle() {
+  const auto beginWaiting = [this] {
+    for (const Word marker : {Word::framesWaiting, Word::eventsWaiting, Word::forwardsWaiting}) {
+      block_.Set(marker, SharedBlock::kWaiting);
+    }
+  };
+  if (phase_ == Phase::Waiting) {
+    beginWaiting();
+    return !HasNewUtterance() && !IsAbortPending(block_);
+  }
+  if (phase_ != Phase::Reading || wantsMore_ || isReplaying_ || !HasNothing()) return false;
+  beginWaiting();
+  return HasNothing();
+}
+
+// Utterances.
+
+bool MThreadBufReader::HasNewUtterance() const noexcept {
+  return block_.Get(Half::writerUtterance) != block_.Get(Half::readerUtterance);
+}
+
+// Makes the next utterance the current one: finds its place, and frees what is left of the one
+// before.
+void MThreadBufReader::TakeUtterance() {
+  const std::uint16_t done = block_.Get(Half::readerUtterance);
+  current_ = NextUtterance(done);
+  if (block_.Get(Half::ringFirstUtterance) == current_) {
+    framePos_ = eventIndex_ = forwardIndex_ = commandIndex_ = 0;
+    for (const Word place : {Word::readerFramePos, Word::readerEventIndex, Word::readerForwardIndex,
+                             Word::readerCommandIndex}) {
+      block_.Set(place, 0);
+    }
+  } else {
+    framePos_ = block_.Get(Word::readerFramePos);
+    eventIndex_ = block_.Get(Word::readerEventIndex);
+    forwardIndex_ = block_.Get(Word::readerForwardIndex);
+    commandIndex_ = block_.Get(Word::readerCommandIndex);
+  }
+  nbrSlots_ = block_.Get(Word::nbrFrameSlots);
+  const bool isSound = nbrSlots_ != 0 && HasRoomFor(0) && eventIndex_ < SharedBlock::kTableSize &&
+                       forwardIndex_ < SharedBlock::kTableSize &&
+                       commandIndex_ < SharedBlock::kTableSize;
+  if (isSound) {
+    DiscardRest(done);
+  } else if (!IsAbortPending(block_)) {  // else it is being written anew
+    throw DataError("pSharedMemory");
+  }
+}
+
+bool MThreadBufReader::HasRoomFor(std::uint32_t frameSize) const noexcept {
+  return MTHREADBUF_HEADER_SIZE + std::uint64_t{nbrSlots_} * (frameSize + 2) <= block_.size();
+}
+
+void MThreadBufReader::DiscardRest(std::uint16_t utterance) {
+  while (TakeFrame(utterance, false)) {
+  }
+  for (const SharedBlock::Table& table :
+       {SharedBlock::kEvents, SharedBlock::kForwards, SharedBlock::kCommands}) {
+    while (TakeEntry(table, utterance)) {
+    }
+  }
+}
+
+bool MThreadBufReader::BeginUtterance() {
+  if (!ReadAudioType()) return false;
+  TakeUtterance();
+  if (IsAbortPending(block_)) return false;
+  if (!HasRoomFor(frameSize_)) throw DataError("pSharedMemory");
+  frame_.resize(std::max<std::size_t>(frame_.size(), frameSize_));
+  savedCommands_.clear();
+  savedSilences_.clear();
+  replayPosition_ = nbrDelivered_ = nbrRead_ = 0;
+  isReplaying_ = wantsMore_ = hasTakenFrame_ = continuesAfterEnd_ = wasStopped_ = false;
+  endFrame_ = kOpen;
+  consumer_->Start();
+  isConsumerRunning_ = true;
+  phase_ = Phase::Reading;
+  return true;
+}
+
+// Nothing of the block is touched between this and the next utterance: the writer may begin a new
+// ring at once.
+void MThreadBufReader::FinishUtterance() {
+  DiscardRest(current_);
+  block_.Set(Half::readerUtterance, current_);
+  phase_ = Phase::Finished;
+}
+
+void MThreadBufReader::Start() {
+  Check(GetState() == kReaderReady);
+  CheckWriter(
+      "Shared memory setup problem: is the shared memory already set on the MThreadBufWriter "
+      "object?");
+  phase_ = Phase::Waiting;
+  nbrRead_ = 0;
+  wasStopped_ = false;
+  isRunning_ = true;
+  try {
+    if (HasNewUtterance() && !IsAbortPending(block_)) BeginUtterance();
+    if (logger_ != nullptr) logger_->StartHead(kEventReaderStarts, node_);
+    Log(kEventReaderStarts);
+  } catch (...) {
+    FirstFailure ignored;
+    if (std::exchange(isConsumerRunning_, false)) ignored.Try([&] { consumer_->Stop(); });
+    isRunning_ = false;
+    phase_ = Phase::None;
+    throw;
+  }
+}
+
+void MThreadBufReader::Stop() {
+  Check(isRunning_);
+  isRunning_ = false;
+  FirstFailure failure;
+  if (std::exchange(isConsumerRunning_, false)) failure.Try([&] { consumer_->Stop(); });
+  failure.Try([&] {
+    if (phase_ == Phase::Waiting && HasNewUtterance()) {
+      TakeUtterance();
+      phase_ = Phase::Reading;
+    }
+    if (phase_ == Phase::Reading) FinishUtterance();
+  });
+  phase_ = Phase::None;
+  failure.Try([&] { Log(kEventReaderEnds); });
+  failure.Throw();
+}
+
+void MThreadBufReader::SkipPendingUtterances() {
+  Check(GetState() == kReaderReady);
+  CheckWriter(
+      "Shared memory setup problem: is the shared memory already set on the MThreadBufWriter "
+      "object?");
+  while (HasNewUtterance()) {
+    TakeUtterance();
+    block_.Set(Half::readerUtterance, current_);
+  }
+}
+
+MThreadBufReader::Answer MThreadBufReader::Abort() {
+  Stop();
+  Answer answer;
+  answer.ended = kStoppedByWriter;
+  answer.isIdle = true;
+  return answer;
+}
+
+// What the consumer hears.
+
+void MThreadBufReader::PassCommand(std::uint32_t id, std::uint32_t value) {
+  if (id == kContinuesAfterEnd) {
+    continuesAfterEnd_ = value != 0;
+  } else {
+    consumer_->PassParam(id, value);
+  }
+}
+
+void MThreadBufReader::ReplayCommands() {
+  while (!hasTakenFrame_) {
+    const std::optional<Entry> entry = TakeEntry(SharedBlock::kCommands, current_);
+    if (!entry) return;
+    PassCommand((*entry)[0], (*entry)[1]);
+    if (savedCommands_.size() == kMaxSavedCommands) throw ResourceError("Too many parameters");
+    savedCommands_.emplace_back((*entry)[0], (*entry)[1]);
+  }
+}
+
+void MThreadBufReader::ReplayForwards() {
+  while (const std::optional<Entry> entry = TakeEntry(SharedBlock::kForwards, current_)) {
+    const auto& [kind, a, b] = *entry;
+    consumer_->ReportEvent(static_cast<Observation>(kind), a, b);
+    if (kind == static_cast<std::uint32_t>(Observation::TrailingSilence)) {
+      savedSilences_.emplace_back(a, b);
+    }
+  }
+}
+
+void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
+  if (kind == SharedBlock::kFrameOffsetEvent) {
+    if (nbrDelivered_ != 0) throw InternalError(0x7de65094, "Too late for a frame offset");
+    consumer_->SetFrameOffset(value);
+    nbrRead_ = value;
+    history_.SetBase(value);
+    return;
+  }
+  if (kind > static_cast<std::uint32_t>(Notice::AllSearchesDone)) throw InternalError(0x928bf407);
+  const auto notice = static_cast<Notice>(kind);
+  consumer_->Notify(notice, value);
+  switch (notice) {
+    case Notice::Withdrawn:
+      history_.Clear();
+      nbrDelivered_ = 0;
+      break;
+    case Notice::Ended:
+    case Notice::LongestSpeech:
+    case Notice::NoSpeech:
+      wasStopped_ = true;
+      [[fallthrough]];
+    case Notice::EndOfSpeech:
+    case Notice::SourceTimeout:
+      endFrame_ = kOpen;
+      if (!continuesAfterEnd_) FinishUtterance();
+      break;
+    default:
+      break;
+  }
+}
+
+// Those that came between the last frame and the next one.
+void MThreadBufReader::ReplayEvents() {
+  while (phase_ == Phase::Reading) {
+    const std::optional<Entry> entry = TakeEntry(SharedBlock::kEvents, current_, framePos_);
+    if (!entry) return;
+    HandleEvent((*entry)[1], (*entry)[2]);
+  }
+}
+
+// The frames before a restart that has been announced needn't be heard.
+void MThreadBufReader::SkipToRestart() {
+  const std::optional<Entry> restart = FindEvent(Notice::Withdrawn, true);
+  if (!restart) return;
+  while (phase_ == Phase::Reading && framePos_ < (*restart)[0]) {
+    ReplayEvents();
+    if (phase_ != Phase::Reading || !TakeFrame(current_, false)) return;
+    hasTakenFrame_ = true;
+    ++nbrRead_;
+  }
+}
+
+void MThreadBufReader::KeepFrame() {
+  recordedType_.SwapFrameByteOrder({frame_.data(), frameSize_});
+  if (history_.capacity() != 0) history_.Append({frame_.data(), frameSize_});
+  hasTakenFrame_ = true;
+  ++nbrRead_;
+}
+
+std::span<const std::byte> MThreadBufReader::NextFrame() {
+  if (endFrame_ == kOpen) {
+    if (const auto end = FindEvent(Notice::EndOfSpeech, false)) endFrame_ = (*end)[2];
+  }
+  if (nbrRead_ <= endFrame_) {
+    if (!TakeFrame(current_, true)) return {};
+    KeepFrame();
+    return {frame_.data(), frameSize_};
+  }
+  // Speech had ended by then.
+  while (phase_ == Phase::Reading && TakeFrame(current_, true)) {
+    KeepFrame();
+    ReplayEvents();
+  }
+  return {};
+}
+
+void MThreadBufReader::HandleAnswer(PushResult& result) {
+  AudioEvent& event = result.event;
+  if ((event.bits & kEventDecided) != 0) {
+    throw InconsistentError(
+        "The GateRecognizer object cannot be a consumer of the MThreadBufReader object");
+  }
+  const bool keepsHistory = history_.capacity() != 0;
+  if ((event.bits & kEventUtteranceEnd) != 0) {
+    if (phase_ == Phase::Reading) {
+      std::optional<std::uint32_t> next;
+      if (keepsHistory) {
+        const Hold hold(block_, current_);
+        replayPosition_ = nativeType_.Timing().MsToFrames(event.timeMs);
+        next = LookAhead();
+        if (!next) FinishUtterance();
+      } else {
+        FinishUtterance();
+      }
+    }
+    Log(kEventUtteranceEnded, event.timeMs);
+  }
+  if ((event.bits & kEventEndOfSpeech) != 0) Log(kEventEndOfSpeechAt, event.timeMs);
+  if ((event.bits & kEventSpeechEndEstimate) != 0) Log(kEventSpeechEndedAt, event.timeMs);
+  event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd | kEventRestarting);
+  if (!event) event = {};
+
+  if (result.ended == 0) return;
+  isConsumerRunning_ = false;
+  if (!keepsHistory || wasStopped_) {
+    if (phase_ == Phase::Reading) FinishUtterance();
+    return;
+  }
+  const Hold hold(block_, current_);
+  if (replayPosition_ == 0) replayPosition_ = nbrRead_;
+  if (const std::optional<std::uint32_t> next = LookAhead()) {
+    RestartConsumer(*next);
+    result.ended = 0;
+    result.more = false;
+  } else {
+    startsAgain_ = true;
+    if (phase_ == Phase::Reading) FinishUtterance();
+  }
+}
+
+MThreadBufReader::Answer MThreadBufReader::Process() {
+  Check(isRunning_);
+  const NodeTimer timer(node_);
+  if (IsAbortPending(block_)) return Abort();
+  if (phase_ == Phase::Waiting && HasNewUtterance() && !BeginUtterance()) return Abort();
+
+  std::span<const std::byte> frame;
+  if (phase_ == Phase::Reading) {
+    ReplayCommands();
+    ReplayForwards();
+    SkipToRestart();
+    if (phase_ == Phase::Reading && !wantsMore_ && !isReplaying_) {
+      // When the frame is there, so is all that was said before it.
+      const bool hasFrame = HasFrame(framePos_, current_);
+      ReplayCommands();
+      ReplayForwards();
+      ReplayEvents();
+      if (phase_ == Phase::Reading && hasFrame) frame = NextFrame();
+    } else if (phase_ == Phase::Reading && !wantsMore_) {
+      frame = history_.GetFrame(replayPosition_);
+      if (++replayPosition_ == nbrRead_) {
+        replayPosition_ = 0;
+        isReplaying_ = false;
+      }
+    }
+  }
+  if (IsAbortPending(block_)) return Abort();
+
+  Answer answer;
+  if (phase_ == Phase::Reading || phase_ == Phase::Finished) {
+    PushResult result = consumer_->PushData(frame);
+    if (!frame.empty()) ++nbrDelivered_;
+    wantsMore_ = result.more && result.ended == 0;
+    HandleAnswer(result);
+    answer.event = result.event;
+    answer.ended = result.ended;
+    if (answer.ended == 0 && IsAbortPending(block_)) return Abort();
+  }
+  if (answer.ended != 0) {
+    isRunning_ = false;
+    phase_ = Phase::None;
+    answer.isIdle = true;
+    Log(kEventReaderEnds);
+    if (std::exchange(startsAgain_, false)) {
+      answer.ended = 0;
+      Start();
+      answer.isIdle = IsIdle();
+    }
+    return answer;
+  }
+  answer.isIdle = IsIdle();
+  return answer;
+}
+
+// History.
+
+// Looks for a mark that speech goes on, from the place where the consumer ended. Returns the number
+// of the frame behind it.
+std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
+  if (phase_ != Phase::Reading) return std::nullopt;
+  const std::optional<AudioType::Place> place = nativeType_.FindComponent(kFrameState);
+  if (!place) return std::nullopt;
+  const auto isMarked = [&](std::span<const std::byte> frame) {
+    const int state = std::to_integer<int>(frame[place->offset]);
+    return state == 2 || state == 4 || state == 7;
+  };
+  const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
+  replayPosition_ = std::max(replayPosition_, first);
+  std::uint32_t next = replayPosition_;
+  for (; next < nbrRead_; ++next) {
+    if (isMarked(history_.GetFrame(next))) return next + 1;
+  }
+  for (std::uint32_t i = 0; i < nbrSlots_ && CopyFrame(framePos_ + i); ++i, ++next) {
+    recordedType_.SwapFrameByteOrder({frame_.data(), frameSize_});
+    if (isMarked({frame_.data(), frameSize_})) return next + 1;
+  }
+  return std::nullopt;
+}
+
+void MThreadBufReader::RestartConsumer(std::uint32_t next) {
+  consumer_->Start();
+  isConsumerRunning_ = true;
+  for (const auto& [id, value] : savedCommands_) PassCommand(id, value);
+  const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
+  replayPosition_ = std::max(replayPosition_ - std::min(replayPosition_, kFramesBeforeEnd), first);
+  isReplaying_ = replayPosition_ < nbrRead_;
+  consumer_->SetFrameOffset(replayPosition_);
+  consumer_->ReportEvent(Observation::SpeechConfirmed, next, 0);
+  const auto firstLater = std::ranges::find_if(savedSilences_, [next](const auto& silence) {
+    return static_cast<std::int32_t>(silence.first) >= static_cast<std::int32_t>(next);
+  });
+  savedSilences_.erase(savedSilences_.begin(), firstLater);
+  for (const auto& [a, b] : savedSilences_) {
+    consumer_->ReportEvent(Observation::TrailingSilence, a, b);
+  }
+  wantsMore_ = false;
+}
+
+}  // namespace tessal

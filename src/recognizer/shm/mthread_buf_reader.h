@@ -1,0 +1,165 @@
+// Hands on to a consumer what a MThreadBufWriter has written in another thread: the same calls, the
+// notices between the same frames.
+//
+//   SetSharedMemory  SetConsumer   in any order
+//   Start  Process ... until it has ended      for each utterance
+//
+// A call of Process brings at most one frame. When it says that the reader is idle, wait until the
+// writer asks for the reader (kEventReaderWanted) or is stopped; else call again at once.
+//
+// With a history the reader gives a consumer that ended another chance: when a mark in the frames
+// behind its end says that speech goes on, it starts anew, a few frames before its end.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "audio/chain.h"
+#include "platform/config.h"
+#include "platform/logger.h"
+#include "recognizer/frame_ring.h"
+#include "recognizer/shm/shared_block.h"
+
+namespace tessal {
+
+inline constexpr std::uint32_t kReaderInitial = 0x3392a70a;
+inline constexpr std::uint32_t kReaderWithoutBlock = 0x3392a731;
+inline constexpr std::uint32_t kReaderWithoutConsumer = 0x3e564a95;
+inline constexpr std::uint32_t kReaderReady = 0x3e564b13;
+inline constexpr std::uint32_t kReaderRunning = 0x3392a748;
+
+inline constexpr ParamId kReaderKeepsHistory = 0x77b692bf;
+
+class MThreadBufReader final : public AudioProducer, public ConfigObject {
+ public:
+  struct Answer {
+    AudioEvent event{};
+    std::uint32_t ended = 0;  // the consumer's code, or 4: the writer was stopped
+    bool isIdle = false;
+  };
+
+  MThreadBufReader();
+  ~MThreadBufReader() override;
+
+  // Refused while running. ArgError when another reader has the block.
+  void SetSharedMemory(std::byte* data, std::uint64_t size);
+  void RemoveSharedMemory();
+  void SetConsumer(AudioConsumer& consumer) override;
+  void ReleaseConsumer() override;
+
+  // Waits for the next utterance, or begins with it.
+  void Start();
+  Answer Process();
+  void Stop();
+  // Tells the consumer the writer's format before there is an utterance.
+  void SyncAudioType();
+  // Nobody wants the utterances that are in the block.
+  void SkipPendingUtterances();
+
+  // Null: nobody wants to know. Must outlive the reader.
+  void SetLogger(EventLogger* logger) noexcept;
+  ProcessingNode* BorrowProcessingNode() noexcept { return &node_; }
+  std::uint32_t GetState() const noexcept;
+
+ private:
+  enum class Phase { None, Waiting, Reading, Finished };
+  using Entry = std::array<std::uint32_t, 3>;
+  // Stands around each look at ring and tables. After a stop the writer may begin a new ring, but
+  // waits for the look that has begun; and nothing may be looked at any more.
+  class Look {
+   public:
+    explicit Look(SharedBlock& block);
+    ~Look();
+    Look(const Look&) = delete;
+    explicit operator bool() const noexcept { return isAllowed_; }
+
+   private:
+    SharedBlock& block_;
+    bool isAllowed_;
+  };
+  // While it lives, the producer is held back.
+  class Hold;
+
+  void CheckCanModifyParam(ParamId) const override { Check(!isRunning_); }
+  void Check(bool isAllowed) const;
+  void CheckWriter(const char* problem);
+  static bool IsAbortPending(const SharedBlock& block) noexcept;
+  bool HasNewUtterance() const noexcept;
+  void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;
+
+  // --- utterances; a false answer: the writer was stopped ---
+  bool ReadAudioType();
+  void TakeUtterance();
+  bool HasRoomFor(std::uint32_t frameSize) const noexcept;
+  bool BeginUtterance();
+  void FinishUtterance();
+  void DiscardRest(std::uint16_t utterance);
+  Answer Abort();
+
+  // --- ring and tables ---
+  bool HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept;
+  bool TakeFrame(std::uint16_t utterance, bool isCopied);
+  bool CopyFrame(std::uint32_t position);
+  std::optional<Entry> TakeEntry(const SharedBlock::Table& table, std::uint16_t utterance,
+                                 std::optional<std::uint32_t> frame = std::nullopt);
+  std::uint32_t& IndexOf(const SharedBlock::Table& table) noexcept;
+  // The last event of the kind that waits, or the first one.
+  std::optional<Entry> FindEvent(Notice kind, bool isLast);
+  bool HasNothing();
+  bool IsIdle();
+
+  // --- what the consumer hears ---
+  void ReplayCommands();
+  void ReplayForwards();
+  void ReplayEvents();
+  void HandleEvent(std::uint32_t kind, std::uint32_t value);
+  void SkipToRestart();
+  std::span<const std::byte> NextFrame();
+  void KeepFrame();
+  void HandleAnswer(PushResult& result);
+  void PassCommand(std::uint32_t id, std::uint32_t value);
+
+  // --- history ---
+  std::optional<std::uint32_t> LookAhead();
+  void RestartConsumer(std::uint32_t next);
+
+  SharedBlock block_;
+  AudioConsumer* consumer_ = nullptr;
+  EventLogger* logger_ = nullptr;
+  ProcessingNode node_{"MThreadBufReader", this};
+  AudioType recordedType_, nativeType_;
+  std::optional<AudioTypeRecord> givenType_;  // to the consumer
+  std::uint32_t frameSize_ = 0;
+  bool isRunning_ = false;
+
+  // In the block.
+  std::uint32_t nbrSlots_ = 0;
+  std::uint32_t framePos_ = 0;
+  std::uint32_t eventIndex_ = 0, forwardIndex_ = 0, commandIndex_ = 0;
+
+  // The utterance.
+  Phase phase_ = Phase::None;
+  std::uint16_t current_ = 0;
+  std::uint32_t nbrRead_ = 0;  // the number that its next frame has
+  std::uint32_t nbrDelivered_ = 0;
+  std::uint32_t endFrame_ = kOpen;  // the last one that is delivered
+  bool hasTakenFrame_ = false;
+  bool isConsumerRunning_ = false;
+  bool wantsMore_ = false;  // the consumer
+  bool wasStopped_ = false;
+  bool continuesAfterEnd_ = false;
+  bool startsAgain_ = false;  // with the next utterance
+  std::vector<std::byte> frame_;
+
+  FrameRing history_;
+  std::uint32_t replayPosition_ = 0;
+  bool isReplaying_ = false;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> savedCommands_;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> savedSilences_;
+
+  static constexpr std::uint32_t kOpen = 0xFFFFFFFF;
+};
+
+}  // namespace tessal

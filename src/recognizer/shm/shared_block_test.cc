@@ -1,0 +1,426 @@
+// Writer and reader together: in one thread, in two, and with what other machines write.
+#include "recognizer/shm/shared_block.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <mutex>
+#include <random>
+#include <string>
+#include <thread>
+
+#include "platform/error.h"
+#include "recognizer/shm/mthread_buf_reader.h"
+#include "recognizer/shm/mthread_buf_writer.h"
+
+namespace tessal {
+namespace {
+
+// What a consumer hears. Observations and parameters have no place between frames.
+struct Calls {
+  std::vector<std::string> stream, observations, params;
+  bool operator==(const Calls&) const = default;
+
+  bool IsBeginOf(const Calls& other) const {
+    const auto isPrefix = [](const auto& a, const auto& b) {
+      return a.size() <= b.size() && std::equal(a.begin(), a.end(), b.begin());
+    };
+    return isPrefix(stream, other.stream) && isPrefix(observations, other.observations) &&
+           isPrefix(params, other.params);
+  }
+};
+
+std::string Text(const char* name, std::uint32_t a, std::uint32_t b = 0) {
+  return name + std::to_string(a) + "/" + std::to_string(b);
+}
+
+bool EndsUtterance(Notice notice) {
+  return notice == Notice::EndOfSpeech ||
+         (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
+}
+
+class Recorder final : public AudioConsumer, public AudioEventSource {
+ public:
+  std::deque<Calls> utterances;
+  AudioType type;
+  std::uint32_t endsAtFrame = 0xFFFFFFFF;  // by itself
+  std::uint32_t endCode = 1;
+
+  void SetAudioType(const AudioType& newType) override { type = newType; }
+  void Start() override {
+    utterances.emplace_back();
+    hasEnded_ = false;
+    nbrFrames_ = 0;
+  }
+  PushResult PushData(std::span<const std::byte> frame) override {
+    if (!frame.empty()) {
+      std::uint32_t number = 0;
+      std::memcpy(&number, frame.data(), 4);
+      utterances.back().stream.push_back(Text("frame", number));
+      if (++nbrFrames_ >= endsAtFrame) hasEnded_ = true;
+    }
+    PushResult result;
+    if (hasEnded_) result.ended = endCode;
+    return result;
+  }
+  void Stop() override { utterances.back().stream.push_back("stop"); }
+  void SetFrameOffset(std::uint32_t frames) override {
+    utterances.back().stream.push_back(Text("offset", frames));
+  }
+  void Open() override {}
+  void Close() override {}
+  void Notify(Notice notice, std::uint32_t value) override {
+    utterances.back().stream.push_back(Text("notice", static_cast<std::uint32_t>(notice), value));
+    hasEnded_ = hasEnded_ || EndsUtterance(notice);
+  }
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override {
+    utterances.back().observations.push_back(
+        Text(observation == Observation::TrailingSilence ? "silence" : "confirmed", a, b));
+  }
+  void PassParam(ParamId id, ParamValue value) override {
+    utterances.back().params.push_back(Text("param", id, value));
+  }
+
+ private:
+  bool hasEnded_ = false;
+  std::uint32_t nbrFrames_ = 0;
+};
+
+AudioType MakeType(std::uint16_t nbrBytes) {
+  AudioTypeRecord record = AudioType().record();
+  record.samplingFrequency = 16000;
+  record.frameShift = 160;
+  record.components[0] = {2, 4, 1, 0};
+  record.components[1] = {14, 1, nbrBytes, 0};  // so that frames lie at odd places
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
+// Does the same to the writer and to a list of what should be heard.
+class Talker {
+ public:
+  explicit Talker(MThreadBufWriter& writer, std::uint32_t seed) : writer_(writer), random_(seed) {}
+
+  std::uint32_t Random(std::uint32_t limit) {
+    return static_cast<std::uint32_t>(random_() % limit);
+  }
+
+  // `more`: what happens when the reader is to go on. Returns false when the utterance was stopped.
+  template <class OnAnswer>
+  bool Speak(std::uint32_t number, Calls& calls, const OnAnswer& onAnswer) {
+    writer_.Start();
+    calls.params.push_back(Text("param", 1, number));
+    writer_.PassParam(1, number);
+    if (Random(2) != 0) {
+      calls.stream.push_back(Text("offset", 100));
+      writer_.SetFrameOffset(100);
+    }
+    const std::uint32_t nbrFrames = Random(30);
+    std::vector<std::byte> frame(4 + kFrameExtra);
+    for (std::uint32_t i = 0; i < nbrFrames; ++i) {
+      if (Random(100) == 0) {
+        writer_.Stop();
+        onAnswer(PushResult{.event = {kEventReaderWanted, 0, nullptr}});
+        return false;
+      }
+      if (Random(8) == 0) {
+        calls.stream.push_back(Text("notice", 7, i));
+        writer_.Notify(Notice::Reset, i);
+      }
+      if (Random(8) == 0) {
+        calls.observations.push_back(Text("silence", i, number));
+        writer_.ReportEvent(Observation::TrailingSilence, i, number);
+      }
+      const std::uint32_t content = number * 100 + i;
+      std::memcpy(frame.data(), &content, 4);
+      calls.stream.push_back(Text("frame", content));
+      if (!Push(frame, onAnswer)) return true;
+    }
+    calls.stream.push_back(Text("notice", 3, 5));
+    writer_.Notify(Notice::Ended, 5);
+    Push({}, onAnswer);
+    return true;
+  }
+
+ private:
+  template <class OnAnswer>
+  bool Push(std::span<const std::byte> frame, const OnAnswer& onAnswer) {
+    for (PushResult result = writer_.PushData(frame);; result = writer_.PushData({})) {
+      onAnswer(result);
+      if (result.ended != 0) return false;
+      if (!result.more) return true;
+    }
+  }
+
+  static constexpr std::uint16_t kFrameExtra = 1;
+  MThreadBufWriter& writer_;
+  std::mt19937 random_;
+};
+
+// A block with both sides attached.
+struct Pair {
+  explicit Pair(std::uint32_t nbrSlots, std::uint16_t nbrBytes = 1)
+      : memory((MTHREADBUF_HEADER_SIZE + nbrSlots * (nbrBytes + 6u)) / 4 + 1) {
+    writer.Open();
+    writer.SetAudioType(MakeType(nbrBytes));
+    const auto data = std::as_writable_bytes(std::span(memory));
+    writer.SetSharedMemory(data.data(), data.size());
+    reader.SetSharedMemory(data.data(), data.size());
+    reader.SetConsumer(consumer);
+  }
+  template <class T>
+  void Poke(std::uint32_t place, T value) {
+    std::memcpy(reinterpret_cast<std::byte*>(memory.data()) + place, &value, sizeof value);
+  }
+
+  std::vector<std::uint32_t> memory;
+  Recorder consumer;
+  MThreadBufWriter writer;
+  MThreadBufReader reader;
+};
+
+TEST(SharedBlockTest, HandsOnEachCallAtItsPlace) {
+  Pair pair(60);
+  // Utterances go round their numbers soon.
+  pair.Poke<std::uint16_t>(236, 65500);
+  pair.Poke<std::uint16_t>(238, 65500);
+  pair.Poke<std::uint16_t>(240, 65500);
+  Talker talker(pair.writer, 1);
+  for (std::uint32_t i = 0; i < 200; ++i) {
+    SCOPED_TRACE(i);
+    Calls expected;
+    const bool isWhole = talker.Speak(i, expected, [](const PushResult&) {});
+    pair.reader.Start();
+    MThreadBufReader::Answer answer;
+    for (int calls = 0; answer.ended == 0 && calls < 1000; ++calls) answer = pair.reader.Process();
+    ASSERT_EQ(answer.ended, isWhole ? 1u : 4u);
+    if (isWhole) {
+      ASSERT_EQ(pair.consumer.utterances.size(), 1u);
+      ASSERT_EQ(pair.consumer.utterances[0].stream, expected.stream);
+      ASSERT_EQ(pair.consumer.utterances[0], expected);
+    }
+    pair.consumer.utterances.clear();
+  }
+}
+
+// Two threads and few slots. The reader sleeps when it may, and must be woken in time.
+TEST(SharedBlockTest, WorksBetweenThreads) {
+  constexpr std::uint32_t kNbrUtterances = 20000;
+  Pair pair(7);
+  pair.Poke<std::uint16_t>(236, 60000);
+  pair.Poke<std::uint16_t>(238, 60000);
+  pair.Poke<std::uint16_t>(240, 60000);
+  std::mutex mutex;
+  std::condition_variable isWanted;
+  std::uint64_t nbrWakes = 0;
+  bool isOver = false;
+  const auto wake = [&] {
+    const std::lock_guard lock(mutex);
+    ++nbrWakes;
+    isWanted.notify_one();
+  };
+
+  std::vector<Calls> said(kNbrUtterances);
+  std::vector<bool> isWhole(kNbrUtterances);
+  std::uint32_t nbrOversleeps = 0, nbrEnded = 0;
+  std::thread reading([&] {
+    std::mt19937 random(2);
+    std::uint64_t nbrSeen = 0;
+    while (true) {
+      pair.consumer.endsAtFrame =
+          random() % 8 == 0 ? static_cast<std::uint32_t>(random() % 20 + 1) : 0xFFFFFFFF;
+      if (random() % 50 == 0) pair.reader.SkipPendingUtterances();
+      pair.reader.Start();
+      while (true) {
+        const MThreadBufReader::Answer answer = pair.reader.Process();
+        if (answer.ended != 0) {
+          ++nbrEnded;
+          break;
+        }
+        if (random() % 5000 == 0) {
+          pair.reader.Stop();
+          break;
+        }
+        if (!answer.isIdle) continue;
+        std::unique_lock lock(mutex);
+        if (!isWanted.wait_for(lock, std::chrono::seconds(5),
+                               [&] { return nbrWakes != nbrSeen || isOver; })) {
+          ++nbrOversleeps;
+          return;
+        }
+        if (nbrWakes == nbrSeen && isOver) return;
+        nbrSeen = nbrWakes;
+      }
+    }
+  });
+  Talker talker(pair.writer, 3);
+  for (std::uint32_t i = 0; i < kNbrUtterances; ++i) {
+    isWhole[i] = talker.Speak(i, said[i], [&](const PushResult& result) {
+      if ((result.event.bits & kEventReaderWanted) != 0) wake();
+      if (result.more) std::this_thread::yield();
+    });
+  }
+  {
+    const std::lock_guard lock(mutex);
+    isOver = true;
+    isWanted.notify_one();
+  }
+  reading.join();
+  EXPECT_EQ(nbrOversleeps, 0u);
+  EXPECT_GT(nbrEnded, kNbrUtterances / 4);
+  std::size_t nbrComplete = 0;
+  for (Calls& heard : pair.consumer.utterances) {
+    if (heard.params.empty()) continue;
+    if (!heard.stream.empty() && heard.stream.back() == "stop") heard.stream.pop_back();
+    const std::uint32_t number = static_cast<std::uint32_t>(
+        std::stoul(heard.params[0].substr(heard.params[0].find('/') + 1)));
+    ASSERT_TRUE(heard.IsBeginOf(said[number])) << number;
+    nbrComplete += heard == said[number] ? 1 : 0;
+  }
+  EXPECT_GT(nbrComplete, kNbrUtterances / 4);
+}
+
+TEST(SharedBlockTest, WakesAndHoldsBack) {
+  Pair pair(2);
+  const auto push = [&](std::size_t size) {
+    const PushResult result = pair.writer.PushData(std::vector<std::byte>(size));
+    char text[40];
+    std::snprintf(text, sizeof text, "%x %d %u", result.event.bits, result.more, result.ended);
+    return std::string(text);
+  };
+  pair.reader.Start();
+  EXPECT_TRUE(pair.reader.Process().isIdle);
+  pair.writer.Start();
+  EXPECT_EQ(push(5), "300 0 0");
+  EXPECT_EQ(push(5), "500 1 0");
+  EXPECT_THROW(push(5), LimitError);
+  EXPECT_THROW(push(4), InternalError);
+  EXPECT_EQ(push(0), "400 1 0");
+  EXPECT_FALSE(pair.reader.Process().isIdle);
+  EXPECT_EQ(push(0), "0 0 0");
+  // The reader is done before the writer.
+  pair.consumer.endsAtFrame = 2;
+  EXPECT_EQ(pair.reader.Process().ended, 1u);
+  EXPECT_EQ(push(5), "8000 0 5");
+}
+
+// Blocks written on machines with other byte orders.
+TEST(SharedBlockTest, ReadsWhatOtherMachinesWrite) {
+  for (const std::uint32_t order : {0x01020304u, 0x02010403u, 0x03040102u}) {
+    SCOPED_TRACE(order);
+    Pair pair(40);
+    Talker talker(pair.writer, 5);
+    Calls expected;
+    while (!talker.Speak(1, expected, [](const PushResult&) {})) expected = {};
+    pair.reader.ReleaseConsumer();
+    pair.reader.RemoveSharedMemory();
+    std::byte* const bytes = reinterpret_cast<std::byte*>(pair.memory.data());
+    const auto swap = [&](std::uint32_t at, std::uint32_t size) {
+      if (size == 2 && order != 0x02010403) std::swap(bytes[at], bytes[at + 1]);
+      if (size != 4) return;
+      std::uint32_t value = 0;
+      std::memcpy(&value, bytes + at, 4);
+      std::uint32_t result = 0;
+      for (int i = 0; i < 4; ++i) {
+        // Byte i of the order says where byte i of a value goes.
+        const std::uint32_t from = (order >> (8 * i) & 0xff) - 1;
+        result |= (value >> (8 * from) & 0xff) << (8 * i);
+      }
+      std::memcpy(bytes + at, &result, 4);
+    };
+    for (std::uint32_t at = 0; at < 236; at += 4) {
+      // The record's components are 16 bits wide.
+      const bool isHalves = at >= 16 + 32 && at < 16 + 112;
+      swap(at, isHalves ? 2 : 4);
+      if (isHalves) swap(at + 2, 2);
+    }
+    for (std::uint32_t at = 236; at < 248; at += 2) swap(at, 2);
+    for (std::uint32_t at = 248; at < 4648; at += at < 3448 ? 16 : 12) {
+      swap(at, 2);
+      swap(at + 2, 2);
+      for (std::uint32_t i = 4; i < (at < 3448 ? 16u : 12u); i += 4) swap(at + i, 4);
+    }
+    const std::uint32_t nbrSlots = 40;
+    for (std::uint32_t i = 0; i < nbrSlots; ++i) {
+      swap(4648 + 2 * i, 2);
+      swap(4648 + 2 * nbrSlots + 5 * i, 4);
+    }
+    pair.reader.SetSharedMemory(bytes, 4 * pair.memory.size());
+    pair.reader.SetConsumer(pair.consumer);
+    EXPECT_EQ(pair.consumer.type, MakeType(1));
+    while (pair.consumer.utterances.empty()) {  // of those that were stopped it hears nothing
+      pair.reader.Start();
+      while (pair.reader.Process().ended == 0) {
+      }
+    }
+    EXPECT_EQ(pair.consumer.utterances[0], expected);
+  }
+}
+
+// The consumer ends at frame 20, but the mark in frame 23 says that speech goes on.
+TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
+  Pair pair(60);
+  pair.reader.SetParam(kReaderKeepsHistory, 1);
+  AudioTypeRecord record = MakeType(1).record();
+  record.components[1].kind = 29;
+  AudioType type;
+  type.SetRecord(record);
+  pair.writer.SetAudioType(type);
+  pair.writer.Start();
+  pair.writer.PassParam(1, 2);
+  for (std::uint32_t i = 0; i < 35; ++i) {
+    std::byte frame[5] = {};
+    std::memcpy(frame, &i, 4);
+    frame[4] = std::byte(i == 23 ? 4 : 1);
+    pair.writer.PushData(frame);
+  }
+  pair.consumer.endsAtFrame = 21;
+  pair.reader.Start();
+  while (pair.consumer.utterances.size() < 2) ASSERT_EQ(pair.reader.Process().ended, 0u);
+  pair.consumer.endsAtFrame = 1000;
+  pair.writer.Notify(Notice::Ended, 0);
+  while (pair.reader.Process().ended == 0) {
+  }
+  const Calls& second = pair.consumer.utterances[1];
+  EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});
+  EXPECT_EQ(second.observations, std::vector<std::string>{"confirmed24/0"});
+  ASSERT_GT(second.stream.size(), 3u);
+  EXPECT_EQ(second.stream[0], "offset16/0");
+  EXPECT_EQ(second.stream[1], "frame16/0");
+  EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
+}
+
+TEST(SharedBlockTest, RefusesDamagedBlocks) {
+  const auto readDamaged = [](std::uint32_t place, std::uint32_t value) {
+    Pair pair(10);
+    pair.writer.Start();
+    pair.writer.PushData(std::vector<std::byte>(5));
+    pair.Poke(place, value);
+    if (place >= 208) pair.Poke<std::uint16_t>(242, 9);  // so that positions are read
+    pair.reader.Start();
+  };
+  EXPECT_THROW(readDamaged(204, 0), DataError);
+  EXPECT_THROW(readDamaged(204, 11), DataError);
+  EXPECT_THROW(readDamaged(204, 0x80000000), DataError);
+  for (const std::uint32_t place : {212u, 216u, 220u}) {
+    EXPECT_THROW(readDamaged(place, 100), DataError);
+  }
+  EXPECT_THROW(readDamaged(12, 77), InternalError);  // two versions of the format
+
+  Pair pair(10);
+  const auto data = std::as_writable_bytes(std::span(pair.memory));
+  MThreadBufWriter writer;
+  MThreadBufReader reader;
+  EXPECT_THROW(writer.SetSharedMemory(data.data(), data.size()), DataError);
+  EXPECT_THROW(reader.SetSharedMemory(data.data(), data.size()), ArgError);
+  EXPECT_THROW(reader.SetSharedMemory(data.data(), 4647), LimitError);
+  EXPECT_EQ(writer.GetState(), kWriterClosed);
+}
+
+}  // namespace
+}  // namespace tessal
