@@ -52,6 +52,9 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   void CheckRunning() const;
   void CheckNotRunning() const;
 
+  void LogText(EventId event, std::string_view text) const {
+    if (logger_ != nullptr) logger_->LogText(event, text);
+  }
   // Tells the logger that something that takes time begins or ends.
   void LogTiming(EventId event) const {
     if (logger_ != nullptr) logger_->LogEvent(name_, event, {});

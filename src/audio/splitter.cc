@@ -1,9 +1,10 @@
 #include "audio/splitter.h"
 
 #include <algorithm>
-#include <exception>
+#include <utility>
 
 #include "platform/error.h"
+#include "platform/first_failure.h"
 
 namespace tessal {
 
@@ -86,19 +87,14 @@ void Splitter::Start() {
   isRunning_ = true;
 }
 
-// Everybody is stopped; the first failure is told afterwards.
+// Between utterances it concerns those who wait for the next one.
 void Splitter::Stop() {
-  if (!isRunning_) return;
-  isRunning_ = false;
-  std::exception_ptr failure;
-  ForEachLive([&](AudioConsumer& consumer) {
-    try {
-      consumer.Stop();
-    } catch (...) {
-      if (!failure) failure = std::current_exception();
-    }
-  });
-  if (failure) std::rethrow_exception(failure);
+  const bool wasRunning = std::exchange(isRunning_, false);
+  FirstFailure failure;
+  for (Consumer& consumer : consumers_) {
+    if (!wasRunning || !consumer.hasEnded) failure.Try([&] { consumer.block->Stop(); });
+  }
+  failure.Throw();
 }
 
 void Splitter::SetFrameOffset(std::uint32_t frames) {

@@ -50,4 +50,21 @@ class IRecognizer {
   virtual const FrameArray* BorrowFeatureBuffer() const = 0;
 };
 
+// How hosts talk to what waits for a wake-up phrase.
+class IGateControl {
+ public:
+  virtual ~IGateControl() = default;
+
+  // Whether the grammar may become the gate's now; throws an InconsistentError when it never may.
+  virtual bool CheckCtx(ICtx& context) = 0;
+  virtual void SetCtx(Ref<ICtx> context) = 0;
+  virtual void RemoveCtx() = 0;
+  // The phrase that opened the gate; while its event is being handled.
+  virtual Ref<IResult> FetchResult() = 0;
+  // The next utterance waits for the phrase.
+  virtual void Arm() = 0;
+  // The same, said while the event of the last phrase is being handled: that one doesn't count.
+  virtual void Rearm() = 0;
+};
+
 }  // namespace tessal

@@ -20,6 +20,7 @@ struct SearchScript {
   std::uint32_t failsAt = kNoFrame;  // the step throws
   std::uint32_t conf = 5000;
   std::uint32_t framesPerStep = 1;
+  std::vector<NBestItem> items{};  // of the result; none: one word, the name of the search
 };
 
 // Writes down the calls that searches get, such as "a.Start a.Frame a.Frame a.Finish".
@@ -113,6 +114,7 @@ class ScriptedSearches final : public ISearchServices {
     bool IsStopped() const noexcept override { return isStopped_ || nbrFrames_ >= script_.stopsAt; }
     bool AcceptsBatches() const override { return false; }
 
+    const std::vector<NBestItem>& items() const { return script_.items; }
     std::uint32_t conf() const { return script_.conf; }
     std::uint32_t nbrFrames() const { return nbrFrames_; }
     const std::string& name() const { return name_; }
@@ -181,7 +183,8 @@ class ScriptedSearches final : public ISearchServices {
       if (decoder.BorrowContext()->BorrowParentCtx() != nullptr) {
         word.states.assign(hypothesis.endFrame, 0);
       }
-      hypothesis.items.push_back(std::move(word));
+      hypothesis.items = scripted.items();
+      if (hypothesis.items.empty()) hypothesis.items.push_back(std::move(word));
       (void)result->AddHypothesis(std::move(hypothesis));
       if (decoder.IsStopped()) result->SetStatus(NBestResult::Status::Stopped);
       return result;

@@ -1,0 +1,291 @@
+// The blocks that decide which frames a recogniser gets: gate, jumpback buffer, and tap.
+#include <gtest/gtest.h>
+
+#include "fst/stored_reader.h"
+#include "platform/error.h"
+#include "recognizer/gate_rec.h"
+#include "recognizer/jumpback_buffer.h"
+#include "recognizer/record_playback_tap.h"
+#include "testing/ctx_double.h"
+#include "testing/fx_config_builder.h"
+#include "testing/scripted_searches.h"
+
+namespace tessal {
+namespace {
+
+// Frames are numbered in their first byte. Ends when it hears of an end, once it has been called
+// `nbrLateCalls` times more.
+class Recorder final : public AudioConsumer, public AudioEventSource {
+ public:
+  std::string log;
+  int nbrLateCalls = 0;
+  bool isSlow = false;  // wants another call after each frame
+
+  void SetAudioType(const AudioType&) override {}
+  void Start() override {
+    log += "start ";
+    hasEnded_ = false;
+    first_ = last_ = -1;
+  }
+  PushResult PushData(std::span<const std::byte> frame) override {
+    PushResult result;
+    if (!frame.empty()) {
+      const int number = std::to_integer<int>(frame[0]);
+      if (first_ < 0) first_ = number;
+      EXPECT_TRUE(last_ < 0 || number == last_ + 1);
+      last_ = number;
+    }
+    result.more = isSlow && !frame.empty();
+    if (hasEnded_ && nbrLateCalls-- <= 0) {
+      result.ended = 1;
+      Flush();
+    }
+    return result;
+  }
+  void Stop() override {
+    Flush();
+    log += "stop ";
+  }
+  void SetFrameOffset(std::uint32_t frames) override { log += "@" + std::to_string(frames) + " "; }
+  void Open() override {}
+  void Close() override {}
+  void Notify(Notice notice, std::uint32_t value) override {
+    Flush();
+    log += "n" + std::to_string(static_cast<int>(notice)) + "/" + std::to_string(value) + " ";
+    hasEnded_ = notice == Notice::EndOfSpeech ||
+                (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
+  }
+  void ReportEvent(Observation, std::uint32_t a, std::uint32_t b) override {
+    Flush();
+    log += "e" + std::to_string(a) + "/" + std::to_string(b) + " ";
+  }
+  void PassParam(ParamId id, ParamValue value) override {
+    log += "p" + std::to_string(id) + "/" + std::to_string(value) + " ";
+  }
+
+  std::string Take() {
+    Flush();
+    return std::exchange(log, std::string());
+  }
+
+ private:
+  void Flush() {
+    if (first_ >= 0) log += std::to_string(first_) + "-" + std::to_string(last_) + " ";
+    first_ = last_ = -1;
+  }
+
+  bool hasEnded_ = false;
+  int first_ = -1, last_ = -1;
+};
+
+AudioType MakeType() {
+  AudioType type;
+  type.SetPCM16(8000, 10);
+  return type;
+}
+
+// Pushes the frames from `first` up to `end`, or nothing, until the block has no more to do. Writes
+// down events as "bits@ms", and how it ended.
+template <class OnEvent>
+std::string Push(ChainBlock& block, int first, int end, const OnEvent& onEvent) {
+  std::string trace;
+  std::vector<std::byte> frame(160);
+  for (int i = first; i < end || first == end; ++i) {
+    frame[0] = static_cast<std::byte>(i);
+    PushResult answer =
+        block.PushData(first != end ? std::span(frame) : std::span<const std::byte>());
+    for (int calls = 0;; ++calls) {
+      if (answer.event) {
+        char text[40];
+        std::snprintf(text, sizeof text, "%x@%u ", answer.event.bits,
+                      answer.event.timeMs == 0xFFFFFFFF ? 0 : answer.event.timeMs);
+        trace += text;
+        onEvent(answer.event);
+      }
+      if (answer.ended != 0) return trace + "ended " + std::to_string(answer.ended);
+      if (!answer.more) break;
+      if (calls > 1000) return trace + "endless";
+      answer = block.PushData({});
+    }
+    if (first == end) break;
+  }
+  return trace;
+}
+std::string Push(ChainBlock& block, int first, int end) {
+  return Push(block, first, end, [](const AudioEvent&) {});
+}
+
+NBestItem Item(ItemKind kind, const char* text, std::uint32_t conf, std::uint32_t endFrame) {
+  NBestItem item;
+  item.kind = kind;
+  item.text = text;
+  item.conf = conf;
+  item.endFrame = endFrame;
+  return item;
+}
+std::vector<NBestItem> Phrase(const char* tag, std::uint32_t tagConf, std::uint32_t wordConf) {
+  return {Item(ItemKind::Tag, tag, tagConf, 5), Item(ItemKind::Word, "hello", wordConf, 12),
+          Item(ItemKind::Tag, tag, tagConf, 12), Item(ItemKind::Word, "<...>", 0, 20)};
+}
+
+class GateTest : public ::testing::Test {
+ protected:
+  // The gate's recogniser is through at frame 20.
+  explicit GateTest() {
+    static const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+    tables_ = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+  }
+  // What the chain above hears, and after it what the consumer does, of 30 frames that end with
+  // speech; the host fetches the phrase in time.
+  std::string Listen(std::vector<NBestItem> items, ParamValue tagScore = 500,
+                     ParamValue wordScore = 300) {
+    GateRec gate(searches_, tables_);
+    Recorder consumer;
+    const auto grammar = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+    grammar->words[1].text = "hello";
+    grammar->params().AddPublicParam(GATE_CTXPARAM_TAGSCORE, tagScore, ParameterCheck_NoCheck);
+    grammar->params().AddPublicParam(GATE_CTXPARAM_WORDSCORE, wordScore, ParameterCheck_NoCheck);
+    searches_.scripts[grammar.get()] = {"gate", {.finishesAt = 20, .items = std::move(items)}};
+    EXPECT_TRUE(gate.CheckCtx(*grammar));
+    gate.SetCtx(grammar);
+    gate.SetConsumer(consumer);
+    gate.Open();
+    gate.SetAudioType(MakeType());
+    gate.Arm();
+    gate.Start();
+    gate.PassParam(7, 8);
+    gate.SetFrameOffset(100);
+    gate.ReportEvent(Observation::SpeechConfirmed, 104, 101);
+    const auto fetch = [&gate](const AudioEvent& event) {
+      const bool isOpen = (event.bits & kEventGateOpened) != 0;
+      EXPECT_EQ((gate.GetState() & GATESTATE_RESULT) != 0, isOpen);
+      if (isOpen) {
+        EXPECT_TRUE(gate.FetchResult());
+      } else {
+        EXPECT_THROW(gate.FetchResult(), StateError);
+      }
+    };
+    std::string trace = Push(gate, 0, 30, fetch);
+    if ((gate.GetState() & GATESTATE_RUNNING) != 0) {
+      gate.Notify(Notice::EndOfSpeech, 128);
+      trace += Push(gate, 0, 0, fetch);
+    }
+    trace += " | " + consumer.Take();
+    gate.Close();
+    gate.ReleaseConsumer();
+    gate.RemoveCtx();
+    EXPECT_EQ(gate.GetState(), 0u);
+    return trace;
+  }
+
+  testing::ScriptedSearches searches_;
+  Ref<RandomReader> tables_;
+};
+
+TEST_F(GateTest, OpensForItsPhrases) {
+  // From the end of the phrase on.
+  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300)),
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 e104/101 12-29 n0/128 ");
+  // All of it.
+  EXPECT_EQ(Listen(Phrase("hi#GC", 500, 300)),
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 e104/101 0-29 n0/128 ");
+  EXPECT_EQ(Listen(Phrase("hi#GCSTOP", 500, 300)),
+            "4@1200 4000@1200 400000@1200 8000@1200 ended 1 | stop ");
+  // Not sure enough.
+  const std::string closed = "4@1200 4000@1200 808000@1200 ended 1 | ";
+  EXPECT_EQ(Listen(Phrase("hi#WUW", 499, 300)), closed);
+  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 299)), closed);
+  // No tag: only where everything opens it.
+  EXPECT_EQ(Listen({}), closed);
+  EXPECT_EQ(Listen({}, 0, 0),
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 e104/101 0-29 n0/128 ");
+}
+
+TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
+  struct Case {
+    const char* name;
+    std::uint32_t ms;
+    bool replaysWhenFull;
+    void (*trigger)(JumpbackBuffer& buffer);  // after 13 frames
+    const char* expected;
+  };
+  const auto confirm = [](JumpbackBuffer& b) {
+    b.ReportEvent(Observation::SpeechConfirmed, 112, 110);
+  };
+  const auto end = [](JumpbackBuffer& b) { b.Notify(Notice::LongestSpeech, 5); };
+  const Case cases[] = {
+      {"confirmed", 100, false, confirm, "start e112/110 @104 4-19 n3/0 "},
+      {"ended", 100, false, end, "start n4/5 14-14 "},
+      {"no room", 0, false, confirm, "start @113 e112/110 13-19 n3/0 "},
+      {"full", 50, true, end, "start @100 0-12 n4/5 13-13 "},
+      {"passes", 0, true, end, "start @100 0-12 n4/5 13-13 "},
+  };
+  for (const Case& c : cases) {
+    for (const bool isSlow : {false, true}) {
+      SCOPED_TRACE(c.name);
+      JumpbackBuffer buffer(c.replaysWhenFull);
+      Recorder consumer;
+      consumer.isSlow = isSlow;
+      buffer.SetParam(JB_PARAM_DURATION, c.ms);
+      buffer.SetConsumer(consumer);
+      buffer.Open();
+      buffer.SetAudioType(MakeType());
+      buffer.Start();
+      buffer.SetFrameOffset(100);
+      Push(buffer, 0, 13);
+      c.trigger(buffer);
+      std::string trace = Push(buffer, 13, 20);
+      if (trace.empty()) {
+        buffer.Notify(Notice::Ended, 0);
+        trace = Push(buffer, 0, 0);
+      }
+      EXPECT_EQ(trace, "ended 1");
+      EXPECT_EQ(consumer.Take(), c.expected);
+      EXPECT_EQ(buffer.GetState(), JBSTATE_READY);
+    }
+  }
+}
+
+TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
+  RecordPlaybackTap tap;
+  Recorder consumer;
+  RecordedAudio recording;
+  tap.SetConsumer(consumer);
+  tap.Open();
+  tap.SetAudioType(MakeType());
+  const auto speak = [&] {
+    tap.Start();
+    tap.PassParam(7, 8);
+    tap.SetFrameOffset(100);
+    tap.ReportEvent(Observation::SpeechConfirmed, 104, 101);
+    EXPECT_EQ(Push(tap, 0, 20), "");
+    tap.Notify(Notice::Ended, 0);
+    EXPECT_EQ(Push(tap, 0, 0), "ended 1");
+    return consumer.Take();
+  };
+  const auto play = [&] {
+    tap.StartPlayback();
+    for (int i = 0; i < 1000 && tap.GetState() == RecordPlaybackTap::kPlaying; ++i) {
+      tap.PlaybackStep();
+    }
+    return consumer.Take();
+  };
+  const std::string live = speak();
+  EXPECT_EQ(live, "start p7/8 @100 e104/101 0-19 n3/0 ");
+  EXPECT_THROW(tap.StartPlayback(), StateError);
+  for (const bool isSlow : {false, true}) {
+    consumer.isSlow = isSlow;
+    tap.SetRecording(recording);
+    EXPECT_EQ(speak(), live);
+    EXPECT_EQ(play(), live);
+    EXPECT_EQ(play(), live);
+    recording.SelectRangeMs(1050, 1100);
+    EXPECT_EQ(play(), "start p7/8 @105 e104/101 5-9 n3/0 ");
+    tap.ReleaseRecording();
+  }
+  EXPECT_EQ(speak(), live);
+  EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
+}
+
+}  // namespace
+}  // namespace tessal

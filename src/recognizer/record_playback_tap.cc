@@ -1,0 +1,152 @@
+#include "recognizer/record_playback_tap.h"
+
+#include <utility>
+
+#include "platform/error.h"
+#include "platform/first_failure.h"
+
+namespace tessal {
+
+std::uint32_t RecordPlaybackTap::GetState() const noexcept {
+  if (isPlaying_) return kPlaying;
+  if (isRunning_) return recording_ != nullptr ? kRecording : kLive;
+  if (recording_ != nullptr) {
+    return recording_->audioType().HasFormat() ? kHasRecording : kHasEmptyRecording;
+  }
+  if (isOpen_) return consumer_ != nullptr ? kReady : kOpen;
+  return consumer_ != nullptr ? kClosedWithConsumer : kClosed;
+}
+
+void RecordPlaybackTap::CheckIdle() const {
+  CheckNotRunning();
+  if (isPlaying_) throw StateError(GetState());
+}
+
+// Recordings.
+
+void RecordPlaybackTap::SetRecording(RecordedAudio& recording) {
+  CheckIdle();
+  if (recording_ != nullptr) throw StateError(GetState());
+  if (consumer_ != nullptr && recording.audioType().HasFormat()) {
+    consumer_->SetAudioType(recording.audioType());
+  }
+  recording_ = &recording;
+}
+
+void RecordPlaybackTap::ReleaseRecording() {
+  CheckIdle();
+  if (std::exchange(recording_, nullptr) == nullptr) return;
+  if (consumer_ != nullptr) consumer_->SetAudioType(type_);
+}
+
+void RecordPlaybackTap::LoadNextFrame() {
+  loaded_ = recording_->ReadNextFrame();
+  if (loaded_.empty()) consumer_->Notify(Notice::Ended, 0);
+}
+
+void RecordPlaybackTap::StartPlayback() {
+  CheckIdle();
+  if (consumer_ == nullptr || GetState() != kHasRecording) throw StateError(GetState());
+  consumer_->Start();
+  try {
+    recording_->StartReading();
+    for (const RecordedAudio::Param& param : recording_->params()) {
+      consumer_->PassParam(param.id, param.value);
+    }
+    consumer_->SetFrameOffset(recording_->GetRangeBeginFrame());
+    for (const RecordedAudio::Event& event : recording_->events()) {
+      consumer_->ReportEvent(static_cast<Observation>(event.kind), event.a, event.b);
+    }
+    LoadNextFrame();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { consumer_->Stop(); });
+    throw;
+  }
+  wantsMore_ = false;
+  isPlaying_ = true;
+}
+
+PushResult RecordPlaybackTap::PlaybackStep() {
+  if (!isPlaying_) throw StateError(GetState());
+  const NodeTimer timer(node_);
+  const bool hasFrame = !wantsMore_ && !loaded_.empty();
+  const PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
+  wantsMore_ = result.more;
+  if (result.ended != 0) {
+    isPlaying_ = false;
+  } else if (hasFrame) {
+    LoadNextFrame();
+  }
+  return result;
+}
+
+void RecordPlaybackTap::StopPlayback() {
+  if (std::exchange(isPlaying_, false)) consumer_->Stop();
+}
+
+// Live audio.
+
+void RecordPlaybackTap::SetAudioType(const AudioType& type) {
+  CheckIdle();
+  type_ = type;
+  inputFrameBytes_ = type.GetFrameSizeBytes();
+  const bool hasRecordedType = recording_ != nullptr && recording_->audioType().HasFormat();
+  if (consumer_ != nullptr && !hasRecordedType) consumer_->SetAudioType(type);
+}
+
+void RecordPlaybackTap::Start() {
+  CheckIdle();
+  if (!isOpen_ || consumer_ == nullptr) throw StateError(GetState());
+  if (!type_.HasFormat()) throw InternalError(0x7de650ac, "No format of audio");
+  if (recording_ != nullptr) {
+    if (!(CurrentType() == type_)) consumer_->SetAudioType(type_);
+    recording_->Clear();
+    recording_->SetAudioType(type_);
+  }
+  consumer_->Start();
+  BeginRunning();
+}
+
+void RecordPlaybackTap::Stop() {
+  CheckRunning();
+  EndRunning();
+  consumer_->Stop();
+}
+
+PushResult RecordPlaybackTap::Push(std::span<const std::byte> frame) {
+  if (recording_ != nullptr) recording_->AppendData(frame);
+  const PushResult result = consumer_->PushData(frame);
+  if (result.ended != 0) EndRunning();
+  return result;
+}
+
+void RecordPlaybackTap::SetFrameOffset(std::uint32_t frames) {
+  CheckRunning();
+  if (recording_ != nullptr) recording_->SetFirstFrame(frames);
+  consumer_->SetFrameOffset(frames);
+}
+
+void RecordPlaybackTap::Notify(Notice notice, std::uint32_t value) {
+  CheckRunning();
+  consumer_->Notify(notice, value);
+  if (recording_ == nullptr) return;
+  if (notice == Notice::Withdrawn) recording_->Reset();
+  if (notice == Notice::EndOfSpeech) recording_->TruncateAt(value);
+}
+
+void RecordPlaybackTap::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  CheckRunning();
+  consumer_->ReportEvent(observation, a, b);
+  if (recording_ != nullptr) {
+    recording_->AddEventRecord(static_cast<std::uint32_t>(observation), a, b);
+  }
+}
+
+void RecordPlaybackTap::PassParam(ParamId id, ParamValue value) {
+  CheckRunning();
+  consumer_->PassParam(id, value);
+  if (recording_ != nullptr) recording_->AddParamRecord(id, value);
+}
+
+}  // namespace tessal

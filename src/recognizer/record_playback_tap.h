@@ -1,0 +1,61 @@
+// Stands in a chain and hands everything on; when it has a recording, it writes the utterance down
+// there, or plays what is in it.
+#pragma once
+
+#include "audio/chain_block.h"
+#include "audio/recorded_audio.h"
+
+namespace tessal {
+
+class RecordPlaybackTap final : public ChainBlock {
+ public:
+  // States. "Closed" and "open" as seen by the producer.
+  static constexpr std::uint32_t kClosed = 0, kOpen = 1, kClosedWithConsumer = 2, kReady = 3,
+                                 kLive = 4, kHasEmptyRecording = 5, kHasRecording = 6,
+                                 kRecording = 7, kPlaying = 8;
+
+  RecordPlaybackTap() : ChainBlock("RecordPlaybackTap") {}
+
+  // From now on utterances go into the recording. If it has audio, the consumer gets the format of
+  // that, until the recording is released. It must live until then. Both: no utterance runs.
+  void SetRecording(RecordedAudio& recording);
+  void ReleaseRecording();
+
+  // Plays the selected range of the recording: call PlaybackStep until it has ended. Each step
+  // brings a frame, or nothing while the consumer still works on the last one.
+  // StateError without a consumer or audio.
+  void StartPlayback();
+  PushResult PlaybackStep();
+  void StopPlayback();
+
+  // --- AudioConsumer ---
+  void SetAudioType(const AudioType& type) override;
+  void Start() override;
+  void Stop() override;
+  void SetFrameOffset(std::uint32_t frames) override;
+  void Notify(Notice notice, std::uint32_t value) override;
+  void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override;
+  void PassParam(ParamId id, ParamValue value) override;
+
+  std::uint32_t GetState() const noexcept override;
+
+ private:
+  PushResult Push(std::span<const std::byte> frame) override;
+  const AudioType& CurrentType() const noexcept {
+    return recording_ != nullptr && recording_->audioType().HasFormat() ? recording_->audioType()
+                                                                        : type_;
+  }
+  const AudioType* BorrowOutputType() const noexcept override {
+    return CurrentType().HasFormat() ? &CurrentType() : nullptr;
+  }
+  void CheckIdle() const;
+  void LoadNextFrame();
+
+  RecordedAudio* recording_ = nullptr;
+  AudioType type_;
+  bool isPlaying_ = false;
+  bool wantsMore_ = false;             // the consumer, while playing
+  std::span<const std::byte> loaded_;  // the frame that is played next
+};
+
+}  // namespace tessal
