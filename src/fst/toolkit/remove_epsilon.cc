@@ -30,6 +30,12 @@ bool LieTogether(const Node& a, const Node& b) {
   return ((a.flags ^ b.flags) & (FSTFlagStateIsTagged | FSTFlagStateLabelsSlot)) == 0;
 }
 
+// Whether the label of an epsilon arc is no part of the word on the other side of `border`, which
+// would lose its own label to it or take its place.
+bool IsSaidAlone(const FSTArc& epsilon, const Node& border) {
+  return IsWordLabel(epsilon.output) && (border.flags & FSTFlagStateIsTagged) != 0;
+}
+
 // One arc for two, of which one at least is an epsilon arc.
 std::optional<FSTArc> Join(const FSTArc& first, const FSTArc& second) {
   FSTArc joined = second;
@@ -109,6 +115,7 @@ class EpsilonRemover {
     const FSTArc& epsilon = skipped.arcs[0];
     if (!epsilon.IsEpsilon() || epsilon.target == kNoState || epsilon.target == arc.target) return;
     if (!LieTogether(skipped, nodes_[epsilon.target])) return;
+    if (IsSaidAlone(epsilon, skipped)) return;
     const std::optional<FSTArc> joined = Join(arc, epsilon);
     if (!joined) return;
     Enter(joined->target);
@@ -125,6 +132,7 @@ class EpsilonRemover {
     if (from.nbrEntrances != 1 && from.arcs.size() > 1) return false;
     if (!LieTogether(node, from)) return false;
     if (from.IsFinal() && (node.IsFinal() || IsWordLabel(epsilon.output))) return false;
+    if (IsSaidAlone(epsilon, from)) return false;
 
     std::vector<FSTArc> pulled;
     for (const FSTArc& arc : from.arcs) {

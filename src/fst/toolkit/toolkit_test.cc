@@ -229,8 +229,11 @@ TEST(FSTRemoveEpsilonLocalTest, KeepsWordBorders) {
   expected.AddArc(0, {1, 1, 7, 1});
   expected.AddArc(1, {2, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1});
   expected.AddState(2, FSTFlagStateIsTagged);
-  expected.AddArc(2, {3, 2, 8, 2});
-  expected.AddState(3, FSTFlagStateIsFinal, 1);
+  // What is said between two borders stays alone.
+  expected.AddArc(2, {3, FST_LABEL_EPSILON, 8, 1});
+  expected.AddState(3, FSTFlagStateIsTagged);
+  expected.AddArc(3, {4, 2, FST_LABEL_EPSILON, 1});
+  expected.AddState(4, FSTFlagStateIsFinal, 1);
   EXPECT_EQ(DifferenceOf(*expected.Finish(), *smaller), "");
 }
 

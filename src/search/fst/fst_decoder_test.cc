@@ -2,13 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
+#include <algorithm>
 #include <string>
 #include <vector>
 
 #include "context/fst_context.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/full_grammar.h"
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
@@ -32,15 +33,17 @@ class FstSearchTest : public ::testing::Test {
     model_ = testing::LoadModel(spec_);
   }
 
+  UnitId UnitOf(char phone) const {
+    const auto found = std::ranges::find(spec_.phones, std::string(1, phone));
+    return static_cast<UnitId>(model_->GetHeader().nbrGroupStates + (found - spec_.phones.begin()));
+  }
+
   // Says each phone for as many frames.
   MatrixScores::Matrix Say(const std::string& phones, std::uint32_t frames) const {
     MatrixScores::Matrix matrix;
-    const std::uint32_t groups = model_->GetHeader().nbrGroupStates;
     for (const char phone : phones) {
       std::vector<Score> row(model_->GetHeader().NbrStates(), kBad);
-      for (std::size_t i = 0; i < spec_.phones.size(); ++i) {
-        if (spec_.phones[i][0] == phone) row[groups + i] = kGood;
-      }
+      row[UnitOf(phone)] = kGood;
       matrix.insert(matrix.end(), frames, row);
     }
     return matrix;
@@ -89,7 +92,9 @@ class FstSearchTest : public ::testing::Test {
     for (std::size_t n = 0; n < result.GetNbrHypotheses(); ++n) {
       const NBestHypothesis& hypothesis = result.BorrowHypothesis(n);
       text += n == 0 ? "" : " | ";
+      if (hypothesis.startRule) text += *hypothesis.startRule + ": ";
       for (const NBestItem& item : hypothesis.items) {
+        if (item.kind == ItemKind::Tag) text += "tag ";
         text += item.text.value_or("?") + "/" + std::to_string(item.userId.low) + "[" +
                 std::to_string(item.beginFrame) + "," + std::to_string(item.endFrame) + ") ";
       }
@@ -113,6 +118,52 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
     ASSERT_TRUE(result);
     EXPECT_EQ(Describe(*result),
               "two/102[8,16) cat/200[20,32) 800 10000 | one/101[12,17) cat/200[20,32) 2200 10000");
+  }
+}
+
+// A grammar as hosts have them: stored, with rules and tags.
+TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
+  constexpr fst::Label kOrder = 0x40000001;
+  constexpr fst::Label kDish = 0x40000002;
+  const auto makeData = [&] {
+    testing::GrammarData data;
+    for (fst::StateId id = 0; id < 8; ++id) {
+      data.fst.AddState(
+          id, fst::FSTFlagStateIsTagged | (id == 5 || id == 7 ? fst::FSTFlagStateIsFinal : 0));
+    }
+    data.fst.SetInitialState(0);
+    data.AddWord("?");
+    data.AddEpsilon(0, 1, kOrder);
+    data.AddWordArc(1, data.AddWord("bring", 11), 2);
+    data.AddEpsilon(2, 3, kDish);
+    data.AddWordArc(3, data.AddWord("hot", 12), 3);
+    data.AddWordArc(3, data.AddWord("milk", 13), 4);
+    data.AddEpsilon(4, 5, kDish);
+    data.AddWordArc(0, data.AddWord("stop", 14), 7);
+    data.extInfo->AddRule(kOrder, "order", 1);
+    data.extInfo->AddTag(kDish, "dish", {0, 77});
+    return data;
+  };
+  model_ = testing::LetterModel();
+  spec_.phones.clear();
+  for (const char letter : std::string(".abcdefghijklmnopqrstuvwxyz")) {
+    spec_.phones.emplace_back(1, letter);
+  }
+  ASSERT_EQ(UnitOf('t'), testing::UnitOf('t'));
+  for (const testing::Form form :
+       {testing::Form::Words, testing::Form::Compiled, testing::Form::Packed}) {
+    const std::vector<std::byte> stored = testing::StoreGrammar(makeData(), form);
+    const auto grammar = testing::LoadGrammar(stored);
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      SCOPED_TRACE(static_cast<int>(form) * 10 + static_cast<int>(isSinglePass));
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      const auto result = Recognise(*grammar, Say("..bringhotmilk.", 2));
+      ASSERT_TRUE(result);
+      const std::string text = Describe(*result);
+      EXPECT_EQ(text.substr(0, text.find('|')),
+                "order: bring/11[4,14) tag dish/77[14,14) hot/12[14,20) milk/13[20,28) "
+                "tag dish/77[28,28) 600 10000 ");
+    }
   }
 }
 

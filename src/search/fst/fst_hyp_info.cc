@@ -33,8 +33,9 @@ void FstHypInfo::Transform(NBestHypothesis& hypothesis) {
       continue;
     }
     if (lookup == nullptr) continue;
+    // What is no rule may have a name, but no grammar.
     const IExtInfoLookup::RuleNames rule = lookup->LookupRule(item.label);
-    if (rule.rule) {
+    if (rule.grammar) {
       if (!hypothesis.startRule) {
         hypothesis.grammarName = ToText(rule.grammar);
         hypothesis.startRule = ToText(rule.rule);
