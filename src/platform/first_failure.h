@@ -17,6 +17,7 @@ class FirstFailure {
       if (!failure_) failure_ = std::current_exception();
     }
   }
+  explicit operator bool() const noexcept { return failure_ != nullptr; }
   void Throw() {
     if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   }

@@ -51,6 +51,8 @@ class GateRec final : public ChainBlock, public IGateControl, public ConfigObjec
   Ref<IResult> FetchResult() override;
   void Arm() override;
   void Rearm() override;
+  // The next utterance is for the consumer, without any phrase.
+  void Disarm() noexcept { isArmed_ = false; }
   // Who else wants the results of the gate.
   IResultProducer& Results() noexcept { return inner_; }
 

@@ -2,26 +2,17 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
-#include "audio/frontend/fx.h"
 #include "audio/timing_events.h"
-#include "context/fst_context.h"
 #include "fst/stored_reader.h"
 #include "search/search_factory.h"
-#include "testing/chain_recorder.h"
 #include "testing/ctx_double.h"
 #include "testing/fx_config_builder.h"
-#include "testing/grammar_builder.h"
-#include "testing/model_builder.h"
+#include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
 #include "testing/scripted_searches.h"
-#include "testing/test_sound.h"
 
 namespace tessal {
 namespace {
-
-constexpr std::uint16_t kDims = 24;
 
 // Knows how often a back end worked on a second run of frames.
 class Logger final : public EventLogger {
@@ -36,70 +27,23 @@ class Logger final : public EventLogger {
 
 class RecPlusBackendFXTest : public ::testing::Test {
  protected:
-  RecPlusBackendFXTest() : tables_(fst::MakeBufferReader(testing::BuildFxConfig(kSpecs))) {
-    std::mt19937 random(1);
-    spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
-    mixtures_.FillIn(spec_);
-    spec_.frontEnd.frameShift = 192;
-    spec_.frontEnd.lda.emplace();
-    spec_.frontEnd.lda->nbrOutputs = kDims;
-    spec_.frontEnd.lda->firstShift = 8;
-    for (int i = 0; i < kDims * 103; ++i) {
-      spec_.frontEnd.lda->weights.push_back(static_cast<std::int16_t>(random() % 121 - 60));
-    }
-    type_.SetPCM16(16000, 12);
-    testing::TestSound sound(16000, 2);
-    sound.Pause(500);
-    sound.Phrase(17);
-    sound.Pause(300);
-    samples_.assign(sound.samples().begin(), sound.samples().end());
-    // Each phone sounds like another frame of the phrase.
-    testing::ChainRecorder features;
-    Listen(features, 0, *testing::LoadModel(spec_));
-    for (std::size_t i = 0; i < mixtures_.means.size(); ++i) {
-      const auto& frame = features.frames[(i / kDims * 7 + 20) % features.frames.size()];
-      mixtures_.means[i] = std::to_integer<std::uint8_t>(frame[i % kDims]);
-    }
-  }
-
-  void Listen(AudioConsumer& consumer, ParamValue stage, AcMod& model) {
-    Fx fx(tables_);
-    fx.SetFxConfig(model.BorrowFxNNSections());
-    fx.SetParam(kFxEndpointing, 1);
-    fx.SetParam(kFxFeatureStage, stage);
-    fx.SetConsumer(consumer);
-    fx.Open();
-    fx.SetAudioType(type_);
-    fx.Start();
-    testing::PushAll(fx, type_, samples_);
-    fx.Close();
-    fx.ReleaseConsumer();
-  }
-
-  // What is heard in the sound, by a front end that leaves the rest of the features, or nothing, to
-  // the back end. The model is fresh: it learns.
+  // What is heard in the phrase, by a front end that leaves the rest of the features, or nothing,
+  // to the back end.
   std::string Hear(ParamValue stage, bool hasTwoPasses) {
-    const Ref<AcMod> model = testing::LoadModel(spec_);
-    const auto grammar = testing::MakeGrammar(model, {.words = {{"one", {"on"}}, {"cat", {"kat"}}},
-                                                      .phrases = {"one cat", "cat one", "one"}});
-    grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, hasTwoPasses ? 0 : 1);
-    RecPlusBackendFX recognizer(searches_, tables_);
+    const Ref<AcMod> model = task_.MakeModel();
+    const auto grammar = task_.MakeGrammar(model, hasTwoPasses);
+    RecPlusBackendFX recognizer(searches_, task_.tables);
     recognizer.SetLogger(&logger_);
     recognizer.SetResultConsumer(results_);
     recognizer.AddCtx(grammar);
-    Listen(recognizer, stage, *model);
+    task_.Listen(recognizer, stage, *model);
     EXPECT_EQ(recognizer.GetState(), RECSTATE_CTXLOADED);
     recognizer.RemoveCtx(*grammar);
     recognizer.ReleaseResultConsumer();
     return results_.Take();
   }
 
-  static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
-  Ref<RandomReader> tables_;
-  testing::RandomMixtures mixtures_{1, 9, 2, kDims};
-  testing::ModelSpec spec_;
-  AudioType type_;
-  std::vector<std::int16_t> samples_;
+  testing::PhraseTask task_;
   SearchFactory searches_;
   testing::ResultRecorder results_;
   Logger logger_;

@@ -58,6 +58,9 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   // Nobody wants the utterances that are in the block.
   void SkipPendingUtterances();
 
+  // Whether it runs, but there is no utterance.
+  bool IsWaiting() const noexcept { return phase_ == Phase::Waiting; }
+
   // Null: nobody wants to know. Must outlive the reader.
   void SetLogger(EventLogger* logger) noexcept;
   ProcessingNode* BorrowProcessingNode() noexcept { return &node_; }

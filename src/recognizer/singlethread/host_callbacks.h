@@ -1,0 +1,33 @@
+// The functions of a host that uses a SingleThreadRec. All get a pointer of the host's first and
+// return 0 for success.
+#pragma once
+
+#include <cstdint>
+
+#include "context/ctx.h"
+
+namespace tessal {
+
+struct SingleThreadRecAudioCallbacks {
+  std::uint32_t (*pfstart)(void* user);
+  std::uint32_t (*pfstop)(void* user);
+  std::uint32_t (*pfhasdata)(void* user, std::uint32_t* hasData);
+  // A block of samples of any size; both 0 at the end of the audio. It may wait for them.
+  std::uint32_t (*pffetchdata)(void* user, const void** block, std::uint64_t* size);
+  std::uint32_t (*pfreturndata)(void* user, const void* block);
+};
+
+struct SingleThreadRecEventCallbacks {
+  // What happens, as bits (AudioEventBits), and when in milliseconds. Results are fetched here.
+  std::uint32_t (*pfevent)(void* user, std::uint32_t bits, std::uint32_t timeMs);
+  // Asked after each step; 0 in `goesOn`: the run is to end.
+  std::uint32_t (*pfadvance)(void* user, std::uint32_t* goesOn);
+};
+
+struct SingleThreadRecPollCallbacks {
+  // Grammars that are ready now. `isFinal`: nobody asks again.
+  std::uint32_t (*pfpollctx)(void* user, std::uint32_t isFinal, ICtx* const** contexts,
+                             std::uint32_t* count);
+};
+
+}  // namespace tessal

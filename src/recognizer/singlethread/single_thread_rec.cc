@@ -1,0 +1,431 @@
+#include "recognizer/singlethread/single_thread_rec.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/error.h"
+#include "platform/first_failure.h"
+#include "result/user_word_result.h"
+
+namespace tessal {
+
+SingleThreadRec::SingleThreadRec(const Setup& setup)
+    : setup_(setup),
+      fx_(setup.tables, setup.frontEnd),
+      gate_(*setup.services, setup.tables),
+      defaults_(*setup.services) {
+  fx_.SetConsumer(gate_);
+  source_.SetConsumer(fx_);
+  reader_.SetConsumer(tap_);
+  BuildSplitters();
+}
+
+SingleThreadRec::~SingleThreadRec() {
+  FirstFailure ignored;
+  if (consumer_ != nullptr) ignored.Try([&] { ReleaseResultConsumer(); });
+  while (!contexts_.empty()) {
+    const Loaded loaded = contexts_.back();
+    contexts_.pop_back();
+    ignored.Try([&] { Unload(loaded); });
+  }
+  if (gateContext_) ignored.Try([&] { gate_.RemoveCtx(); });
+  ignored.Try([&] { ReleaseSplitters(); });
+  ignored.Try([&] { reader_.RemoveSharedMemory(); });
+  ignored.Try([&] { writer_.RemoveSharedMemory(); });
+  ignored.Try([&] { reader_.ReleaseConsumer(); });
+  ignored.Try([&] { source_.ReleaseConsumer(); });
+  ignored.Try([&] { fx_.ReleaseConsumer(); });
+}
+
+void SingleThreadRec::Require(bool holds) const {
+  if (!holds) throw StateError(flags_);
+}
+
+void SingleThreadRec::SetLogger(EventLogger* logger) {
+  RequireIdle();
+  logger_ = logger;
+  source_.SetLogger(logger);
+  fx_.SetLogger(logger);
+  gate_.SetGateLogger(logger);
+  reader_.SetLogger(logger);
+  tap_.SetLogger(logger);
+  for (const auto& record : records_) record->recognizer->SetLogger(logger);
+}
+
+// The chain.
+
+void SingleThreadRec::Attach(Record& record) {
+  Splitter& splitter = SplitterOf(record.isLive);
+  if (!record.isLive && isEndConsumerAttached_) {
+    splitter.RemoveConsumer(endConsumer_);
+    isEndConsumerAttached_ = false;
+  }
+  splitter.AddConsumer(*record.recognizer);
+}
+
+// The reader always needs somebody who ends the utterance.
+void SingleThreadRec::Detach(Record& record) {
+  SplitterOf(record.isLive).RemoveConsumer(*record.recognizer);
+  const bool hasOthers = std::ranges::any_of(
+      records_, [&](const auto& other) { return other.get() != &record && !other->isLive; });
+  if (!record.isLive && !hasOthers) {
+    readingSplitter_->AddConsumer(endConsumer_);
+    isEndConsumerAttached_ = true;
+  }
+}
+
+// What becomes of the other searches once one has a result is decided between recognisers as it is
+// within them.
+void SingleThreadRec::BuildSplitters() {
+  constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
+                                          Splitter::EndMode::StopWhenIdle};
+  const Splitter::EndMode mode =
+      kModes[std::min<ParamValue>(defaults_.Config().GetParam(REC_PARAM_FIRSTRESULT_ACTION), 2)];
+  constexpr std::uint32_t kReserve = 4;
+  readingSplitter_ =
+      std::make_unique<Splitter>(static_cast<std::uint32_t>(records_.size()) + kReserve, mode);
+  liveSplitter_ = std::make_unique<Splitter>(2, mode);
+  tap_.SetConsumer(*readingSplitter_);
+  gate_.SetConsumer(*liveSplitter_);
+  liveSplitter_->AddConsumer(writer_);
+  readingSplitter_->AddConsumer(endConsumer_);
+  isEndConsumerAttached_ = true;
+  for (const auto& record : records_) Attach(*record);
+}
+
+void SingleThreadRec::ReleaseSplitters() {
+  tap_.ReleaseConsumer();
+  gate_.ReleaseConsumer();
+  readingSplitter_->RemoveAllConsumers();
+  liveSplitter_->RemoveAllConsumers();
+}
+
+void SingleThreadRec::UpdateBuffer() {
+  const std::uint64_t bytes = writer_.GetRequiredMemorySize(setup_.bufferMs);
+  if (bytes <= buffer_.size() * sizeof buffer_[0]) return;
+  reader_.RemoveSharedMemory();
+  writer_.RemoveSharedMemory();
+  buffer_.assign(bytes / sizeof buffer_[0] + 1, 0);
+  const std::span<std::byte> memory = std::as_writable_bytes(std::span(buffer_));
+  writer_.SetSharedMemory(memory.data(), memory.size());
+  reader_.SetSharedMemory(memory.data(), memory.size());
+}
+
+void SingleThreadRec::SetAudioType(const AudioType& type) {
+  RequireIdle();
+  if (!type.IsSampleStream()) throw ArgError("hAudioType needs to be of type 'Samples'!");
+  source_.SetAudioType(type);
+  type_ = type;
+  Set(kStrHasAudioType, true);
+  UpdateBuffer();
+}
+
+// Parameters.
+
+std::vector<IConfig*> SingleThreadRec::GetParts() const {
+  auto& self = const_cast<SingleThreadRec&>(*this);
+  std::vector<IConfig*> parts = {&self.source_, &self.fx_,     &self.gate_,
+                                 &self.writer_, &self.reader_, &self.defaults_.Config()};
+  for (const auto& record : records_) parts.push_back(&record->recognizer->Config());
+  return parts;
+}
+
+void SingleThreadRec::OnParamSet(ParamId id, ParamValue value) {
+  if (id == REC_PARAM_FIRSTRESULT_ACTION) {
+    ReleaseSplitters();
+    BuildSplitters();
+  } else if (id == kFxContinuous) {
+    // Then frames say whether speech goes on, and the reader listens to that.
+    reader_.SetParam(kReaderKeepsHistory, value != 0 ? 1 : 0);
+  }
+  UpdateBuffer();
+}
+
+// Features.
+
+Ref<FxNNSections> SingleThreadRec::GetCommonSections() {
+  Ref<FxNNSections> common;
+  if (gateContext_ && gateContext_->BorrowAcMod() != nullptr) {
+    common = gateContext_->BorrowAcMod()->CreateFxNNSectionsCopy();
+  }
+  for (const auto& record : records_) {
+    const Ref<FxNNSections> sections = record->recognizer->CheckCtxCompatibility();
+    if (!sections) continue;
+    if (!common) {
+      common = sections;
+    } else if (!common->Merge(*sections)) {
+      throw InconsistentError("Contexts are not compatible.");
+    }
+  }
+  return common;
+}
+
+void SingleThreadRec::ConfigureFrontEnd() {
+  if (hostSections_) return;
+  if (const Ref<FxNNSections> sections = GetCommonSections()) fx_.SetFxConfig(*sections);
+  UpdateBuffer();
+}
+
+void SingleThreadRec::SetFrontEndSections(Ref<FxNNSections> sections) {
+  RequireIdle();
+  if (sections) {
+    fx_.SetFxConfig(*sections);
+    hostSections_ = std::move(sections);
+    UpdateBuffer();
+  } else {
+    Require(Has(kStrHasHostSections));
+    hostSections_ = nullptr;
+    fx_.ReleaseFxConfig();
+    ConfigureFrontEnd();
+  }
+  Set(kStrHasHostSections, hostSections_ != nullptr);
+}
+
+// Grammars.
+
+SingleThreadRec::Record* SingleThreadRec::FindRecord(const AcMod* model, bool isLive) noexcept {
+  for (const auto& record : records_) {
+    if (record->model == model && record->isLive == isLive) return record.get();
+  }
+  return nullptr;
+}
+
+SingleThreadRec::Record& SingleThreadRec::CreateRecord(AcMod* model, bool isLive) {
+  auto record = std::make_unique<Record>();
+  record->recognizer = std::make_unique<RecPlusBackendFX>(*setup_.services, setup_.tables);
+  record->model = model;
+  record->isLive = isLive;
+  RecPlusBackendFX& recognizer = *record->recognizer;
+  recognizer.SetLogger(logger_);
+  IConfig& defaults = defaults_.Config();
+  for (const ParamId id : defaults.ListAllParams()) {
+    if (recognizer.Config().HasParam(id)) recognizer.Config().SetParam(id, defaults.GetParam(id));
+  }
+  if (consumer_ != nullptr) recognizer.SetResultConsumer(relay_);
+  if (!isLive && readingSplitter_->GetNrFreeConsumerSlots() == 0) {
+    ReleaseSplitters();
+    BuildSplitters();
+  }
+  Attach(*record);
+  records_.push_back(std::move(record));
+  return *records_.back();
+}
+
+void SingleThreadRec::DeleteRecord(Record& record) {
+  Detach(record);
+  if (consumer_ != nullptr) record.recognizer->ReleaseResultConsumer();
+  std::erase_if(records_, [&record](const auto& other) { return other.get() == &record; });
+}
+
+void SingleThreadRec::Load(Ref<ICtx> context, bool isPolled) {
+  AcMod* const model = context->BorrowAcMod();
+  const bool isLive = model == nullptr && !isPolled;
+  contexts_.reserve(contexts_.size() + 1);
+  Record* const known = FindRecord(model, isLive);
+  Record& record = known != nullptr ? *known : CreateRecord(model, isLive);
+  try {
+    record.recognizer->AddCtx(context);
+  } catch (...) {
+    if (known == nullptr) DeleteRecord(record);
+    throw;
+  }
+  contexts_.push_back({std::move(context), &record, isPolled});
+  UpdateFlags();
+}
+
+void SingleThreadRec::Unload(const Loaded& loaded) {
+  loaded.record->recognizer->RemoveCtx(*loaded.context);
+  if (loaded.record->recognizer->GetNbrCtx() == 0) DeleteRecord(*loaded.record);
+}
+
+void SingleThreadRec::UpdateFlags() {
+  const auto hasAny = [this](auto condition) { return std::ranges::any_of(contexts_, condition); };
+  const auto isPlugin = [](const Loaded& loaded) {
+    return loaded.context->BorrowAcMod() == nullptr;
+  };
+  Set(kStrHasContexts, !contexts_.empty());
+  Set(kStrHasModelContexts, hasAny([&](const Loaded& loaded) { return !isPlugin(loaded); }));
+  Set(kStrHasPlugins,
+      hasAny([&](const Loaded& loaded) { return isPlugin(loaded) && !loaded.isPolled; }));
+  Set(kStrHasPolledPlugins,
+      hasAny([&](const Loaded& loaded) { return isPlugin(loaded) && loaded.isPolled; }));
+}
+
+bool SingleThreadRec::HasUserWords() const {
+  return std::ranges::any_of(
+      contexts_, [](const Loaded& loaded) { return loaded.context->GetKind() == CTXKIND_USW; });
+}
+
+void SingleThreadRec::AddCtx(Ref<ICtx> context) {
+  RequireIdle();
+  Require(context->BorrowAcMod() != nullptr || !Has(kStrHasPolledPlugins));
+  Load(std::move(context), false);
+  try {
+    ConfigureFrontEnd();
+  } catch (...) {
+    const Loaded loaded = contexts_.back();
+    FirstFailure ignored;
+    ignored.Try([&] { RemoveCtx(*loaded.context); });
+    throw;
+  }
+}
+
+bool SingleThreadRec::CheckCtx(ICtx& context) {
+  AcMod* const model = context.BorrowAcMod();
+  if (Record* const record = FindRecord(model, model == nullptr)) {
+    return record->recognizer->CheckCtx(context);
+  }
+  if (model != nullptr) {
+    // Merging changes the sections; these are only for the question.
+    const Ref<FxNNSections> common = GetCommonSections();
+    if (common && !common->Merge(model->BorrowFxNNSections())) return false;
+  }
+  return context.IsUsable();
+}
+
+void SingleThreadRec::RemoveCtx(ICtx& context) {
+  RequireIdle();
+  Require(Has(kStrHasContexts));
+  const auto found = std::ranges::find_if(
+      contexts_, [&](const Loaded& loaded) { return loaded.context.get() == &context; });
+  if (found == contexts_.end()) throw ArgError("hCtx");
+  const Loaded loaded = *found;
+  Unload(loaded);
+  contexts_.erase(found);
+  UpdateFlags();
+  ConfigureFrontEnd();
+}
+
+std::uint32_t SingleThreadRec::GetNbrCtx() const {
+  return static_cast<std::uint32_t>(contexts_.size());
+}
+
+Ref<FxNNSections> SingleThreadRec::CheckCtxCompatibility() {
+  Require(Has(kStrHasModelContexts | kStrHasGateContext));
+  return GetCommonSections();
+}
+
+const FrameArray* SingleThreadRec::BorrowFeatureBuffer() const {
+  throw NotSupportedError("SingleThreadRec does not support IRecognizer_BorrowFeatureBuffer");
+}
+
+// Results.
+
+Ref<IResult> SingleThreadRec::FetchResult() {
+  Require(Has(kStrHasResult));
+  auto* const recognizer = dynamic_cast<IRecognizer*>(resultSource_);
+  if (recognizer == nullptr) throw InternalError(0x7de650af, "Nobody has the result");
+  Ref<IResult> result = recognizer->FetchResult();
+  if (!wordAudio_.empty()) {
+    if (IUserWordResult* const word = result->As<IUserWordResult>()) {
+      word->SetAudio(wordAudio_, type_.GetSamplingFrequency());
+    }
+  }
+  return result;
+}
+
+void SingleThreadRec::ReturnResult(NBestResult* result, std::size_t hypothesis) {
+  Require(Has(kStrHasResult));
+  if (result == nullptr) {
+    for (const auto& record : records_) {
+      if (record->recognizer->GetState() != RECSTATE_ADAPTING) {
+        record->recognizer->ReturnResult(nullptr, 0);
+      }
+    }
+    return;
+  }
+  ICtx* const context = result->BorrowCtx();
+  Record* const record = context != nullptr ? FindRecord(context->BorrowAcMod(), false) : nullptr;
+  if (record == nullptr) throw ArgError("hNBestResult");
+  record->recognizer->ReturnResult(result, hypothesis);
+}
+
+void SingleThreadRec::SetUtteranceFlag() {
+  Require(Has(kStrHasContexts) && Has(kStrIsProcessing) && !Has(kStrIsArmed | kStrHasGateResult));
+  for (const auto& record : records_) {
+    const std::uint32_t state = record->recognizer->GetState();
+    if (state != RECSTATE_READY && state != RECSTATE_OPEN) record->recognizer->SetUtteranceFlag();
+  }
+  isStopWanted_ = true;
+}
+
+void SingleThreadRec::SetResultConsumer(IResultConsumer& consumer) {
+  RequireIdle();
+  if (consumer_ != nullptr) {
+    throw InconsistentError("The ResultProducer has already a set ResultConsumer");
+  }
+  consumer.Attach();
+  consumer_ = &consumer;
+  gate_.Results().SetResultConsumer(relay_);
+  for (const auto& record : records_) record->recognizer->SetResultConsumer(relay_);
+}
+
+void SingleThreadRec::ReleaseResultConsumer() {
+  RequireIdle();
+  if (consumer_ == nullptr) {
+    throw InconsistentError("The ResultProducer does not have a set ResultConsumer to release");
+  }
+  gate_.Results().ReleaseResultConsumer();
+  for (const auto& record : records_) record->recognizer->ReleaseResultConsumer();
+  std::exchange(consumer_, nullptr)->Release();
+}
+
+// A run may have announced itself before any recogniser began.
+void SingleThreadRec::ResultRelay::BeginResults() {
+  Host().BeginResults();
+  if (std::exchange(owner_.isAnnounced_, false)) Host().EndResults();
+}
+
+void SingleThreadRec::AnnounceUtterances() {
+  if (consumer_ == nullptr) return;
+  for (std::size_t i = 0; i < records_.size(); ++i) {
+    consumer_->BeginResults();
+    consumer_->EndResults();
+  }
+}
+
+// The gate.
+
+void SingleThreadRec::GateControl::SetCtx(Ref<ICtx> context) {
+  owner_.RequireIdle();
+  owner_.Require(!owner_.gateContext_);
+  owner_.gate_.SetCtx(context);
+  owner_.gateContext_ = std::move(context);
+  owner_.Set(kStrHasGateContext, true);
+  try {
+    owner_.ConfigureFrontEnd();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { RemoveCtx(); });
+    throw;
+  }
+}
+
+void SingleThreadRec::GateControl::RemoveCtx() {
+  owner_.RequireIdle();
+  owner_.Require(owner_.Has(kStrHasGateContext));
+  owner_.gate_.RemoveCtx();
+  owner_.gateContext_ = nullptr;
+  owner_.Set(kStrHasGateContext | kStrIsArmed, false);
+  owner_.ConfigureFrontEnd();
+}
+
+Ref<IResult> SingleThreadRec::GateControl::FetchResult() {
+  owner_.Require(owner_.Has(kStrHasGateResult));
+  return owner_.gate_.FetchResult();
+}
+
+void SingleThreadRec::GateControl::Arm() {
+  owner_.RequireIdle();
+  owner_.Require(owner_.Has(kStrHasGateContext));
+  owner_.gate_.Arm();
+  owner_.Set(kStrIsArmed, true);
+}
+
+void SingleThreadRec::GateControl::Rearm() {
+  owner_.Require(owner_.Has(kStrHasGateResult) && !owner_.Has(kStrIsArmed));
+  owner_.gate_.Rearm();
+  owner_.Set(kStrIsArmed, true);
+}
+
+}  // namespace tessal

@@ -1,0 +1,271 @@
+#include "recognizer/singlethread/single_thread_rec.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/error.h"
+#include "search/search_factory.h"
+#include "testing/phrase_task.h"
+#include "testing/result_recorder.h"
+
+namespace tessal {
+namespace {
+
+// A host with a sound that it gives in blocks of any size. One of its functions may fail.
+class Host {
+ public:
+  explicit Host(const testing::PhraseTask& task) : task_(task) {
+    setup.services = &searches;
+    setup.tables = task.tables;
+    setup.user = this;
+    setup.events.pfevent = [](void* user, std::uint32_t bits, std::uint32_t timeMs) {
+      return Self(user).Count("pfevent") + Self(user).OnEvent(bits, timeMs);
+    };
+    setup.events.pfadvance = [](void* user, std::uint32_t* goesOn) {
+      if (Self(user).nbrSteps != 0 && --Self(user).nbrSteps == 0) *goesOn = 0;
+      return Self(user).Count("pfadvance");
+    };
+    audio.pfstart = [](void* user) {
+      Self(user).at_ = 0;
+      const std::uint32_t failure = Self(user).Count("pfstart");
+      Self(user).nbrStarts += failure == 0 ? 1 : 0;
+      return failure;
+    };
+    audio.pfstop = [](void* user) {
+      ++Self(user).nbrStops;
+      return Self(user).Count("pfstop");
+    };
+    audio.pfhasdata = [](void* user, std::uint32_t* hasData) {
+      *hasData = Self(user).nbrCalls % 3 != 0 ? 1 : 0;
+      return Self(user).Count("pfhasdata");
+    };
+    audio.pffetchdata = [](void* user, const void** block, std::uint64_t* size) {
+      return Self(user).Fetch(block, size);
+    };
+    audio.pfreturndata = [](void* user, const void* block) {
+      EXPECT_EQ(block, Self(user).fetched_);
+      Self(user).fetched_ = nullptr;
+      return Self(user).Count("pfreturndata");
+    };
+  }
+  Host(const Host&) = delete;
+
+  SearchFactory searches;
+  SingleThreadRec::Setup setup;
+  SingleThreadRecAudioCallbacks audio{};
+  SingleThreadRec* recognizer = nullptr;
+  std::string results;
+  std::uint32_t events = 0;
+  std::uint32_t nbrSteps = 0;  // after so many the host wants no more; 0: never
+
+  int nbrStarts = 0, nbrStops = 0;
+  std::uint32_t nbrCalls = 0, failsAtCall = 0xFFFFFFFF;
+  std::string failed;  // the function that did
+
+  bool HasBlock() const { return fetched_ != nullptr; }
+  std::string Take() {
+    events = 0;
+    return std::exchange(results, std::string());
+  }
+
+ private:
+  static Host& Self(void* user) { return *static_cast<Host*>(user); }
+  std::uint32_t Count(const char* function) {
+    if (nbrCalls++ != failsAtCall) return 0;
+    failed = function;
+    return 1;
+  }
+  std::uint32_t OnEvent(std::uint32_t bits, std::uint32_t timeMs) {
+    events |= bits;
+    if ((bits & kEventResultReady) != 0) {
+      testing::ResultRecorder recorder;
+      recorder.PushResult(recognizer->FetchResult());
+      results += recorder.Take();
+    }
+    EXPECT_LT(timeMs, 10000u);
+    return 0;
+  }
+  std::uint32_t Fetch(const void** block, std::uint64_t* size) {
+    EXPECT_EQ(fetched_, nullptr);
+    const std::span bytes = std::as_bytes(std::span(task_.samples));
+    const std::size_t count = std::min<std::size_t>(1 + nbrCalls * 37 % 5000, bytes.size() - at_);
+    const std::uint32_t failure = Count("pffetchdata");
+    if (failure != 0 || count == 0) return failure;
+    // A copy, so that sanitizers see who reads it too late.
+    copy_ = std::make_unique<std::byte[]>(count);
+    std::ranges::copy(bytes.subspan(at_, count), copy_.get());
+    at_ += count;
+    fetched_ = copy_.get();
+    *block = fetched_;
+    *size = count;
+    return 0;
+  }
+
+  const testing::PhraseTask& task_;
+  std::unique_ptr<std::byte[]> copy_;
+  const void* fetched_ = nullptr;
+  std::size_t at_ = 0;
+};
+
+class SingleThreadRecTest : public ::testing::Test {
+ protected:
+  // A recogniser with a grammar for a fresh model.
+  void Make(Host& host, bool hasTwoPasses = false) {
+    model_ = task_.MakeModel();
+    grammar_ = task_.MakeGrammar(model_, hasTwoPasses);
+    recognizer_.emplace(host.setup);
+    host.recognizer = &*recognizer_;
+    recognizer_->AddCtx(grammar_);
+    recognizer_->SetParam(kFxEndpointing, 1);
+    recognizer_->SetAudioType(task_.type);
+  }
+
+  testing::PhraseTask task_;
+  Ref<AcMod> model_;
+  Ref<SimpleFstContext> grammar_;
+  std::optional<SingleThreadRec> recognizer_;
+};
+
+TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
+  for (const bool hasTwoPasses : {false, true}) {
+    SCOPED_TRACE(hasTwoPasses);
+    const Ref<AcMod> model = task_.MakeModel();
+    SearchFactory searches;
+    RecPlusBackendFX byHand(searches, task_.tables);
+    testing::ResultRecorder expected;
+    byHand.SetResultConsumer(expected);
+    byHand.AddCtx(task_.MakeGrammar(model, hasTwoPasses));
+    task_.Listen(byHand, 1, *model);
+
+    Host host(task_);
+    Make(host, hasTwoPasses);
+    RecordedAudio recording;
+    recognizer_->ProcessAudio(host.audio, &host, &recording);
+    EXPECT_NE(host.events & kEventUtteranceEnd, 0u);
+    EXPECT_EQ("begin " + host.Take() + "end ", expected.Take());
+    EXPECT_EQ(host.nbrStarts, 1);
+    EXPECT_EQ(host.nbrStops, 1);
+    EXPECT_EQ(recognizer_->GetState(), kStrHasAudioType | kStrHasContexts | kStrHasModelContexts);
+    if (hasTwoPasses) continue;
+    // The second utterance sounds different to a back end that has learnt the voice; its recording
+    // doesn't know that it is played.
+    recognizer_->ProcessAudio(host.audio, &host, &recording);
+    const std::string second = host.Take();
+    EXPECT_NE(second, "");
+    recognizer_->ProcessRecording(recording);
+    const std::string played = host.Take();
+    EXPECT_NE(played, "");
+  }
+}
+
+// Whichever call fails: the right error, nothing is kept, and the next run is as good as ever.
+TEST_F(SingleThreadRecTest, RecoversFromFailuresOfTheHost) {
+  std::string expected;
+  std::uint32_t nbrCalls = 0;
+  {
+    Host host(task_);
+    Make(host);
+    recognizer_->ProcessAudio(host.audio, &host);
+    expected = host.Take();
+    nbrCalls = host.nbrCalls;
+  }
+  for (std::uint32_t call = 0; call < nbrCalls; call += call < 30 ? 1 : 97) {
+    SCOPED_TRACE(call);
+    Host host(task_);
+    Make(host);
+    host.failsAtCall = call;
+    try {
+      recognizer_->ProcessAudio(host.audio, &host);
+      ADD_FAILURE();
+    } catch (const CallbackError& error) {
+      EXPECT_EQ(error.what(), host.failed);
+    }
+    EXPECT_EQ(host.nbrStarts, host.nbrStops);
+    EXPECT_FALSE(host.HasBlock());
+    host.failsAtCall = 0xFFFFFFFF;
+    host.Take();
+    recognizer_->ProcessAudio(host.audio, &host);
+    EXPECT_NE(host.Take(), "");
+    EXPECT_EQ(host.nbrStarts, host.nbrStops);
+  }
+}
+
+TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {
+  Host host(task_);
+  Make(host);
+  for (const std::uint32_t nbrSteps : {1u, 2u, 50u, 200u, 500u}) {
+    host.nbrSteps = nbrSteps;
+    recognizer_->ProcessAudio(host.audio, &host);
+    EXPECT_FALSE(host.HasBlock());
+    EXPECT_EQ(host.nbrStarts, host.nbrStops);
+  }
+  host.nbrSteps = 0;
+  host.Take();
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+}
+
+TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
+  Host host(task_);
+  Make(host);
+  const auto same = task_.MakeGrammar(model_, false);
+  const auto other = task_.MakeGrammar(task_.MakeModel(), false);
+  recognizer_->AddCtx(same);
+  recognizer_->AddCtx(other);
+  EXPECT_THROW(recognizer_->AddCtx(other), InconsistentError);
+  EXPECT_EQ(recognizer_->GetNbrCtx(), 3u);
+  recognizer_->ProcessAudio(host.audio, &host);
+  // All three hear the same.
+  const std::string results = host.Take();
+  const std::string one = results.substr(0, results.size() / 3);
+  EXPECT_EQ(results, one + one + one);
+  recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, 1);
+  recognizer_->RemoveCtx(*grammar_);
+  recognizer_->RemoveCtx(*same);
+  EXPECT_THROW(recognizer_->RemoveCtx(*same), ArgError);
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+  recognizer_->RemoveCtx(*other);
+  EXPECT_EQ(recognizer_->GetState(), kStrHasAudioType);
+  EXPECT_THROW(recognizer_->ProcessAudio(host.audio, &host), StateError);
+}
+
+// The host only wants to know when speech begins and ends.
+TEST_F(SingleThreadRecTest, WorksWithoutGrammars) {
+  Host host(task_);
+  Make(host);
+  recognizer_->RemoveCtx(*grammar_);
+  EXPECT_THROW(recognizer_->ProcessNoCtx(host.audio, &host), StateError);
+  recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+  recognizer_->ProcessNoCtx(host.audio, &host);
+  EXPECT_NE(host.events & kEventSpeechStart, 0u);
+  EXPECT_NE(host.events & kEventUtteranceEnd, 0u);
+  EXPECT_EQ(host.events & kEventResultReady, 0u);
+}
+
+// The grammar comes while audio is waiting already.
+TEST_F(SingleThreadRecTest, AsksForGrammars) {
+  Host host(task_);
+  Make(host);
+  recognizer_->ProcessAudio(host.audio, &host);
+  const std::string expected = host.Take();
+  Make(host);
+  recognizer_->RemoveCtx(*grammar_);
+  recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+  struct Poll {
+    ICtx* context;
+    int nbrPolls;
+  } poll{grammar_.get(), 60};
+  const SingleThreadRecPollCallbacks functions{
+      [](void* user, std::uint32_t, ICtx* const** contexts, std::uint32_t* count) -> std::uint32_t {
+        Poll& asked = *static_cast<Poll*>(user);
+        if (--asked.nbrPolls > 0) return 0;
+        *contexts = &asked.context;
+        *count = 1;
+        return 0;
+      }};
+  recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
+  EXPECT_EQ(host.Take(), expected);
+}
+
+}  // namespace
+}  // namespace tessal
