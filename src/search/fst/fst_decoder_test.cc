@@ -3,10 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "context/fst_context.h"
+#include "distance/utterance/tag_result.h"
+#include "result/lattice_result.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
 #include "testing/full_grammar.h"
@@ -29,7 +33,11 @@ class FstSearchTest : public ::testing::Test {
     spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
     spec_.nbrDirectStates = 9;
     random_.FillIn(spec_);
-    spec_.type = type_;
+    // What words are compared with.
+    spec_.groups.assign(3, {3});
+    spec_.groupStates = {{{0}}, {{1}}, {{2}}};
+    spec_.referenceState = 1;
+    spec_.garbageState = 2;
     model_ = testing::LoadModel(spec_);
   }
 
@@ -59,16 +67,44 @@ class FstSearchTest : public ::testing::Test {
                                          .isLoop = isLoop});
   }
 
+  // The same grammar for a search that begins at the end of the utterance.
+  static void TurnRound(SimpleFstContext& grammar) {
+    const Ref<fst::FSTFlat> network = fst::FSTFlat::FromFST(*grammar.FetchSearchFst());
+    const fst::StateId end = network->GetMaxStateId() + 1;
+    fst::FSTFlatBuilder builder;
+    builder.AddState(end, fst::FSTFlagStateIsTagged);
+    for (fst::StateId id = 0; id < end; ++id) {
+      const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
+      const bool isFirst = id == network->GetInitialStateId();
+      builder.AddState(id, (state.flags() & fst::FSTFlagStateIsTagged) |
+                               (isFirst ? fst::FSTFlagStateIsFinal : 0));
+      if (state.IsFinal()) {
+        builder.AddArc(end, {id, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+      }
+      for (const fst::FSTArc& arc : state.Arcs()) {
+        builder.AddArc(arc.target, {id, arc.input, arc.output, arc.weight});
+      }
+    }
+    builder.SetInitialState(end);
+    grammar.SetHmmDict(std::make_shared<HMMDict>(*grammar.BorrowHmmDict(), HMMDICT_FLAG_REVERSED));
+    grammar.SetFst(builder.Finish());
+  }
+
+  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
+    frames_.Clear();
+    for (std::size_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
+    DecoderSetup setup;
+    setup.context = std::move(context);
+    setup.scores = &scores;
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, 10);
+    return setup;
+  }
+
   // Two searches where the grammar wants them.
   Ref<NBestResult> Recognise(ICtx& context, const MatrixScores::Matrix& matrix) {
     MatrixScores scores(matrix);
-    FrameArray frames(1, std::pmr::new_delete_resource());
-    for (std::size_t i = 0; i < matrix.size(); ++i) *frames.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = Ref<ICtx>(&context);
-    setup.scores = &scores;
-    setup.frames = &frames;
-    setup.audioType.SetPCM16(16000, 10);
+    DecoderSetup setup = SetupFor(Ref<ICtx>(&context), scores);
     const auto first = factory_.CreateDecoder(setup);
     testing::Decode(*first, scores, context.GetDecodingStrategy() != 0);
     std::unique_ptr<IDecoder> second;
@@ -76,7 +112,10 @@ class FstSearchTest : public ::testing::Test {
       setup.context =
           factory_.CreateSecondPassBuilder(context.GetKind())->Build(*first, 5, kNoFrame);
       if (!setup.context) return nullptr;
-      setup.context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+      IConfig& config = setup.context->Config();
+      config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+      config.SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT,
+                      context.Config().GetParam(ZR_CTX_PRIVPARAM_ALIGNMENT));
       second = factory_.CreateDecoder(setup);
       testing::Decode(*second, scores);
     }
@@ -104,9 +143,9 @@ class FstSearchTest : public ::testing::Test {
   }
 
   testing::ModelSpec spec_;
-  std::uint16_t type_ = 0;
   testing::RandomMixtures random_{1, 9, 1, 24};
   Ref<AcMod> model_;
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
   SearchFactory factory_;
 };
 
@@ -118,6 +157,97 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
     ASSERT_TRUE(result);
     EXPECT_EQ(Describe(*result),
               "two/102[8,16) cat/200[20,32) 800 10000 | one/101[12,17) cat/200[20,32) 2200 10000");
+  }
+}
+
+// What a lattice costs from its begin to its end, at least.
+std::int64_t FindLeastCost(const LatticeResult& lattice) {
+  std::vector<std::int64_t> costs(lattice.GetNbrStates(), std::int64_t{1} << 40);
+  costs[0] = 0;
+  std::int64_t least = std::int64_t{1} << 40;
+  for (std::size_t i = 0; i < costs.size(); ++i) {
+    const LatticeResult::State& state = lattice.BorrowState(i);
+    if ((state.flags & fst::FSTFlagStateIsFinal) != 0) least = std::min(least, costs[i]);
+    for (const LatticeResult::Arc& arc : state.arcs) {
+      costs[arc.target] = std::min(costs[arc.target], costs[i] + arc.weight);
+    }
+  }
+  return least;
+}
+
+TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
+  const std::vector<std::string> phrases = {"one cat", "two cat", "ten tall", "cat"};
+  std::mt19937 random(1);
+  std::set<std::uint32_t> confidences;
+  for (int round = 0; round < 50; ++round) {
+    MatrixScores::Matrix matrix = Say(round % 2 == 0 ? "##to#kat#" : "ten##tal", 3);
+    for (std::vector<Score>& row : matrix) {
+      // What words are compared with is nearly as good.
+      for (std::size_t i = 0; i < 3; ++i) row[i] = 60;
+      for (Score& score : row) score = static_cast<Score>(score / 2 + random() % 150);
+    }
+    for (const std::uint32_t space : {FSTSEARCH_DEFAULT, FSTSEARCH_HASH}) {
+      SCOPED_TRACE(std::to_string(round) + (space == FSTSEARCH_HASH ? " hash" : ""));
+      const auto forward = MakeGrammar(phrases, true);
+      const auto backward = MakeGrammar(phrases, true);
+      TurnRound(*backward);
+      ASSERT_EQ(backward->GetDecodingStrategy(), 1u);
+      Ref<NBestResult> results[2];
+      for (const int i : {0, 1}) {
+        SimpleFstContext& grammar = i == 0 ? *forward : *backward;
+        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
+        // Speech between the words counts only forward.
+        grammar.Config().SetParam(kKeepsWordsOfResult, 0);
+        grammar.Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
+        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                                  static_cast<ParamValue>(ResultType::Lattice));
+        results[i] = Recognise(grammar, matrix);
+        ASSERT_NE(results[i]->GetNbrHypotheses(), 0u);
+        const NBestHypothesis& best = results[i]->BorrowHypothesis(0);
+        const auto* const lattice = results[i]->As<LatticeResult>();
+        ASSERT_NE(lattice, nullptr);
+        EXPECT_EQ(FindLeastCost(*lattice), best.score + best.lmScore);
+      }
+      const NBestHypothesis& best = results[0]->BorrowHypothesis(0);
+      EXPECT_EQ(best, results[1]->BorrowHypothesis(0));
+      confidences.insert(best.conf);
+      for (const NBestItem& item : best.items) confidences.insert(item.conf);
+    }
+  }
+  EXPECT_GT(confidences.size(), 50u) << "they must have something to tell";
+}
+
+// From the hypothesis back to the sound: which state each frame was in.
+TEST_F(FstSearchTest, AlignsWhatItHeard) {
+  const std::string said = "##to#kat##";
+  for (const bool knowsFrames : {false, true}) {
+    SCOPED_TRACE(knowsFrames);
+    const auto grammar = MakeGrammar({"one cat", "two cat"});
+    if (knowsFrames) {
+      grammar->Config().SetParam(ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, FSTSEARCH_HASH);
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
+    }
+    const auto heard = Recognise(*grammar, Say(said, 4));
+    ASSERT_TRUE(heard);
+    const NBestHypothesis& best = heard->BorrowHypothesis(0);
+    // Each word begins with the pause before it.
+    EXPECT_EQ(best.items[0].states.size(), knowsFrames ? 1u + 8u : 1u + 2u);
+
+    MatrixScores scores(Say(said, 4));
+    const Ref<ICtx> words = factory_.CreateAlignmentContext(model_, best);
+    const auto search = factory_.CreateDecoder(SetupFor(words, scores));
+    testing::Decode(*search, scores);
+    const Ref<IResult> result = factory_.CreateResultBuilder(words->GetKind(), ResultType::Tag)
+                                    ->Build(*search, 1, kNoFrame);
+    std::uint32_t frame = 0;
+    for (const TagRecord& record : result->As<ITagResult>()->BorrowHypothesis(0)) {
+      if (record.type != TagType::State) continue;
+      for (; frame < record.endFrame; ++frame) {
+        EXPECT_EQ(record.value, UnitOf(said[frame / 4])) << frame;
+      }
+    }
+    EXPECT_EQ(frame, 4 * said.size());
   }
 }
 
