@@ -143,8 +143,9 @@ class Judge {
     }
     // The frames of the best hypothesis hold for all.
     if (marksSpeech_ && flags_.empty()) {
-      flags_.resize(silence_.size());
-      perFrame_.resize(silence_.size());
+      const std::size_t nbrFrames = silence_.size() - 1;
+      flags_.resize(nbrFrames);
+      perFrame_.resize(nbrFrames);
       Confidence_MarkFrames(silence_, garbage_, std::min(endOfSpeech_, lastFrame_), Words(),
                             Frames());
     }
