@@ -33,6 +33,8 @@ class FSTDP final : public DecoderBase {
   bool IsLimitExceeded() const override { return space_->IsLimitExceeded(); }
   bool AcceptsBatches() const override { return space_->framesPerStep() == 1; }
 
+  std::uint64_t GetNbrSlotsVisited() const noexcept { return space_->GetNbrSlotsVisited(); }
+
   // --- for builders ---
   // Whether the search found a complete sentence; then its lattice can be read.
   bool CloseLattice() { return space_->Close(); }

@@ -105,6 +105,7 @@ void FstHashSearchSpace::Reset() noexcept {
   wordEndBeam_ = kIdle;
   best_ = 0;
   total_ = 0;
+  nbrSlotsVisited_ = 0;
   step_ = nbrSilentSteps_ = 0;
   isLimitExceeded_ = isClosed_ = false;
 }
@@ -219,6 +220,7 @@ void FstHashSearchSpace::Update(const Arc& arc, std::span<const Token> before,
 
 // Drops the tokens that turned out to be too bad, and makes all costs relative to the best one.
 void FstHashSearchSpace::Prune() {
+  nbrSlotsVisited_ += bins_.count();
   if (best_ == kIdle) return;
   Cost most = std::min(best_ + settings_.beam, best_ + kMostCost);
   // The best path always lives.

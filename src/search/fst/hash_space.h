@@ -27,6 +27,7 @@ class FstHashSearchSpace final : public IFstSearchSpace {
   const SearchLattice& lattice() const noexcept override { return lattice_; }
   std::uint32_t GetSilentFrames() const noexcept override { return nbrSilentSteps_; }
   bool IsLimitExceeded() const noexcept override { return isLimitExceeded_; }
+  std::uint64_t GetNbrSlotsVisited() const noexcept override { return nbrSlotsVisited_; }
   void Release() noexcept override;
 
  private:
@@ -116,6 +117,7 @@ class FstHashSearchSpace final : public IFstSearchSpace {
   std::int64_t total_ = 0;
   CostBins<5> bins_;
   CostBins<5> wordEndBins_;
+  std::uint64_t nbrSlotsVisited_ = 0;
   std::uint32_t step_ = 0;
   std::uint32_t nbrSilentSteps_ = 0;
   bool isLimitExceeded_ = false;

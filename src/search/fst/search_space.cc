@@ -188,6 +188,7 @@ void FstSearchSpace<N>::Reset() noexcept {
   threshold_ = kMostCost;
   normaliser_ = best_ = 0;
   total_ = 0;
+  nbrSlotsVisited_ = 0;
   step_ = nbrSilentSteps_ = 0;
   isLimitExceeded_ = isClosed_ = false;
 }
@@ -334,6 +335,7 @@ void FstSearchSpace<N>::Propagate() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::ComputeThreshold() noexcept {
+  nbrSlotsVisited_ += bins_.count();
   total_ += normaliser_;
   normaliser_ = best_ == kIdle ? 0 : best_;
   threshold_ = std::min(normaliser_ + settings_.beam, kMostCost);

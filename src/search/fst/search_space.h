@@ -66,6 +66,8 @@ class IFstSearchSpace {
   virtual std::uint32_t GetSilentFrames() const noexcept = 0;
   // The lattice grew too large: the search has ended.
   virtual bool IsLimitExceeded() const noexcept = 0;
+  // Places in the network in which a path was, added up over all steps: the work done.
+  virtual std::uint64_t GetNbrSlotsVisited() const noexcept = 0;
   // Lets the network go. The lattice stays.
   virtual void Release() noexcept = 0;
 };
@@ -87,6 +89,7 @@ class FstSearchSpace final : public IFstSearchSpace {
     return FramesPerStep * nbrSilentSteps_;
   }
   bool IsLimitExceeded() const noexcept override { return isLimitExceeded_; }
+  std::uint64_t GetNbrSlotsVisited() const noexcept override { return nbrSlotsVisited_; }
   void Release() noexcept override;
 
  private:
@@ -187,6 +190,7 @@ class FstSearchSpace final : public IFstSearchSpace {
   Cost threshold_ = 0;      // worse paths are dropped
   std::int64_t total_ = 0;  // the sum of all normalisers
   CostBins<FramesPerStep == 1 ? 5 : 6> bins_;
+  std::uint64_t nbrSlotsVisited_ = 0;
   std::uint32_t step_ = 0;  // steps done
   std::uint32_t nbrSilentSteps_ = 0;
   bool isLimitExceeded_ = false;
