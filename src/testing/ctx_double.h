@@ -16,7 +16,8 @@ class CtxDouble : public ICtx {
     CtxUserId userId;
   };
 
-  explicit CtxDouble(std::uint32_t kind = CTXKIND_FST) : kind_(kind) {
+  explicit CtxDouble(std::uint32_t kind = CTXKIND_FST, Ref<AcMod> model = nullptr)
+      : kind_(kind), model_(std::move(model)) {
     for (const CtxParamDefault& param : kCommonCtxParams) {
       if (param.id == ZR_CTX_PARAM_MAXACTIVE) {
         config_.params().AddComputedParam(param.id, param.value, ParameterCheck_NoCheck,
@@ -31,7 +32,7 @@ class CtxDouble : public ICtx {
   ParamDB& params() noexcept { return config_.params(); }
 
   std::uint32_t GetKind() const override { return kind_; }
-  AcMod* BorrowAcMod() const override { return nullptr; }
+  AcMod* BorrowAcMod() const override { return model_.get(); }
   ICtx* BorrowParentCtx() const override { return parent_.get(); }
   void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
   IConfig& Config() override { return config_; }
@@ -56,6 +57,7 @@ class CtxDouble : public ICtx {
   };
 
   std::uint32_t kind_;
+  Ref<AcMod> model_;
   Ref<ICtx> parent_;
   Params config_;
 };

@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "platform/error.h"
+#include "search/plugin_context.h"
 #include "search/search_factory.h"
+#include "testing/ctx_double.h"
 #include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
+#include "testing/scripted_searches.h"
 
 namespace tessal {
 namespace {
@@ -76,6 +79,11 @@ class Host {
   }
   std::uint32_t OnEvent(std::uint32_t bits, std::uint32_t timeMs) {
     events |= bits;
+    if ((bits & kEventGateOpened) != 0) {
+      testing::ResultRecorder recorder;
+      recorder.PushResult(recognizer->gate().FetchResult());
+      results += "gate: " + recorder.Take();
+    }
     if ((bits & kEventResultReady) != 0) {
       testing::ResultRecorder recorder;
       recorder.PushResult(recognizer->FetchResult());
@@ -265,6 +273,124 @@ TEST_F(SingleThreadRecTest, AsksForGrammars) {
       }};
   recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
   EXPECT_EQ(host.Take(), expected);
+}
+
+// The command behind the wake-up phrase is heard from the end of the phrase on.
+TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
+  Host host(task_);
+  testing::ScriptedSearches searches;
+  host.setup.services = &searches;
+  model_ = task_.MakeModel();
+  searches.makeContext = [this] {
+    return Ref<ICtx>(MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_));
+  };
+  const auto phrase = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_);
+  const auto command = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_);
+  std::vector<NBestItem> items(4);
+  items[0].kind = items[2].kind = ItemKind::Tag;
+  items[0].text = items[2].text = "hi#WUW";
+  items[1].text = "hi";
+  items[2].endFrame = 20;
+  items[3].text = "<...>";
+  phrase->params().AddPublicParam(GATE_CTXPARAM_WORDSCORE, 1, ParameterCheck_NoCheck);
+  items[1].conf = 1;
+  searches.scripts[phrase.get()] = {"phrase", {.finishesAt = 30, .items = items}};
+  searches.scripts[command.get()] = {"command", {}};
+
+  recognizer_.emplace(host.setup);
+  host.recognizer = &*recognizer_;
+  recognizer_->SetParam(kFxEndpointing, 1);
+  recognizer_->SetAudioType(task_.type);
+  recognizer_->gate().SetCtx(phrase);
+  recognizer_->AddCtx(command);
+  const auto nbrFrames = [&searches](const std::string& search) {
+    return std::ranges::count(searches.log, search + ".Frame");
+  };
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_EQ(host.Take().substr(0, 8), "command[");
+  searches.log.clear();  // only now does the front end know the noise
+  recognizer_->ProcessAudio(host.audio, &host);
+  host.Take();
+  const auto nbrAll = nbrFrames("command");
+  for (int utterance = 0; utterance < 2; ++utterance) {
+    searches.log.clear();
+    recognizer_->gate().Arm();
+    recognizer_->ProcessAudio(host.audio, &host);
+    const std::string results = host.Take();
+    EXPECT_EQ(results.substr(0, 15), "gate: hi <...>[") << results;
+    EXPECT_NE(results.find("command["), std::string::npos) << results;
+    EXPECT_EQ(nbrFrames("phrase"), 30);
+    EXPECT_EQ(nbrFrames("command"), nbrAll - 20);
+    EXPECT_FALSE(recognizer_->GetState() & kStrIsArmed);
+  }
+  // Nobody says the phrase.
+  searches.scripts[phrase.get()].second = {};
+  searches.log.clear();
+  recognizer_->gate().Arm();
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.events & kEventUtteranceEnd, 0u);
+  EXPECT_EQ(host.Take(), "");
+  EXPECT_EQ(nbrFrames("command"), 0);
+}
+
+// A recogniser of the host gets the samples of the speech, and answers beside the grammars.
+TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
+  struct Plugin {
+    std::size_t nbrBytes = 0;
+    int nbrPolls = 0;
+    bool hasEnded = false;
+    std::string calls;
+  } plugin;
+  static const auto self = [](void* user) -> Plugin& { return *static_cast<Plugin*>(user); };
+  using Result = ZR_PLUGINCTX_INTERFACE::Result;
+  const ZR_PLUGINCTX_INTERFACE functions{
+      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfbeginaudio = [](void* user, const char* type) -> std::uint32_t {
+        self(user).calls += std::string(type) + " ";
+        return 0;
+      },
+      .pfsendaudio = [](void* user, const void*, std::size_t size) -> std::uint32_t {
+        self(user).nbrBytes += size;
+        return 0;
+      },
+      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfendaudio = [](void* user) -> std::uint32_t {
+        self(user).calls += "end ";
+        self(user).hasEnded = true;
+        return 0;
+      },
+      .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
+        self(user).calls += "cancel ";
+        return 0;
+      },
+      .pfhasresult = [](void* user, std::uint32_t* hasResult) -> std::uint32_t {
+        *hasResult = self(user).hasEnded && ++self(user).nbrPolls > 5 ? 1 : 0;
+        return 0;
+      },
+      .pffetchresult = [](void* user, Result* result) -> std::uint32_t {
+        self(user).hasEnded = false;
+        *result = {R"({"text":"x"})", 1, 0};
+        return 0;
+      },
+      .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 0; },
+      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
+  Host host(task_);
+  Make(host);
+  recognizer_->ProcessAudio(host.audio, &host);
+  const std::string alone = host.Take();
+  const auto context = MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, &plugin);
+  recognizer_->AddCtx(context);
+  recognizer_->SetParam(kFxKeepsSamples, 1);
+  for (int utterance = 0; utterance < 2; ++utterance) {
+    plugin = {};
+    recognizer_->ProcessAudio(host.audio, &host);
+    const std::string results = host.Take();
+    EXPECT_NE(results.find("other "), std::string::npos) << results;
+    EXPECT_NE(results.find("cat["), std::string::npos) << results << alone;
+    EXPECT_EQ(plugin.calls, "audio/L16;rate=16000 end ");
+    EXPECT_EQ(plugin.nbrBytes % 384, 0u);
+    EXPECT_GT(plugin.nbrBytes, 384u * 50);
+  }
 }
 
 }  // namespace
