@@ -18,7 +18,10 @@ constexpr std::uint32_t kDims = 24;
 class RecognizerSearchTest : public ::testing::Test {
  protected:
   void SetUp() override {
-    spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
+    spec_.phones = {"#", "a", "e", "k", "l", "n", "o", "s", "t"};  // silence is the first state
+    spec_.adaptedStates = {0, 9};
+    spec_.groups = {{1, 2, 3, 4, 5, 6, 7, 8, 9}};
+    spec_.groupStates = {{{.group = 0, .offset = 80}}};  // words must beat any speech by so much
     random_.FillIn(spec_);
     model_ = testing::LoadModel(spec_);
     const FxNNDescriptor& frontEnd = model_->BorrowFxNNSections().BorrowDescriptor();
@@ -33,7 +36,8 @@ class RecognizerSearchTest : public ::testing::Test {
 
   using Frames = std::vector<std::vector<std::byte>>;
   // Noise round the means of the model: of three frames each for the phones, or of any three.
-  Frames MakeFrames(std::uint32_t seed, const std::string& phones, int nbrFrames) const {
+  Frames MakeFrames(std::uint32_t seed, const std::string& phones, int nbrFrames,
+                    std::uint32_t noise = 30) const {
     std::mt19937 random(seed);
     Frames frames;
     std::vector<std::byte> frame(kDims + 1);
@@ -46,8 +50,8 @@ class RecognizerSearchTest : public ::testing::Test {
             static_cast<std::size_t>(std::ranges::find(spec_.phones, phone) - spec_.phones.begin());
       }
       for (std::uint32_t k = 0; k < kDims; ++k) {
-        const int value =
-            random_.means[2 * state * kDims + k] + static_cast<int>(random() % 61) - 30;
+        const int value = random_.means[2 * state * kDims + k] +
+                          static_cast<int>(random() % (2 * noise + 1)) - static_cast<int>(noise);
         frame[k] = std::byte(std::clamp(value, 0, 255));
       }
       frames.push_back(frame);
@@ -157,6 +161,39 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
       }
     }
   }
+}
+
+// A voice whose features are a little smaller than those of the model fits better and better.
+TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
+  const auto grammar =
+      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+                                    .phrases = {"two", "cat", "tall"},
+                                    .isLoop = true});
+  const auto scoresOf = [&](ParamValue mode) {
+    const Ref<AcMod> model = model_;
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, mode);
+    recognizer.AddCtx(grammar);
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    std::vector<std::uint32_t> scores;
+    for (std::uint32_t i = 0; i < 30; ++i) {
+      Frames frames = MakeFrames(1, "#tokat#tal#kat", 400, 5);
+      for (std::vector<std::byte>& frame : frames) {
+        for (std::uint32_t k = 0; k < kDims; ++k) {
+          frame[k] = std::byte(std::to_integer<int>(frame[k]) * 9 / 10);
+        }
+      }
+      const Ref<NBestResult> result = Recognise(recognizer, frames);
+      EXPECT_TRUE(result && result->GetNbrHypotheses() != 0);
+      scores.push_back(result->BorrowHypothesis(0).score);
+    }
+    return scores;
+  };
+  const std::vector<std::uint32_t> without = scoresOf(3);
+  const std::vector<std::uint32_t> with = scoresOf(0);
+  EXPECT_EQ(without.front(), without.back());
+  EXPECT_LT(with.back(), with.front());
 }
 
 }  // namespace
