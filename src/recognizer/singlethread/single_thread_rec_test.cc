@@ -138,8 +138,8 @@ TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
     SCOPED_TRACE(hasTwoPasses);
     const Ref<AcMod> model = task_.MakeModel();
     SearchFactory searches;
-    RecPlusBackendFX byHand(searches, task_.tables);
     testing::ResultRecorder expected;
+    RecPlusBackendFX byHand(searches, task_.tables);
     byHand.SetResultConsumer(expected);
     byHand.AddCtx(task_.MakeGrammar(model, hasTwoPasses));
     task_.Listen(byHand, 1, *model);

@@ -1,0 +1,279 @@
+// What a recogniser costs beside the searches in it, and what handing frames from one thread to
+// another costs beside copying them.
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <cstring>
+#include <random>
+#include <thread>
+
+#include "recognizer/recognizer.h"
+#include "recognizer/shm/mthread_buf_reader.h"
+#include "recognizer/shm/mthread_buf_writer.h"
+#include "run_benchmarks.h"
+#include "search/search_factory.h"
+#include "testing/allocation_counter.h"
+#include "testing/ctx_double.h"
+#include "testing/fst_workloads.h"
+#include "testing/full_grammar.h"
+#include "testing/grammar_builder.h"
+
+namespace tessal::testing {
+namespace {
+
+constexpr std::uint32_t kNbrFrames = 300;
+
+AudioType FeatureType(AcMod& model) {
+  const FxNNDescriptor& frontEnd = model.BorrowFxNNSections().BorrowDescriptor();
+  AudioTypeRecord record = AudioType().record();
+  record.samplingFrequency = frontEnd.samplingFrequency;
+  record.frameShift = frontEnd.frameShift;
+  record.ldaIdentity = frontEnd.ldaIdentity;
+  record.components[0] = {FeatureComponentOf(frontEnd), 1,
+                          static_cast<std::uint16_t>(model.GetHeader().featureDim), 0};
+  record.components[1] = {14, 1, 1, 0};
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
+// A grammar of single words over a model of letters, and an utterance for it.
+struct Task {
+  explicit Task(std::uint32_t nbrWords) : type(FeatureType(*LetterModel())) {
+    GrammarSpec spec;
+    for (const std::string& word : fst::LexiconWords(nbrWords)) {
+      spec.words.push_back({word, {word}});
+      spec.phrases.push_back(word);
+    }
+    grammar = MakeGrammar(LetterModel(), spec);
+    grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+    std::mt19937 random(1);
+    for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
+      std::vector<std::byte> frame(type.GetFrameSizeBytes());
+      for (std::byte& value : frame) value = std::byte(random() % 256);
+      frame.back() = std::byte{0};
+      frames.push_back(std::move(frame));
+    }
+  }
+  AudioType type;
+  Ref<SimpleFstContext> grammar;
+  std::vector<std::vector<std::byte>> frames;
+  SearchFactory searches;
+};
+
+void PushAll(Recognizer& recognizer, const std::vector<std::vector<std::byte>>& frames) {
+  recognizer.Start();
+  const auto push = [&](std::span<const std::byte> frame) {
+    PushResult answer = recognizer.PushData(frame);
+    while (answer.more && answer.ended == 0) {
+      if ((answer.event.bits & kEventResultReady) != 0) {
+        benchmark::DoNotOptimize(recognizer.FetchResult());
+      }
+      answer = recognizer.PushData({});
+    }
+  };
+  for (const std::vector<std::byte>& frame : frames) push(frame);
+  recognizer.Notify(Notice::Ended, 0);
+  push({});
+}
+
+void Recogniser(benchmark::State& state) {
+  Task task(static_cast<std::uint32_t>(state.range(0)));
+  Recognizer recognizer(task.searches);
+  recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 0);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(task.grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(task.type);
+  for (auto _ : state) PushAll(recognizer, task.frames);
+  state.SetItemsProcessed(state.iterations() * kNbrFrames);
+}
+
+void SearchAlone(benchmark::State& state) {
+  Task task(static_cast<std::uint32_t>(state.range(0)));
+  for (auto _ : state) {
+    FrameArray frames(task.type.GetFrameSizeBytes(), std::pmr::new_delete_resource());
+    DistCalcProxy proxy(false, &frames, std::pmr::new_delete_resource());
+    proxy.AttachAcMod(LetterModel());
+    proxy.SetSwitch8a(0);
+    proxy.BeginUse();
+    DecoderSetup setup;
+    setup.context = task.grammar;
+    setup.audioType = task.type;
+    setup.scores = &proxy.GetScoreCallbacks();
+    setup.frames = &frames;
+    const std::unique_ptr<IDecoder> decoder = task.searches.CreateDecoder(setup);
+    decoder->Start(0);
+    for (const std::vector<std::byte>& frame : task.frames) {
+      std::ranges::copy(frame, frames.Append());
+    }
+    const std::uint32_t batchSize = setup.scores->GetBatchSize();
+    std::vector<const std::uint8_t*> vectors(batchSize);
+    for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
+      for (std::uint32_t k = 0; k < batchSize; ++k) {
+        vectors[k] =
+            reinterpret_cast<const std::uint8_t*>(frames.ItemN(std::min(i + k, kNbrFrames - 1)));
+      }
+      setup.scores->SetFrameFeatures({.vectors = vectors,
+                                      .frameIndex = i,
+                                      .flags = kFrameRecording | (i == 0 ? kFrameRestart : 0)});
+      decoder->ProcessFrame();
+      setup.scores->ResetFrame();
+    }
+    decoder->Finish();
+    benchmark::DoNotOptimize(task.searches.CreateResultBuilder(CTXKIND_FST, ResultType::NBest)
+                                 ->Build(*decoder, 3, kNoFrame));
+    proxy.EndUse();
+  }
+  state.SetItemsProcessed(state.iterations() * kNbrFrames);
+}
+
+// Searches that do nothing.
+class IdleSearches final : public ISearchServices {
+ public:
+  class Decoder final : public IDecoder {
+   public:
+    explicit Decoder(Ref<ICtx> context) : context_(std::move(context)) {}
+    void Start(std::uint32_t) override {}
+    void ProcessFrame() override {}
+    void Finish() override {}
+    void ReleaseSearchData() override {}
+    ICtx* BorrowContext() const override { return context_.get(); }
+    std::uint32_t GetNbrFramesPerStep() const override { return 1; }
+    bool IsFinished() const override { return false; }
+    bool IsLimitExceeded() const override { return false; }
+    void Stop() noexcept override {}
+    bool IsStopped() const noexcept override { return false; }
+    bool AcceptsBatches() const override { return false; }
+
+   private:
+    Ref<ICtx> context_;
+  };
+  std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override {
+    return std::make_unique<Decoder>(setup.context);
+  }
+  std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t) override {
+    return nullptr;
+  }
+  std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t, ResultType) override {
+    return nullptr;
+  }
+  std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx&) override { return nullptr; }
+  std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup&) override { return nullptr; }
+  std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource&) override { return nullptr; }
+  Ref<ICtx> CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) override { return nullptr; }
+};
+
+void IdleGrammars(benchmark::State& state) {
+  IdleSearches searches;
+  Recognizer recognizer(searches);
+  for (std::int64_t i = 0; i < state.range(0); ++i) {
+    recognizer.AddCtx(MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
+  }
+  recognizer.Open();
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  recognizer.SetAudioType(type);
+  const std::vector<std::vector<std::byte>> frames(
+      kNbrFrames, std::vector<std::byte>(type.GetFrameSizeBytes()));
+  recognizer.Start();
+  for (const auto& frame : frames) benchmark::DoNotOptimize(recognizer.PushData(frame));
+  recognizer.Notify(Notice::Withdrawn, 0);  // begins anew, and keeps its memory
+  std::size_t nbrAllocations = 0;
+  for (auto _ : state) {
+    const std::size_t before = GlobalAllocations();
+    for (const auto& frame : frames) benchmark::DoNotOptimize(recognizer.PushData(frame));
+    nbrAllocations += GlobalAllocations() - before;
+    state.PauseTiming();
+    recognizer.Notify(Notice::Withdrawn, 0);
+    state.ResumeTiming();
+  }
+  recognizer.Stop();
+  state.counters["allocations"] = static_cast<double>(nbrAllocations);
+  state.SetItemsProcessed(state.iterations() * kNbrFrames * state.range(0));
+}
+
+// Frames between threads.
+
+class Counter final : public AudioConsumer {
+ public:
+  std::atomic<std::uint64_t> nbrFrames{0};
+  void SetAudioType(const AudioType&) override {}
+  void Start() override { hasEnded_ = false; }
+  PushResult PushData(std::span<const std::byte> frame) override {
+    if (!frame.empty()) nbrFrames.fetch_add(1, std::memory_order_release);
+    PushResult result;
+    result.ended = hasEnded_ ? 1 : 0;
+    return result;
+  }
+  void Stop() override {}
+  void SetFrameOffset(std::uint32_t) override {}
+  void Open() override {}
+  void Close() override {}
+  void Notify(Notice, std::uint32_t) override { hasEnded_ = true; }
+  void ReportEvent(Observation, std::uint32_t, std::uint32_t) override {}
+  void PassParam(ParamId, ParamValue) override {}
+
+ private:
+  bool hasEnded_ = false;
+};
+
+// `isPingPong`: each frame waits until the one before has arrived.
+void BetweenThreads(benchmark::State& state, bool isPingPong) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  std::vector<std::uint32_t> memory;
+  Counter counter;
+  MThreadBufWriter writer;
+  MThreadBufReader reader;
+  writer.Open();
+  writer.SetAudioType(type);
+  memory.resize(writer.GetRequiredMemorySize(2000) / 4 + 1);
+  const auto bytes = std::as_writable_bytes(std::span(memory));
+  writer.SetSharedMemory(bytes.data(), bytes.size());
+  reader.SetSharedMemory(bytes.data(), bytes.size());
+  reader.SetConsumer(counter);
+  writer.Start();
+  std::thread reading([&] {
+    reader.Start();
+    while (reader.Process().ended == 0) {
+    }
+  });
+  const std::vector<std::byte> frame(type.GetFrameSizeBytes());
+  std::uint64_t nbrSent = 0;
+  for (auto _ : state) {
+    PushResult result = writer.PushData(frame);
+    while (result.more) result = writer.PushData({});
+    ++nbrSent;
+    while (isPingPong && counter.nbrFrames.load(std::memory_order_acquire) != nbrSent) {
+    }
+  }
+  writer.Notify(Notice::Ended, 0);
+  reading.join();
+  state.SetItemsProcessed(state.iterations());
+}
+
+void CopyTwice(benchmark::State& state) {
+  std::vector<std::byte> frame(320), slots(200 * 320), copy(320);
+  std::size_t at = 0;
+  for (auto _ : state) {
+    std::memcpy(&slots[at], frame.data(), frame.size());
+    benchmark::ClobberMemory();
+    std::memcpy(copy.data(), &slots[at], copy.size());
+    benchmark::ClobberMemory();
+    at = (at + 320) % slots.size();
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+
+BENCHMARK(Recogniser)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchAlone)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(IdleGrammars)->Arg(1)->Arg(8);
+BENCHMARK_CAPTURE(BetweenThreads, Stream, false)->UseRealTime();
+BENCHMARK_CAPTURE(BetweenThreads, ToDelivery, true)->UseRealTime();
+BENCHMARK(CopyTwice);
+
+}  // namespace
+}  // namespace tessal::testing
+
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }
