@@ -199,6 +199,11 @@ bool MThreadBufReader::HasFrame(std::uint32_t position, std::uint16_t utterance)
   return block_.GetTag(position % nbrSlots_) == utterance;
 }
 
+bool MThreadBufReader::HasEntry(const SharedBlock::Table& table, std::uint32_t index,
+                                std::uint16_t utterance) const noexcept {
+  return !block_.IsFree(table, index) && block_.GetUtterance(table, index) == utterance;
+}
+
 bool MThreadBufReader::TakeFrame(std::uint16_t utterance, bool isCopied) {
   const Look look(block_);
   if (!look || !HasFrame(framePos_, utterance)) return false;
@@ -226,11 +231,11 @@ std::uint32_t& MThreadBufReader::IndexOf(const SharedBlock::Table& table) noexce
 
 std::optional<MThreadBufReader::Entry> MThreadBufReader::TakeEntry(
     const SharedBlock::Table& table, std::uint16_t utterance, std::optional<std::uint32_t> frame) {
-  const Look look(block_);
   std::uint32_t& index = IndexOf(table);
-  if (!look || block_.IsFree(table, index) || block_.GetUtterance(table, index) != utterance) {
-    return std::nullopt;
-  }
+  // A look costs more than all the rest, and there is seldom anything.
+  if (!HasEntry(table, index, utterance)) return std::nullopt;
+  const Look look(block_);
+  if (!look || !HasEntry(table, index, utterance)) return std::nullopt;
   Entry entry{};
   for (std::uint32_t i = 0; i < table.nbrValues; ++i) entry[i] = block_.GetValue(table, index, i);
   if (frame && entry[0] != *frame) return std::nullopt;
@@ -246,11 +251,12 @@ std::optional<MThreadBufReader::Entry> MThreadBufReader::TakeEntry(
 std::optional<MThreadBufReader::Entry> MThreadBufReader::FindEvent(Notice kind, bool isLast) {
   const SharedBlock::Table& table = SharedBlock::kEvents;
   std::optional<Entry> found;
+  if (!HasEntry(table, eventIndex_, current_)) return found;
   const Look look(block_);
   if (!look) return found;
   for (std::uint32_t i = 0; i < SharedBlock::kTableSize; ++i) {
     const std::uint32_t index = (eventIndex_ + i) % SharedBlock::kTableSize;
-    if (block_.IsFree(table, index) || block_.GetUtterance(table, index) != current_) break;
+    if (!HasEntry(table, index, current_)) break;
     if (block_.GetValue(table, index, 1) != static_cast<std::uint32_t>(kind)) continue;
     found = Entry{block_.GetValue(table, index, 0), block_.GetValue(table, index, 1),
                   block_.GetValue(table, index, 2)};
@@ -259,15 +265,10 @@ std::optional<MThreadBufReader::Entry> MThreadBufReader::FindEvent(Notice kind, 
   return found;
 }
 
-bool MThreadBufReader::HasNothing() {
-  const Look look(block_);
-  if (!look) return false;
-  const auto hasEntry = [this](const SharedBlock::Table& table) {
-    const std::uint32_t index = IndexOf(table);
-    return !block_.IsFree(table, index) && block_.GetUtterance(table, index) == current_;
-  };
-  return !HasFrame(framePos_, current_) && !hasEntry(SharedBlock::kEvents) &&
-         !hasEntry(SharedBlock::kForwards);
+// Changes nothing, so a new ring does no harm. But then it says nothing either.
+bool MThreadBufReader::HasNothing() const noexcept {
+  return !HasFrame(framePos_, current_) && !HasEntry(SharedBlock::kEvents, eventIndex_, current_) &&
+         !HasEntry(SharedBlock::kForwards, forwardIndex_, current_) && !IsAbortPending(block_);
 }
 
 // Says that it waits, then looks once more: what the writer put there in between woke nobody.

@@ -103,6 +103,8 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
 
   // --- ring and tables ---
   bool HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept;
+  bool HasEntry(const SharedBlock::Table& table, std::uint32_t index,
+                std::uint16_t utterance) const noexcept;
   bool TakeFrame(std::uint16_t utterance, bool isCopied);
   bool CopyFrame(std::uint32_t position);
   std::optional<Entry> TakeEntry(const SharedBlock::Table& table, std::uint16_t utterance,
@@ -110,7 +112,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   std::uint32_t& IndexOf(const SharedBlock::Table& table) noexcept;
   // The last event of the kind that waits, or the first one.
   std::optional<Entry> FindEvent(Notice kind, bool isLast);
-  bool HasNothing();
+  bool HasNothing() const noexcept;
   bool IsIdle();
 
   // --- what the consumer hears ---
