@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "distance/phones/phonetic_tree.h"
 #include "distance/scoring/score_source.h"
 
 namespace tessal {
@@ -15,11 +14,11 @@ class FrameScores {
     source_ = &source;
     row_ = source.FetchFrameScores().currentRow;
   }
-  std::int32_t Of(UnitId unit) const {
-    const Score score = row_[StateIndex(unit)];
+  std::int32_t Of(std::uint32_t state) const {
+    const Score score = row_[StateIndex(state)];
     if (score != SCORE_NOT_COMPUTED) return static_cast<std::int16_t>(score);
-    source_->ComputeStateScore(unit);
-    return static_cast<std::int16_t>(row_[StateIndex(unit)]);
+    source_->ComputeStateScore(state);
+    return static_cast<std::int16_t>(row_[StateIndex(state)]);
   }
 
  private:

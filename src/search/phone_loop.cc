@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory_resource>
 
+#include "search/frame_scores.h"
+
 namespace tessal {
 namespace {
 
@@ -48,11 +50,9 @@ void PhoneLoopDP::ProcessFrame() {
   if (nextFrame_ >= frames_.size()) return;
   frameValues_ += scores_.GetFrameValue();
   PassOn();
-  const std::uint32_t frame = scores_.GetFrameIndex();
-  for (Node& node : nodes_) {
-    node.score += static_cast<std::int16_t>(scores_.GetStateScore(frame, node.state));
-    node.score = std::min(node.score, kWorst);
-  }
+  FrameScores scores;
+  scores.Fetch(scores_);
+  for (Node& node : nodes_) node.score = std::min(node.score + scores.Of(node.state), kWorst);
   best_ = std::min(nodes_.front().score, nodes_.back().score);
   ++nextFrame_;
 }

@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "context/fst_context.h"
@@ -186,28 +187,29 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
       for (std::size_t i = 0; i < 3; ++i) row[i] = 60;
       for (Score& score : row) score = static_cast<Score>(score / 2 + random() % 150);
     }
-    for (const std::uint32_t space : {FSTSEARCH_DEFAULT, FSTSEARCH_HASH}) {
-      SCOPED_TRACE(std::to_string(round) + (space == FSTSEARCH_HASH ? " hash" : ""));
-      const auto forward = MakeGrammar(phrases, true);
-      const auto backward = MakeGrammar(phrases, true);
-      TurnRound(*backward);
-      ASSERT_EQ(backward->GetDecodingStrategy(), 1u);
+    for (const auto& [space, isSinglePass] :
+         {std::pair(FSTSEARCH_DEFAULT, 1u), {FSTSEARCH_DEFAULT, 0u}, {FSTSEARCH_HASH, 1u}}) {
+      SCOPED_TRACE(std::to_string(round) + (space == FSTSEARCH_HASH ? " hash " : " ") +
+                   std::to_string(isSinglePass));
       Ref<NBestResult> results[2];
-      for (const int i : {0, 1}) {
-        SimpleFstContext& grammar = i == 0 ? *forward : *backward;
-        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
-        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
-        // Speech between the words counts only forward.
-        grammar.Config().SetParam(kKeepsWordsOfResult, 0);
-        grammar.Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
-        grammar.Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
-                                  static_cast<ParamValue>(ResultType::Lattice));
-        results[i] = Recognise(grammar, matrix);
-        ASSERT_NE(results[i]->GetNbrHypotheses(), 0u);
-        const NBestHypothesis& best = results[i]->BorrowHypothesis(0);
-        const auto* const lattice = results[i]->As<LatticeResult>();
+      for (const bool isBackward : {false, true}) {
+        const auto grammar = MakeGrammar(phrases, true);
+        if (isBackward) TurnRound(*grammar);
+        ASSERT_EQ(grammar->GetDecodingStrategy(), isBackward ? 1u : 0u);
+        IConfig& config = grammar->Config();
+        config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+        config.SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
+        config.SetParam(kKeepsWordsOfResult, 0);  // speech between the words counts only forward
+        config.SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
+        config.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::Lattice));
+        const Ref<NBestResult> result = Recognise(*grammar, matrix);
+        ASSERT_TRUE(result);
+        ASSERT_NE(result->GetNbrHypotheses(), 0u);
+        const NBestHypothesis& best = result->BorrowHypothesis(0);
+        const auto* const lattice = result->As<LatticeResult>();
         ASSERT_NE(lattice, nullptr);
         EXPECT_EQ(FindLeastCost(*lattice), best.score + best.lmScore);
+        results[isBackward ? 1 : 0] = result;
       }
       const NBestHypothesis& best = results[0]->BorrowHypothesis(0);
       EXPECT_EQ(best, results[1]->BorrowHypothesis(0));

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "context/fst_context.h"
+#include "distance/scoring/score_source.h"
+#include "platform/error.h"
 #include "result/result.h"
 
 namespace tessal {
@@ -14,6 +16,8 @@ Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesi
   std::pmr::vector<UnitId> pauseUnits;
   tree.MapPhonesToUnitsInContext({&pause, 1}, tree.AnyPhone(), tree.AnyPhone(),
                                  kStartsWord | kEndsWord, pauseUnits, nullptr);
+  const AcModHeader& header = model->GetHeader();
+  if (pauseUnits.empty()) pauseUnits.push_back(static_cast<UnitId>(header.SilenceState()));
 
   const auto context =
       MakeRef<WordPairContext>(std::pmr::new_delete_resource(), std::move(model), 1u);
@@ -30,6 +34,9 @@ Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesi
   std::uint32_t lastEnd = 0;
   for (const NBestItem& item : hypothesis.items) {
     if (item.kind != ItemKind::Word || item.states.empty()) continue;
+    for (const std::uint16_t state : item.states) {
+      if (StateIndex(state) >= header.NbrStates()) throw ArgError("hypothesis");
+    }
     if (item.beginFrame > lastEnd) {
       addPause(context->words().empty() ? WordPairContext::kBeginsUtterance : 0);
     }

@@ -87,6 +87,7 @@ void WordPairDP::OnStart() {
     freeVisits_.push_back(visit);
   }
   live_.clear();
+  std::ranges::fill(wordEndOf_, kNone);
   history_.Reset();
   ReadPairs();
   IConfig& config = BorrowContext()->Config();
