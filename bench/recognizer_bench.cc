@@ -10,6 +10,7 @@
 #include "recognizer/recognizer.h"
 #include "recognizer/shm/mthread_buf_reader.h"
 #include "recognizer/shm/mthread_buf_writer.h"
+#include "recognizer/singlethread/single_thread_rec.h"
 #include "run_benchmarks.h"
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
@@ -17,6 +18,7 @@
 #include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
 #include "testing/grammar_builder.h"
+#include "testing/phrase_task.h"
 
 namespace tessal::testing {
 namespace {
@@ -266,6 +268,56 @@ void CopyTwice(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations());
 }
 
+// From samples to results, with two passes; the share of real time that it takes.
+void WholeEngine(benchmark::State& state) {
+  const PhraseTask task;
+  SearchFactory searches;
+  struct Host {
+    const PhraseTask& task;
+    SingleThreadRec* recognizer = nullptr;
+    bool isGiven = false;
+  } host{task};
+  static const auto self = [](void* user) -> Host& { return *static_cast<Host*>(user); };
+  SingleThreadRec::Setup setup;
+  setup.services = &searches;
+  setup.tables = task.tables;
+  setup.user = &host;
+  setup.events.pfevent = [](void* user, std::uint32_t bits, std::uint32_t) -> std::uint32_t {
+    if ((bits & kEventResultReady) != 0) {
+      benchmark::DoNotOptimize(self(user).recognizer->FetchResult());
+    }
+    return 0;
+  };
+  const SingleThreadRecAudioCallbacks audio{
+      .pfstart = [](void* user) -> std::uint32_t {
+        self(user).isGiven = false;
+        return 0;
+      },
+      .pfstop = [](void*) -> std::uint32_t { return 0; },
+      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
+        *hasData = 1;
+        return 0;
+      },
+      .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
+        if (self(user).isGiven) return 0;
+        self(user).isGiven = true;
+        *block = self(user).task.samples.data();
+        *size = self(user).task.samples.size() * 2;
+        return 0;
+      },
+      .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; }};
+  SingleThreadRec recognizer(setup);
+  host.recognizer = &recognizer;
+  recognizer.AddCtx(PhraseTask::MakeGrammar(task.MakeModel(), true));
+  recognizer.SetParam(kFxEndpointing, 1);
+  recognizer.SetAudioType(task.type);
+  for (auto _ : state) recognizer.ProcessAudio(audio, &host);
+  state.counters["ofRealTime"] = benchmark::Counter(
+      static_cast<double>(task.samples.size()) / 16000 * static_cast<double>(state.iterations()),
+      benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+
+BENCHMARK(WholeEngine)->Unit(benchmark::kMillisecond);
 BENCHMARK(Recogniser)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SearchAlone)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(IdleGrammars)->Arg(1)->Arg(8);

@@ -469,7 +469,7 @@ void Recognizer::EndUtteranceNow(EndReason reason) {
   RequireRunning();
   FirstFailure failure;
   failure.Try([&] { notifier_.Enter(state_, IsSecondPassPending()); });
-  nodes_.Broadcast(EndUtterance{reason});
+  failure.Try([&] { nodes_.Broadcast(EndUtterance{reason}); });
   failure.Try([&] { nodes_.FinishAll(); });
   extraNodes_.clear();
   network_->reports.clear();

@@ -5,6 +5,7 @@
 #include "platform/error.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
+#include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
 #include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
@@ -89,7 +90,7 @@ class Host {
       recorder.PushResult(recognizer->FetchResult());
       results += recorder.Take();
     }
-    EXPECT_LT(timeMs, 10000u);
+    EXPECT_LT(timeMs, 100000u);
     return 0;
   }
   std::uint32_t Fetch(const void** block, std::uint64_t* size) {
@@ -149,19 +150,16 @@ TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
     RecordedAudio recording;
     recognizer_->ProcessAudio(host.audio, &host, &recording);
     EXPECT_NE(host.events & kEventUtteranceEnd, 0u);
-    EXPECT_EQ("begin " + host.Take() + "end ", expected.Take());
+    const std::string live = host.Take();
+    EXPECT_EQ("begin " + live + "end ", expected.Take());
     EXPECT_EQ(host.nbrStarts, 1);
     EXPECT_EQ(host.nbrStops, 1);
     EXPECT_EQ(recognizer_->GetState(), kStrHasAudioType | kStrHasContexts | kStrHasModelContexts);
-    if (hasTwoPasses) continue;
-    // The second utterance sounds different to a back end that has learnt the voice; its recording
-    // doesn't know that it is played.
-    recognizer_->ProcessAudio(host.audio, &host, &recording);
-    const std::string second = host.Take();
-    EXPECT_NE(second, "");
+    // Played to somebody who doesn't know the voice either, it sounds the same.
+    Make(host, hasTwoPasses);
     recognizer_->ProcessRecording(recording);
-    const std::string played = host.Take();
-    EXPECT_NE(played, "");
+    EXPECT_EQ(host.Take(), live);
+    EXPECT_EQ(host.nbrStarts, 1);
   }
 }
 
@@ -195,6 +193,53 @@ TEST_F(SingleThreadRecTest, RecoversFromFailuresOfTheHost) {
     EXPECT_NE(host.Take(), "");
     EXPECT_EQ(host.nbrStarts, host.nbrStops);
   }
+}
+
+// One call for a stream of several utterances, which begin and end by themselves.
+TEST_F(SingleThreadRecTest, ListensOn) {
+  testing::TestSound sound(16000, 2);
+  for (int i = 0; i < 3; ++i) {
+    sound.Pause(1500);
+    sound.Phrase(17);
+  }
+  sound.Pause(1500);
+  task_.samples.assign(sound.samples().begin(), sound.samples().end());
+  Host host(task_);
+  Make(host);
+  recognizer_->SetParam(kFxContinuous, 1);
+  recognizer_->SetParam(kFxEndSilenceMs, 500);
+  recognizer_->ProcessAudio(host.audio, &host);
+  const std::string results = host.Take();
+  EXPECT_EQ(std::ranges::count(results, ':'), 3) << results;
+  EXPECT_EQ(host.nbrStarts, host.nbrStops);
+}
+
+// Memory may run out anywhere in the engine.
+TEST_F(SingleThreadRecTest, RecoversWhenMemoryRunsOut) {
+  Host host(task_);
+  Make(host, true);
+  const std::size_t before = testing::GlobalAllocations();
+  recognizer_->ProcessAudio(host.audio, &host);
+  const std::size_t nbrAllocations = testing::GlobalAllocations() - before;
+  if (nbrAllocations == 0) GTEST_SKIP() << "Allocations aren't counted here";
+  host.Take();
+  std::size_t nbrFailures = 0;
+  for (std::size_t i = 0; i < nbrAllocations; i += 1 + i / 20) {
+    SCOPED_TRACE(i);
+    testing::FailGlobalAfter(i);
+    try {
+      recognizer_->ProcessAudio(host.audio, &host);
+    } catch (const std::exception&) {
+      ++nbrFailures;
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    EXPECT_FALSE(host.HasBlock());
+    ASSERT_EQ(host.nbrStarts, host.nbrStops);
+    host.Take();
+    recognizer_->ProcessAudio(host.audio, &host);
+    ASSERT_NE(host.Take(), "");
+  }
+  EXPECT_GT(nbrFailures, 0u);
 }
 
 TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {

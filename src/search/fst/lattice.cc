@@ -119,7 +119,7 @@ void SearchLattice::BeginSweep() noexcept {
   }
 }
 
-void SearchLattice::RemoveArcs(State& state) noexcept {
+void SearchLattice::RemoveArcs(State& state) {
   for (ArcId id = state.firstArc; id != kNone; id = arcs_[id].next) freeArcs_.push_back(id);
   state.firstArc = kNone;
 }

@@ -106,7 +106,7 @@ class SearchLattice {
   };
 
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
-  void RemoveArcs(State& state) noexcept;
+  void RemoveArcs(State& state);
   void SetAlignment(ArcId id, std::vector<UnitId> alignment);
 
   Options options_;
