@@ -1,6 +1,7 @@
 #include "search/fst/lattice.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 #include <utility>
 
@@ -27,6 +28,8 @@ void SearchLattice::Reset() noexcept {
   byHistory_.clear();
   newest_ = oldest_ = start_ = kNone;
   largestFrame_ = 0;
+  nbrAdded_ = nbrSweeps_ = firstSwept_ = 0;
+  std::ranges::fill(addedBefore_, 0u);
 }
 
 SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags, std::uint32_t frame) {
@@ -43,6 +46,7 @@ SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags, std::uint32_
   State& state = states_[id];
   state.flags = flags;
   state.frame = frame;
+  state.number = nbrAdded_++;
   state.cost = kFar;
   state.older = newest_;
   if (newest_ != kNone) states_[newest_].newer = id;
@@ -111,8 +115,12 @@ void SearchLattice::SetAlignment(ArcId id, std::vector<UnitId> alignment) {
   alignments_[id] = std::move(alignment);
 }
 
-void SearchLattice::BeginSweep() noexcept {
-  for (StateId id = newest_; id != kNone; id = states_[id].older) {
+void SearchLattice::BeginSweep(bool isLast) noexcept {
+  const int power = std::countr_zero(++nbrSweeps_);
+  firstSwept_ = isLast ? 0 : addedBefore_[power + 2];
+  std::fill_n(addedBefore_, power + 1, nbrAdded_);
+  for (StateId id = newest_; id != kNone && states_[id].number >= firstSwept_;
+       id = states_[id].older) {
     states_[id].isKept = false;
     states_[id].ahead = kFar;
     states_[id].best = kFar;
@@ -128,7 +136,7 @@ void SearchLattice::RemoveArcs(State& state) {
 // known.
 void SearchLattice::Sweep() {
   if (start_ != kNone) states_[start_].isKept = true;
-  for (StateId id = newest_; id != kNone;) {
+  for (StateId id = newest_; id != kNone && states_[id].number >= firstSwept_;) {
     State& state = states_[id];
     const StateId older = state.older;
     if (!state.isKept) {

@@ -42,6 +42,7 @@ class SearchLattice {
     std::int64_t ahead = 0;     // sweeping: the best cost from here to a live path
     std::int64_t best = 0;      // sweeping: of the best live path through here
     StateId older = kNone, newer = kNone;
+    std::uint32_t number = 0;  // how many were added before it
     bool isKept = false;
   };
   struct Arc {
@@ -69,8 +70,10 @@ class SearchLattice {
   void AddArc(StateId to, StateId from, fst::Label input, fst::Label output, std::int32_t weight,
               std::int64_t cost, std::vector<UnitId> alignment = {});
 
-  // A sweep keeps what leads to the states named in between.
-  void BeginSweep() noexcept;
+  // A sweep keeps what leads to the states named in between. Little changes where all live paths
+  // have long been the same, so it looks only at the newest states: every second time at twice as
+  // many, every fourth time at four times as many, and so on. The last one looks at all.
+  void BeginSweep(bool isLast = false) noexcept;
   void Keep(StateId state) noexcept { states_[state].isKept = true; }
   void Sweep();
 
@@ -120,6 +123,11 @@ class SearchLattice {
   StateId oldest_ = kNone;
   StateId start_ = kNone;
   std::vector<StateId> ends_;
+  std::uint32_t nbrAdded_ = 0;
+  std::uint32_t nbrSweeps_ = 0;
+  std::uint32_t firstSwept_ = 0;  // states with lower numbers stay as they are
+  // By n: how many states there had been at the last sweep whose number 2^n divides.
+  std::uint32_t addedBefore_[34] = {};
   std::uint32_t largestFrame_ = 0;
 };
 

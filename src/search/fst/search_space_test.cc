@@ -40,7 +40,7 @@ class Random {
 };
 
 // Every state is a word boundary. Weights may be negative, but no circle pays.
-void MakeTask(std::uint32_t seed, std::uint32_t framesPerStep, Task& task) {
+void MakeTask(std::uint32_t seed, std::uint32_t framesPerStep, bool isLong, Task& task) {
   Random random(seed);
   const int nbrEntries = random.Between(3, 8);
   for (int i = 0; i < nbrEntries; ++i) {
@@ -75,7 +75,7 @@ void MakeTask(std::uint32_t seed, std::uint32_t framesPerStep, Task& task) {
   }
   builder.SetInitialState(0);
   task.network = builder.Finish();
-  const int nbrFrames = random.Between(3, 16) / 2 * 2;
+  const int nbrFrames = isLong ? 90 : random.Between(3, 16) / 2 * 2;
   for (int frame = 0; frame < nbrFrames; frame += framesPerStep) {
     std::vector<Score> row;
     for (std::uint32_t unit = 0; unit < kNbrUnits; ++unit) {
@@ -99,11 +99,12 @@ void CheckAlignment(const SearchLattice& lattice, const LatticePath& path,
   EXPECT_EQ(cost, path.cost);
 }
 
-void CompareWithReference(IFstSearchSpace& space, std::uint32_t seed, bool isBackward) {
+void CompareWithReference(IFstSearchSpace& space, std::uint32_t seed, bool isBackward,
+                          bool isLong) {
   SCOPED_TRACE(std::to_string(seed) + (isBackward ? " backward" : ""));
   const std::uint32_t framesPerStep = space.framesPerStep();
   Task task;
-  MakeTask(seed, framesPerStep, task);
+  MakeTask(seed, framesPerStep, isLong, task);
   ReferencePath best =
       testing::FindBestPath(*task.network, task.dictionary, task.scores, framesPerStep);
   // Backward, the search meets the frames in the order in which the exact one does.
@@ -174,7 +175,8 @@ TEST(FstSearchSpace, FindsWhatAnExactSearchFinds) {
   for (std::uint32_t seed = 0; seed < 1000 && !::testing::Test::HasFailure(); ++seed) {
     for (IFstSearchSpace* const space :
          std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
-      CompareWithReference(*space, seed, seed % 2 != 0);
+      // In long utterances, parts of the lattice are left alone for a while.
+      CompareWithReference(*space, seed, seed % 2 != 0, seed % 250 < 2);
     }
   }
 }
