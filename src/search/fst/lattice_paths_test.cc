@@ -1,0 +1,77 @@
+#include "search/fst/lattice_paths.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+namespace tessal {
+namespace {
+
+using Labels = std::vector<fst::Label>;
+constexpr std::uint32_t kNone = SearchLattice::kNone;
+
+// The least cost of every sequence of words, from all ways back to the start.
+void Enumerate(const SearchLattice& lattice, SearchLattice::StateId state, std::int64_t cost,
+               const Labels& behind, std::map<Labels, std::int64_t>& least) {
+  if (state == lattice.start()) {
+    const auto known = least.try_emplace(behind, cost).first;
+    known->second = std::min(known->second, cost);
+    return;
+  }
+  for (std::uint32_t id = lattice.state(state).firstArc; id != kNone; id = lattice.arc(id).next) {
+    const SearchLattice::Arc& arc = lattice.arc(id);
+    Labels labels = behind;
+    if (fst::IsWordLabel(arc.output)) labels.insert(labels.begin(), arc.output);
+    Enumerate(lattice, arc.from, cost + arc.cost, labels, least);
+  }
+}
+
+TEST(LatticePathsTest, FindTheBestOfAllSentences) {
+  for (std::uint32_t seed = 0; seed < 300; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    SearchLattice lattice;
+    std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged, 0)};
+    const std::uint32_t nbrSteps = 2 + random() % 5;
+    std::size_t firstOfStep = 0;
+    for (std::uint32_t step = 1; step <= nbrSteps; ++step) {
+      lattice.BeginStep();
+      firstOfStep = states.size();
+      for (std::uint32_t i = 0; i <= random() % 2; ++i) {
+        const auto state = lattice.AddState(fst::FSTFlagStateIsTagged, step);
+        for (std::uint32_t k = 0; k <= random() % 4; ++k) {
+          const auto from = states[random() % firstOfStep];
+          const std::int64_t cost = lattice.state(from).cost + static_cast<int>(random() % 50);
+          lattice.AddArc(state, from, 1, random() % 4, 0, cost);
+        }
+        states.push_back(state);
+      }
+    }
+    lattice.SetOptions({.beam = 100000});
+    lattice.BeginSweep(true);
+    for (std::size_t i = firstOfStep; i < states.size(); ++i) lattice.Keep(states[i]);
+    ASSERT_TRUE(lattice.Close());
+    lattice.Sweep();
+
+    std::map<Labels, std::int64_t> least;
+    for (const auto end : lattice.ends()) Enumerate(lattice, end, 0, {}, least);
+    std::vector<std::int64_t> expected;
+    for (const auto& [labels, cost] : least) expected.push_back(cost);
+    std::ranges::sort(expected);
+    if (expected.size() > 6) expected.resize(6);
+
+    std::vector<std::int64_t> found;
+    for (const LatticePath& path : FindLatticePaths(lattice, {.count = 6, .keepsWordless = true})) {
+      Labels labels;
+      for (const LatticeElement& element : path.elements) labels.push_back(element.label);
+      ASSERT_EQ(least[labels], path.cost);
+      least[labels] = -1;  // each only once
+      found.push_back(path.cost);
+    }
+    ASSERT_EQ(found, expected);
+  }
+}
+
+}  // namespace
+}  // namespace tessal
