@@ -161,6 +161,21 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
   }
 }
 
+// What models that are networks get: two frames at a time. Words begin and end a frame early.
+TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
+  const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});
+  for (const ParamId id : {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE}) {
+    grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
+  }
+  for (const ParamValue isSinglePass : {1u, 0u}) {
+    grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+    const auto result = Recognise(*grammar, Say("##to#kat##", 4));
+    ASSERT_TRUE(result);
+    const std::string text = Describe(*result);
+    EXPECT_EQ(text.substr(0, text.find('|')), "two/102[7,15) cat/200[19,31) 800 10000 ");
+  }
+}
+
 // What a lattice costs from its begin to its end, at least.
 std::int64_t FindLeastCost(const LatticeResult& lattice) {
   std::vector<std::int64_t> costs(lattice.GetNbrStates(), std::int64_t{1} << 40);
