@@ -133,6 +133,8 @@ class SingleThreadRec final : public IRecognizer,
   IGateControl& gate() noexcept { return gateControl_; }
 
   // --- IResultProducer ---
+  // The consumer hears of every recogniser that begins and ends, and of the run itself, which ends
+  // with Stop().
   void SetResultConsumer(IResultConsumer& consumer) override;
   void ReleaseResultConsumer() override;
   bool HasResultConsumer() const override { return consumer_ != nullptr; }

@@ -163,6 +163,26 @@ TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
   }
 }
 
+// How much may wait between the two halves doesn't matter, and who takes the results neither.
+TEST_F(SingleThreadRecTest, HearsTheSameWithLittleRoom) {
+  std::string expected;
+  for (const std::uint32_t ms : {5000u, 100u, 0u}) {
+    SCOPED_TRACE(ms);
+    Host host(task_);
+    host.setup.bufferMs = ms;
+    Make(host, true);
+    testing::ResultRecorder results;
+    recognizer_->SetResultConsumer(results);
+    EXPECT_THROW(recognizer_->SetResultConsumer(results), InconsistentError);
+    recognizer_->ProcessAudio(host.audio, &host);
+    const std::string fetched = host.Take();
+    if (expected.empty()) expected = fetched;
+    EXPECT_EQ(fetched, expected);
+    EXPECT_EQ(results.Take(), "begin begin " + expected + "end stop ");
+    recognizer_->ReleaseResultConsumer();
+  }
+}
+
 // Whichever call fails: the right error, nothing is kept, and the next run is as good as ever.
 TEST_F(SingleThreadRecTest, RecoversFromFailuresOfTheHost) {
   std::string expected;
