@@ -9,6 +9,7 @@
 #include "testing/grammar_builder.h"
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
+#include "testing/result_recorder.h"
 
 namespace tessal {
 namespace {
@@ -159,6 +160,47 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
           EXPECT_EQ(result->BorrowHypothesis(0).score, best.cost);
         }
       }
+    }
+  }
+}
+
+// A grammar that is searched from its end takes turns with one that is searched from its begin, and
+// both use the same calculator.
+TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
+  const auto make = [this](bool isBackward) {
+    const auto grammar = testing::MakeGrammar(
+        model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+                 .phrases = {"two", "cat", "tall"},
+                 .isLoop = true});
+    if (isBackward) testing::TurnRound(*grammar);
+    EXPECT_EQ(grammar->GetDecodingStrategy(), isBackward ? 1u : 0u);
+    return grammar;
+  };
+  for (const ParamValue isSinglePass : {1u, 0u}) {
+    for (const ParamValue batchSize : {1u, 4u}) {
+      SCOPED_TRACE(std::to_string(isSinglePass) + " " + std::to_string(batchSize));
+      Recognizer recognizer(searches_);
+      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+      recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+      for (const bool isBackward : {true, false, true}) {
+        const auto grammar = make(isBackward);
+        grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+        recognizer.AddCtx(grammar);
+      }
+      recognizer.Open();
+      recognizer.SetAudioType(type_);
+      testing::ResultRecorder results;
+      recognizer.SetResultConsumer(results);
+      for (int utterance = 0; utterance < 2; ++utterance) {
+        Recognise(recognizer, MakeFrames(1, "#tokat#tal", 30));
+        const std::string log = results.Take();
+        std::size_t nbrHeard = 0;
+        for (std::size_t at = 0; (at = log.find("two cat tall", at)) != std::string::npos; ++at) {
+          ++nbrHeard;
+        }
+        EXPECT_EQ(nbrHeard, 3u) << log;
+      }
+      recognizer.ReleaseResultConsumer();
     }
   }
 }

@@ -118,4 +118,26 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   return context;
 }
 
+void TurnRound(SimpleFstContext& grammar) {
+  const Ref<fst::FSTFlat> network = fst::FSTFlat::FromFST(*grammar.FetchSearchFst());
+  const fst::StateId end = network->GetMaxStateId() + 1;
+  fst::FSTFlatBuilder builder;
+  builder.AddState(end, fst::FSTFlagStateIsTagged);
+  for (fst::StateId id = 0; id < end; ++id) {
+    const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
+    const bool isFirst = id == network->GetInitialStateId();
+    builder.AddState(
+        id, (state.flags() & fst::FSTFlagStateIsTagged) | (isFirst ? fst::FSTFlagStateIsFinal : 0));
+    if (state.IsFinal()) {
+      builder.AddArc(end, {id, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+    }
+    for (const fst::FSTArc& arc : state.Arcs()) {
+      builder.AddArc(arc.target, {id, arc.input, arc.output, arc.weight});
+    }
+  }
+  builder.SetInitialState(end);
+  grammar.SetHmmDict(std::make_shared<HMMDict>(*grammar.BorrowHmmDict(), HMMDICT_FLAG_REVERSED));
+  grammar.SetFst(builder.Finish());
+}
+
 }  // namespace tessal::testing

@@ -30,4 +30,7 @@ struct GrammarSpec {
 // pronounced.
 Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec);
 
+// The same grammar for a search that begins at the end of the utterance.
+void TurnRound(SimpleFstContext& grammar);
+
 }  // namespace tessal::testing

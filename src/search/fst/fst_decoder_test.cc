@@ -68,29 +68,6 @@ class FstSearchTest : public ::testing::Test {
                                          .isLoop = isLoop});
   }
 
-  // The same grammar for a search that begins at the end of the utterance.
-  static void TurnRound(SimpleFstContext& grammar) {
-    const Ref<fst::FSTFlat> network = fst::FSTFlat::FromFST(*grammar.FetchSearchFst());
-    const fst::StateId end = network->GetMaxStateId() + 1;
-    fst::FSTFlatBuilder builder;
-    builder.AddState(end, fst::FSTFlagStateIsTagged);
-    for (fst::StateId id = 0; id < end; ++id) {
-      const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
-      const bool isFirst = id == network->GetInitialStateId();
-      builder.AddState(id, (state.flags() & fst::FSTFlagStateIsTagged) |
-                               (isFirst ? fst::FSTFlagStateIsFinal : 0));
-      if (state.IsFinal()) {
-        builder.AddArc(end, {id, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
-      }
-      for (const fst::FSTArc& arc : state.Arcs()) {
-        builder.AddArc(arc.target, {id, arc.input, arc.output, arc.weight});
-      }
-    }
-    builder.SetInitialState(end);
-    grammar.SetHmmDict(std::make_shared<HMMDict>(*grammar.BorrowHmmDict(), HMMDICT_FLAG_REVERSED));
-    grammar.SetFst(builder.Finish());
-  }
-
   DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
     frames_.Clear();
     for (std::size_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
@@ -209,7 +186,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
       Ref<NBestResult> results[2];
       for (const bool isBackward : {false, true}) {
         const auto grammar = MakeGrammar(phrases, true);
-        if (isBackward) TurnRound(*grammar);
+        if (isBackward) testing::TurnRound(*grammar);
         ASSERT_EQ(grammar->GetDecodingStrategy(), isBackward ? 1u : 0u);
         IConfig& config = grammar->Config();
         config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
