@@ -29,6 +29,18 @@ bool IsTag(const NBestItem& item, std::string_view tag) {
   return item.kind != ItemKind::Word && item.text && item.text->ends_with(tag);
 }
 
+// The best hypothesis. Silence behind the phrase scores the same whether the grammar names it or
+// not: of equal ones the gate wants the one that tells more.
+const NBestHypothesis& FindBest(const NBestResult& result) {
+  const NBestHypothesis* best = &result.BorrowHypothesis(0);
+  for (std::size_t n = 1; n < result.GetNbrHypotheses(); ++n) {
+    const NBestHypothesis& other = result.BorrowHypothesis(n);
+    if (other.score + other.lmScore != best->score + best->lmScore) break;
+    if (other.items.size() > best->items.size()) best = &other;
+  }
+  return *best;
+}
+
 }  // namespace
 
 GateRec::GateRec(ISearchServices& services, Ref<RandomReader> tables, bool reportsMarkers)
@@ -329,7 +341,7 @@ void GateRec::ScanGateWords() {
       (result->GetStatus() != NBestResult::Status::Normal && !takesAll)) {
     return;
   }
-  const std::vector<NBestItem>& items = result->BorrowHypothesis(0).items;
+  const std::vector<NBestItem>& items = FindBest(*result).items;
   std::string_view tag;
   const auto opening = std::ranges::find_if(items, [&tag](const NBestItem& item) {
     for (const std::string_view known : kTags) {

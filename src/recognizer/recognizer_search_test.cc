@@ -4,8 +4,14 @@
 #include <random>
 
 #include "context/fst_context.h"
+#include "context/layered_fst_context.h"
+#include "context/layers/wake_up_words.h"
+#include "fst/stored_reader.h"
+#include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
 #include "search/search_factory.h"
+#include "testing/chain_recorder.h"
+#include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
@@ -16,6 +22,19 @@ namespace {
 
 constexpr std::uint32_t kDims = 24;
 
+AudioType FeatureType(AcMod& model) {
+  const FxNNDescriptor& frontEnd = model.BorrowFxNNSections().BorrowDescriptor();
+  AudioTypeRecord record = AudioType().record();
+  record.samplingFrequency = frontEnd.samplingFrequency;
+  record.frameShift = frontEnd.frameShift;
+  record.ldaIdentity = frontEnd.ldaIdentity;
+  record.components[0] = {FeatureComponentOf(frontEnd), 1, kDims, 0};
+  record.components[1] = {14, 1, 1, 0};
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
 class RecognizerSearchTest : public ::testing::Test {
  protected:
   void SetUp() override {
@@ -25,14 +44,7 @@ class RecognizerSearchTest : public ::testing::Test {
     spec_.groupStates = {{{.group = 0, .offset = 80}}};  // words must beat any speech by so much
     random_.FillIn(spec_);
     model_ = testing::LoadModel(spec_);
-    const FxNNDescriptor& frontEnd = model_->BorrowFxNNSections().BorrowDescriptor();
-    AudioTypeRecord record = AudioType().record();
-    record.samplingFrequency = frontEnd.samplingFrequency;
-    record.frameShift = frontEnd.frameShift;
-    record.ldaIdentity = frontEnd.ldaIdentity;
-    record.components[0] = {FeatureComponentOf(frontEnd), 1, kDims, 0};
-    record.components[1] = {14, 1, 1, 0};
-    type_.SetRecord(record);
+    type_ = FeatureType(*model_);
   }
 
   using Frames = std::vector<std::vector<std::byte>>;
@@ -236,6 +248,62 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
   const std::vector<std::uint32_t> with = scoresOf(0);
   EXPECT_EQ(without.front(), without.back());
   EXPECT_LT(with.back(), with.front());
+}
+
+// A gate with a real grammar: "abc", a pause, and what the consumer is to hear.
+TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
+  testing::ModelSpec spec;
+  spec.phones = {"#", "a", "b", "c", "d", "..."};
+  spec.rules = {{" . ", " "}, {" # ... # ", " ... "}};
+  const testing::RandomMixtures mixtures(1, 6, 1, kDims);
+  mixtures.FillIn(spec);
+  spec.groups = {{1, 2, 3, 4, 5, 6}};
+  spec.groupStates = {{{.group = 0, .offset = 80}}};
+  const Ref<AcMod> model = testing::LoadModel(spec);
+  const auto grammar = fst::MakeFST<LayeredFstContext>(
+      model, WuwType{WuwType::BeforePause, false, false}, std::nullopt, std::nullopt);
+  const std::string_view phrase = "a.b_c";
+  const WuwPhrases phrases{{&phrase, 1}, {}};
+  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
+
+  SearchFactory searches;
+  const testing::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
+  GateRec gate(searches, fst::MakeBufferReader(testing::BuildFxConfig(specs)));
+  testing::ChainRecorder consumer;
+  EXPECT_TRUE(gate.CheckCtx(*grammar));
+  gate.SetCtx(grammar);
+  gate.SetConsumer(consumer);
+  gate.Open();
+  gate.SetAudioType(FeatureType(*model));
+  for (const auto& [said, nbrHeard] : {std::pair("#abc####", 16u), {"#acb####", 0u}}) {
+    SCOPED_TRACE(said);
+    consumer.frames.clear();
+    gate.Arm();
+    gate.Start();
+    std::uint32_t events = 0;
+    const auto push = [&](std::span<const std::byte> frame) {
+      PushResult answer = gate.PushData(frame);
+      for (; answer.ended == 0; answer = gate.PushData({})) {
+        events |= answer.event.bits;
+        if (!answer.more) break;
+      }
+    };
+    std::uint32_t nbrFrames = 0;
+    for (const char phone : std::string(said)) {
+      const std::size_t state = std::string("#abcd").find(phone);
+      std::vector<std::byte> frame(kDims + 1);
+      for (std::uint32_t k = 0; k < kDims; ++k)
+        frame[k] = std::byte(mixtures.means[state * kDims + k]);
+      for (int i = 0; i < 4; ++i, ++nbrFrames) push(frame);
+    }
+    gate.Notify(Notice::EndOfSpeech, nbrFrames);
+    push({});
+    EXPECT_EQ((events & kEventGateOpened) != 0, nbrHeard != 0);
+    EXPECT_EQ(consumer.frames.size(), nbrHeard);
+    EXPECT_EQ(gate.GetState() & GATESTATE_RUNNING, 0u);
+  }
+  gate.Close();
+  gate.ReleaseConsumer();
 }
 
 }  // namespace
