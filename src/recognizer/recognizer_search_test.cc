@@ -163,6 +163,7 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
       for (const ParamValue batchSize : {1u, 4u, 24u}) {
         SCOPED_TRACE(std::to_string(batchSize) + (isSinglePass ? "" : ", two passes"));
         recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+        recognizer.Config().SetParam(REC_PRIVPARAM_PREFETCH, batchSize == 4 ? 1 : 0);
         const Ref<NBestResult> result = Recognise(recognizer, frames);
         ASSERT_TRUE(result);
         ASSERT_NE(result->GetNbrHypotheses(), 0u);
