@@ -9,6 +9,7 @@
 #include "fst/stored_reader.h"
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
+#include "search/fst/fst_decoder.h"
 #include "search/search_factory.h"
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
@@ -214,6 +215,65 @@ TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
         EXPECT_EQ(nbrHeard, 3u) << log;
       }
       recognizer.ReleaseResultConsumer();
+    }
+  }
+}
+
+// Searches that take two frames at a time have them scored for as many frames ahead as there is
+// room for. An odd frame at the end doesn't matter.
+TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
+  const auto grammar =
+      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+                                    .phrases = {"two", "cat", "tall"},
+                                    .isLoop = true});
+  for (const ParamId id : {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE}) {
+    grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
+  }
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (const int nbrFrames : {60, 61}) {
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      std::string expected;
+      for (const ParamValue batchSize : {0u, 1u, 2u, 3u, 4u, 24u}) {
+        SCOPED_TRACE(std::to_string(nbrFrames) + " " + std::to_string(isSinglePass) + " " +
+                     std::to_string(batchSize));
+        recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+        testing::ResultRecorder results;
+        results.PushResult(Recognise(recognizer, MakeFrames(1, "##ttookkaatt##ttaall", nbrFrames)));
+        if (expected.empty()) expected = results.log;
+        EXPECT_EQ(results.log, expected);
+        EXPECT_EQ(results.log.substr(0, 12), "two cat tall");
+      }
+    }
+  }
+}
+
+// What any phones explain much better than the grammar was something else.
+TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
+  spec_.unitGroups = {.boundaryState = 1,  // silence
+                      .entryPenalty = 100,
+                      .startScore = 1000,
+                      .group = 0,
+                      .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
+  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const auto grammar = testing::MakeGrammar(
+      model, {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two cat", "cat"}});
+  Recognizer recognizer(searches_);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (const bool isOn : {true, false}) {
+    recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, isOn ? 1 : 0);
+    for (const auto& [said, isSpeech] : {std::pair("#tokat#", true), {"#nelson", false}}) {
+      SCOPED_TRACE(said);
+      const auto result = Recognise(recognizer, MakeFrames(1, said, 21, 5));
+      ASSERT_TRUE(result);
+      EXPECT_EQ(result->GetIsSpeech(),
+                isSpeech || !isOn ? NBestResult::IsSpeech::Yes : NBestResult::IsSpeech::No);
     }
   }
 }
