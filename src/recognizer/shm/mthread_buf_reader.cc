@@ -367,7 +367,7 @@ void MThreadBufReader::Start() {
       "object?");
   phase_ = Phase::Waiting;
   nbrRead_ = 0;
-  wasStopped_ = false;
+  wasStopped_ = startsAgain_ = false;
   isRunning_ = true;
   try {
     if (HasNewUtterance() && !IsAbortPending(block_)) BeginUtterance();
@@ -384,6 +384,13 @@ void MThreadBufReader::Start() {
 
 void MThreadBufReader::Stop() {
   Check(isRunning_);
+  FirstFailure failure;
+  failure.Try([&] { EndReading(); });
+  failure.Try([&] { Log(kEventReaderEnds); });
+  failure.Throw();
+}
+
+void MThreadBufReader::EndReading() {
   isRunning_ = false;
   FirstFailure failure;
   if (std::exchange(isConsumerRunning_, false)) failure.Try([&] { consumer_->Stop(); });
@@ -395,7 +402,6 @@ void MThreadBufReader::Stop() {
     if (phase_ == Phase::Reading) FinishUtterance();
   });
   phase_ = Phase::None;
-  failure.Try([&] { Log(kEventReaderEnds); });
   failure.Throw();
 }
 
@@ -411,7 +417,7 @@ void MThreadBufReader::SkipPendingUtterances() {
 }
 
 MThreadBufReader::Answer MThreadBufReader::Abort() {
-  Stop();
+  EndReading();
   Answer answer;
   answer.ended = kStoppedByWriter;
   answer.isIdle = true;
@@ -570,7 +576,23 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
 
 MThreadBufReader::Answer MThreadBufReader::Process() {
   Check(isRunning_);
-  const NodeTimer timer(node_);
+  Answer answer;
+  {
+    const NodeTimer timer(node_);
+    answer = Step();
+  }
+  if (answer.ended == 0) return answer;
+  // Who hears this may write a report of all that was timed.
+  Log(kEventReaderEnds);
+  if (std::exchange(startsAgain_, false)) {
+    answer.ended = 0;
+    Start();
+    answer.isIdle = IsIdle();
+  }
+  return answer;
+}
+
+MThreadBufReader::Answer MThreadBufReader::Step() {
   if (IsAbortPending(block_)) return Abort();
   if (phase_ == Phase::Waiting && HasNewUtterance() && !BeginUtterance()) return Abort();
 
@@ -610,12 +632,6 @@ MThreadBufReader::Answer MThreadBufReader::Process() {
     isRunning_ = false;
     phase_ = Phase::None;
     answer.isIdle = true;
-    Log(kEventReaderEnds);
-    if (std::exchange(startsAgain_, false)) {
-      answer.ended = 0;
-      Start();
-      answer.isIdle = IsIdle();
-    }
     return answer;
   }
   answer.isIdle = IsIdle();

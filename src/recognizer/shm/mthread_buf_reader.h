@@ -100,6 +100,8 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   void FinishUtterance();
   void DiscardRest(std::uint16_t utterance);
   Answer Abort();
+  void EndReading();
+  Answer Step();
 
   // --- ring and tables ---
   bool HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept;

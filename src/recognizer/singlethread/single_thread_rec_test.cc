@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "audio/time_logger.h"
 #include "platform/error.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
@@ -338,6 +339,36 @@ TEST_F(SingleThreadRecTest, AsksForGrammars) {
       }};
   recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
   EXPECT_EQ(host.Take(), expected);
+}
+
+// Each block times its work, from the audio source to the searches.
+TEST_F(SingleThreadRecTest, TellsWhereTheTimeWent) {
+  struct Report {
+    std::uint32_t ticks = 0;
+    std::vector<std::string> texts;
+  } report;
+  TimeLoggerSetup setup{};
+  setup.ticksPerSecond = 1000000;
+  setup.clockUser = setup.user = &report;
+  setup.clock = [](void* user) { return ++static_cast<Report*>(user)->ticks; };
+  setup.pfwrite = [](const void* data, std::size_t size, std::size_t count, void* user) {
+    static_cast<Report*>(user)->texts.emplace_back(static_cast<const char*>(data), size * count);
+    return count;
+  };
+  TimeLogger logger(setup);
+  logger.SetParam(kTimeLoggerScheme, 2);
+  Host host(task_);
+  Make(host);
+  recognizer_->SetLogger(&logger);
+  for (int i = 0; i < 2; ++i) recognizer_->ProcessAudio(host.audio, &host);
+  recognizer_.reset();
+  ASSERT_EQ(report.texts.size(), 2u);
+  const std::string& text = report.texts[1];
+  for (const char* const block :
+       {"AudioSource", "Fx", "GateRec", "Splitter", "MThreadBufReader", "RecordPlaybackTap",
+        "RecPlusBackendFX", "BackendFeatureExtractor", "Recognizer"}) {
+    EXPECT_NE(text.find(block), std::string::npos) << block;
+  }
 }
 
 // The command behind the wake-up phrase is heard from the end of the phrase on.
