@@ -14,14 +14,13 @@
 #include <string>
 #include <vector>
 
-#include "testing/model_builder.h"
+#include "testing/phone_trainer.h"
 
 namespace {
 
 constexpr int kBands = 24;
 constexpr int kTrainingFrames = 500;
 constexpr int kNewFrames = 100;
-constexpr int kComponents = 4;
 
 using Frame = std::array<std::uint8_t, kBands>;
 
@@ -55,77 +54,16 @@ Frame Speak(const Sound& sound, std::mt19937& random) {
   return frame;
 }
 
-// A few typical frames of a sound, each with the spread of the frames around it.
-struct Component {
-  std::array<double, kBands> mean;
-  std::array<double, kBands> variance;
-  double weight;
-};
-using Mixture = std::array<Component, kComponents>;
-
-double SquaredDistance(const Frame& frame, const Component& component) {
-  double sum = 0;
-  for (int i = 0; i < kBands; ++i) {
-    sum += (frame[i] - component.mean[i]) * (frame[i] - component.mean[i]);
-  }
-  return sum;
-}
-
-Component Describe(const std::vector<Frame>& frames, std::size_t ofAll) {
-  Component component = {{}, {}, static_cast<double>(frames.size()) / ofAll};
-  for (int i = 0; i < kBands; ++i) {
-    for (const Frame& frame : frames) component.mean[i] += frame[i];
-    component.mean[i] /= frames.size();
-    for (const Frame& frame : frames) {
-      component.variance[i] += std::pow(frame[i] - component.mean[i], 2) / frames.size();
+// Twice the components, then a few rounds in which each frame goes to the nearest one.
+void Estimate(const std::vector<std::vector<Frame>>& framesOfSounds,
+              tessal::testing::MixtureEstimator& mixtures) {
+  for (int round = 0; round < 15; ++round) {
+    for (std::size_t sound = 0; sound < framesOfSounds.size(); ++sound) {
+      for (const Frame& frame : framesOfSounds[sound]) mixtures.Add(sound, frame);
     }
+    mixtures.Update();
+    if (round == 0 || round == 5) mixtures.Split();
   }
-  return component;
-}
-
-// k-means: each frame goes to the nearest component, each component to the middle of its frames.
-Mixture Estimate(const std::vector<Frame>& frames) {
-  Mixture mixture;
-  for (int c = 0; c < kComponents; ++c) mixture[c] = Describe({frames[c]}, frames.size());
-  for (int round = 0; round < 20; ++round) {
-    std::array<std::vector<Frame>, kComponents> clusters;
-    for (const Frame& frame : frames) {
-      const auto nearest = std::min_element(
-          mixture.begin(), mixture.end(), [&](const Component& a, const Component& b) {
-            return SquaredDistance(frame, a) < SquaredDistance(frame, b);
-          });
-      clusters[nearest - mixture.begin()].push_back(frame);
-    }
-    for (int c = 0; c < kComponents; ++c) {
-      if (!clusters[c].empty()) mixture[c] = Describe(clusters[c], frames.size());
-    }
-  }
-  return mixture;
-}
-
-std::vector<std::byte> BuildModel(const std::vector<Mixture>& mixtures) {
-  std::vector<std::uint8_t> counts(mixtures.size(), kComponents), means, varianceCodes, weights;
-  for (const Mixture& mixture : mixtures) {
-    for (const Component& component : mixture) {
-      for (const double mean : component.mean) means.push_back(std::lround(mean));
-      for (const double variance : component.variance) {
-        varianceCodes.push_back(tessal::testing::VarianceCode(variance));
-      }
-      weights.push_back(std::lround(-4 * std::log2(component.weight)));
-    }
-  }
-  tessal::testing::ModelSpec spec;
-  spec.type = 1;
-  spec.scoreShift = 1;
-  spec.featureDim = kBands;
-  spec.identity = "sounds";
-  spec.infoStrings = {"A few sounds"};
-  spec.nbrDirectStates = static_cast<std::uint32_t>(mixtures.size());
-  spec.componentCounts = counts;
-  spec.means = means;
-  spec.varianceCodes = varianceCodes;
-  spec.weights = weights;
-  return tessal::testing::BuildModel(spec);
 }
 
 void WriteNewFrames(std::FILE* file, std::mt19937& random) {
@@ -150,13 +88,18 @@ int main(int argc, char** argv) {
     return 1;
   }
   std::mt19937 random(1);
-  std::vector<Mixture> mixtures;
+  std::vector<std::vector<Frame>> frames;
   for (const Sound& sound : kSounds) {
-    std::vector<Frame> frames;
-    for (int i = 0; i < kTrainingFrames; ++i) frames.push_back(Speak(sound, random));
-    mixtures.push_back(Estimate(frames));
+    std::vector<Frame>& ofSound = frames.emplace_back();
+    for (int i = 0; i < kTrainingFrames; ++i) ofSound.push_back(Speak(sound, random));
   }
-  const std::vector<std::byte> stream = BuildModel(mixtures);
+  tessal::testing::MixtureEstimator mixtures(frames.size(), kBands);
+  Estimate(frames, mixtures);
+  tessal::testing::ModelSpec spec;
+  spec.identity = "sounds";
+  spec.infoStrings = {"A few sounds"};
+  mixtures.FillIn(spec);
+  const std::vector<std::byte> stream = tessal::testing::BuildModel(spec);
   std::fwrite(stream.data(), 1, stream.size(), model);
   WriteNewFrames(sounds, random);
   const bool written = std::fclose(model) == 0 && std::fclose(sounds) == 0;

@@ -1,0 +1,34 @@
+// Reads and writes what the example programs share: recordings, lists of them, and lists of words.
+// What can't be read ends in a std::runtime_error that names the file.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+std::vector<std::byte> ReadFile(const std::string& path);
+void WriteFile(const std::string& path, const std::vector<std::byte>& bytes);
+
+struct Recording {
+  std::uint32_t samplingFrequency = 0;
+  std::vector<std::int16_t> samples;
+};
+// WAV files with one channel of 16 bits.
+Recording ReadRecording(const std::string& path);
+void WriteRecording(const std::string& path, const Recording& recording);
+// Samples of a recording at a lower rate, or at its own.
+std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recording& recording);
+
+// "FILE WORD WORD ..." a line: recordings and what is said in them. Files stand beside the list.
+struct Transcript {
+  std::string path;
+  std::vector<std::string> words;
+};
+std::vector<Transcript> ReadTranscripts(const std::string& path);
+
+// "WORD PHONES" a line, each character a phone. Words that can be said in several ways have several
+// lines.
+using Pronunciations = std::map<std::string, std::vector<std::string>>;
+Pronunciations ReadPronunciations(const std::string& path);
