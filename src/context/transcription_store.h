@@ -2,9 +2,9 @@
 #pragma once
 
 #include <algorithm>
-#include <memory_resource>
 
 #include "fst/grammar_services.h"
+#include "platform/block_pool.h"
 
 namespace tessal {
 
@@ -30,7 +30,7 @@ class TranscriptionStore {
   }
 
  private:
-  std::pmr::unsynchronized_pool_resource pool_;
+  BlockPool pool_;
 };
 
 }  // namespace tessal

@@ -8,6 +8,9 @@
 namespace tessal {
 namespace {
 
+// So many arcs are looked through one by one.
+constexpr std::uint32_t kFewArcs = 8;
+
 constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
 
 constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
@@ -66,22 +69,32 @@ std::uint64_t SearchLattice::KeyOf(StateId from, fst::Label output) const noexce
   return fst::IsWordLabel(output) ? Mix(history, output) : history;
 }
 
+SearchLattice::ArcId SearchLattice::FindArc(StateId to, std::uint64_t key) const noexcept {
+  const State& state = states_[to];
+  if (state.nbrArcs > kFewArcs) {
+    const auto found = byHistory_.find({to, key});
+    return found == byHistory_.end() ? kNone : found->second;
+  }
+  ArcId id = state.firstArc;
+  while (id != kNone && KeyOf(arcs_[id].from, arcs_[id].output) != key) id = arcs_[id].next;
+  return id;
+}
+
 void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Label output,
                            std::int32_t weight, std::int64_t cost, std::vector<UnitId> alignment) {
   State& state = states_[to];
   const std::uint64_t key = KeyOf(from, output);
   const Arc added{kNone, from, output, input, static_cast<std::int32_t>(cost - states_[from].cost),
                   weight};
-  const auto found = byHistory_.find({to, key});
-  if (found != byHistory_.end()) {
-    Arc& known = arcs_[found->second];
+  if (const ArcId found = FindArc(to, key); found != kNone) {
+    Arc& known = arcs_[found];
     const std::int64_t knownCost = states_[known.from].cost + known.cost;
     const bool saysMore = !fst::IsWordLabel(known.output) && fst::IsWordLabel(output);
     if (cost > knownCost || (cost == knownCost && !saysMore)) return;
     const ArcId next = known.next;
     known = added;
     known.next = next;
-    SetAlignment(found->second, std::move(alignment));
+    SetAlignment(found, std::move(alignment));
     state.cost = std::min(state.cost, cost);
     return;
   }
@@ -95,7 +108,14 @@ void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Labe
     arcs_[id] = added;
   }
   SetAlignment(id, std::move(alignment));
-  byHistory_.emplace(WordsInto{to, key}, id);
+  if (state.nbrArcs >= kFewArcs) {
+    for (ArcId other = state.firstArc; state.nbrArcs == kFewArcs && other != kNone;
+         other = arcs_[other].next) {
+      byHistory_.emplace(WordsInto{to, KeyOf(arcs_[other].from, arcs_[other].output)}, other);
+    }
+    byHistory_.emplace(WordsInto{to, key}, id);
+  }
+  state.nbrArcs = std::min(state.nbrArcs + 1, kFewArcs + 1);
   // Equal histories stand for equal sets of word sequences.
   if (state.firstArc == kNone) {
     state.history = key;
@@ -119,12 +139,12 @@ void SearchLattice::BeginSweep(bool isLast) noexcept {
   const int power = std::countr_zero(++nbrSweeps_);
   firstSwept_ = isLast ? 0 : addedBefore_[power + 2];
   std::fill_n(addedBefore_, power + 1, nbrAdded_);
-  for (StateId id = newest_; id != kNone && states_[id].number >= firstSwept_;
-       id = states_[id].older) {
-    states_[id].isKept = false;
-    states_[id].ahead = kFar;
-    states_[id].best = kFar;
-  }
+}
+
+void SearchLattice::Touch(State& state) noexcept {
+  if (IsKept(state)) return;
+  state.sweep = nbrSweeps_;
+  state.ahead = state.best = kFar;
 }
 
 void SearchLattice::RemoveArcs(State& state) {
@@ -135,11 +155,11 @@ void SearchLattice::RemoveArcs(State& state) {
 // From the newest state to the oldest, so that a state is looked at when everything behind it is
 // known.
 void SearchLattice::Sweep() {
-  if (start_ != kNone) states_[start_].isKept = true;
+  if (start_ != kNone) Touch(states_[start_]);
   for (StateId id = newest_; id != kNone && states_[id].number >= firstSwept_;) {
     State& state = states_[id];
     const StateId older = state.older;
-    if (!state.isKept) {
+    if (!IsKept(state)) {
       (state.newer != kNone ? states_[state.newer].older : newest_) = older;
       (older != kNone ? states_[older].newer : oldest_) = state.newer;
       RemoveArcs(state);
@@ -161,7 +181,7 @@ void SearchLattice::Sweep() {
         freeArcs_.push_back(arcId);
         continue;
       }
-      from.isKept = true;
+      Touch(from);
       from.ahead = std::min(from.ahead, ahead);
       from.best = std::min(from.best, state.best);
       link = &arc.next;
@@ -173,7 +193,7 @@ void SearchLattice::Sweep() {
 bool SearchLattice::Close() {
   ends_.clear();
   for (StateId id = newest_; id != kNone; id = states_[id].older) {
-    if (states_[id].isKept) ends_.push_back(id);
+    if (IsKept(states_[id])) ends_.push_back(id);
   }
   return !ends_.empty();
 }

@@ -38,12 +38,13 @@ class SearchLattice {
     std::uint32_t flags = 0;    // of the state of the network
     std::int64_t cost = 0;      // of the best path that reaches it
     ArcId firstArc = kNone;     // into it
+    std::uint32_t nbrArcs = 0;  // that were added; counted only while there are few
     std::uint64_t history = 0;  // of the words that lead there
     std::int64_t ahead = 0;     // sweeping: the best cost from here to a live path
     std::int64_t best = 0;      // sweeping: of the best live path through here
     StateId older = kNone, newer = kNone;
     std::uint32_t number = 0;  // how many were added before it
-    bool isKept = false;
+    std::uint32_t sweep = 0;   // the last one that kept it
   };
   struct Arc {
     ArcId next = kNone;
@@ -74,7 +75,7 @@ class SearchLattice {
   // have long been the same, so it looks only at the newest states: every second time at twice as
   // many, every fourth time at four times as many, and so on. The last one looks at all.
   void BeginSweep(bool isLast = false) noexcept;
-  void Keep(StateId state) noexcept { states_[state].isKept = true; }
+  void Keep(StateId state) noexcept { Touch(states_[state]); }
   void Sweep();
 
   // Ends the search: paths may end in the states that were named since BeginSweep. Returns whether
@@ -108,7 +109,11 @@ class SearchLattice {
     }
   };
 
+  bool IsKept(const State& state) const noexcept { return state.sweep == nbrSweeps_; }
+  void Touch(State& state) noexcept;
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
+  // The arc into the state that tells these words; kNone: none.
+  ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
   void RemoveArcs(State& state);
   void SetAlignment(ArcId id, std::vector<UnitId> alignment);
 
@@ -118,7 +123,8 @@ class SearchLattice {
   std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
   std::vector<StateId> freeStates_;
   std::vector<ArcId> freeArcs_;
-  boost::unordered_flat_map<WordsInto, ArcId> byHistory_;  // the arcs of this step
+  // The arcs of this step into states that have many.
+  boost::unordered_flat_map<WordsInto, ArcId> byHistory_;
   StateId newest_ = kNone;
   StateId oldest_ = kNone;
   StateId start_ = kNone;

@@ -209,12 +209,6 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
 
 // A step.
 
-template <std::uint32_t N>
-void FstSearchSpace<N>::Count(Cost cost) noexcept {
-  best_ = std::min(best_, cost);
-  bins_.Add(cost);
-}
-
 // Paths that reached a state go on in its arcs.
 template <std::uint32_t N>
 void FstSearchSpace<N>::EnterArcs() {
@@ -248,11 +242,9 @@ void FstSearchSpace<N>::UpdateOneFrame(Arc& arc) {
     }
     if (before.cost <= slot.cost) slot = before;
     slot.cost += scores_.Of(arc.units[k]) - normaliser_;
-    Count(slot.cost);
   }
   if (!EnterFirstSlot(arc)) return;
   slots[0].cost += scores_.Of(arc.units[0]) - normaliser_;
-  Count(slots[0].cost);
 }
 
 // Both frames have the same scores. A path may go on to the next unit behind each of them. An arc
@@ -267,7 +259,6 @@ void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
     const Cost score = scores_.Of(arc.units[0]);
     half = {slots[0].cost + score - normaliser_, slots[0].back};
     slots[0].cost = half.cost + score;
-    Count(slots[0].cost);
   }
   for (std::uint32_t k = 1; k < arc.nbrUnits; ++k) {
     Slot& slot = slots[k];
@@ -278,11 +269,9 @@ void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
       first.cost += score - normaliser_;
       slot = half.cost <= first.cost ? half : first;
       slot.cost += score;
-      Count(slot.cost);
       half = first;
     } else if (half.cost != kIdle) {
       slot = {half.cost + scores_.Of(arc.units[k]), half.back};
-      Count(slot.cost);
       half.cost = kIdle;
     } else {
       slot.cost = kIdle;
@@ -317,12 +306,17 @@ void FstSearchSpace<N>::Propagate() {
     }
     arc->entryCost = kIdle;
     const Slot* const slots = arc->slots;
+    bool isLive = false;
+    for (std::uint32_t k = 0; k < arc->nbrUnits; ++k) {
+      if (slots[k].cost == kIdle) continue;
+      isLive = true;
+      best_ = std::min(best_, slots[k].cost);
+      bins_.Add(slots[k].cost);
+    }
     const Slot& last = slots[arc->nbrUnits - 1];
     if (last.cost != kIdle && last.cost <= settings_.beam + best_) {
       wordEnds_.push_back({arc, last.cost, last.back, nullptr});
     }
-    const bool isLive = std::any_of(slots, slots + arc->nbrUnits,
-                                    [](const Slot& slot) { return slot.cost != kIdle; });
     if (isLive) {
       live_[kept++] = arc;
       continue;

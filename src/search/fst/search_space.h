@@ -20,12 +20,12 @@
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <memory>
-#include <memory_resource>
 #include <vector>
 
 #include "context/ctx.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "distance/scoring/score_source.h"
+#include "platform/block_pool.h"
 #include "search/frame_scores.h"
 #include "search/fst/cost_bins.h"
 #include "search/fst/lattice.h"
@@ -169,14 +169,13 @@ class FstSearchSpace final : public IFstSearchSpace {
   bool EnterFirstSlot(Arc& arc) noexcept;
   void UpdateOneFrame(Arc& arc);
   void UpdateTwoFrames(Arc& arc);
-  void Count(Cost cost) noexcept;
   void ComputeThreshold() noexcept;
   void EndWords();
   void SweepLattice();
 
   FstSearchSettings settings_;
   SearchLattice lattice_;
-  std::pmr::unsynchronized_pool_resource memory_;
+  BlockPool memory_;
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
   std::vector<Arc*> live_;
   std::vector<Node*> entered_;  // in this step

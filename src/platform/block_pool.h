@@ -1,0 +1,43 @@
+// Memory for many small objects that come and go.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <memory_resource>
+
+namespace tessal {
+
+// Blocks that were given back are kept for others of about the same size; all go at once, at the
+// end. For one thread. Unlike the pool of the standard library, it can still be used after memory
+// has run out.
+class BlockPool final : public std::pmr::memory_resource {
+ public:
+  explicit BlockPool(std::pmr::memory_resource* upstream = std::pmr::new_delete_resource()) noexcept
+      : upstream_(upstream) {}
+  ~BlockPool() override;
+  BlockPool(const BlockPool&) = delete;
+  BlockPool& operator=(const BlockPool&) = delete;
+
+ private:
+  struct Free {
+    Free* next;
+  };
+  struct Chunk {
+    Chunk* next;
+    std::size_t size;
+  };
+
+  void* do_allocate(std::size_t size, std::size_t alignment) override;
+  void do_deallocate(void* block, std::size_t size, std::size_t alignment) override;
+  bool do_is_equal(const std::pmr::memory_resource& other) const noexcept override {
+    return this == &other;
+  }
+
+  std::pmr::memory_resource* upstream_;
+  std::array<Free*, 64> free_{};  // by size, see block_pool.cc
+  Chunk* chunks_ = nullptr;
+  std::byte* rest_ = nullptr;  // of the newest chunk
+  std::size_t restSize_ = 0;
+};
+
+}  // namespace tessal

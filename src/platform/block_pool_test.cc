@@ -1,0 +1,61 @@
+#include "platform/block_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <cstring>
+#include <map>
+#include <new>
+#include <random>
+#include <vector>
+
+#include "testing/allocation_counter.h"
+
+namespace tessal {
+namespace {
+
+TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
+  testing::CountingResource upstream;
+  {
+    BlockPool pool(&upstream);
+    struct Block {
+      std::uint8_t* bytes;
+      std::size_t size;
+      std::uint8_t mark;
+    };
+    std::vector<Block> blocks;
+    std::mt19937 random(1);
+    std::size_t most = 0;
+    std::size_t nbrFailures = 0;
+    for (int i = 0; i < 50000; ++i) {
+      // Memory runs out now and then.
+      upstream.FailAfter(random() % 4 == 0 ? 0 : SIZE_MAX);
+      if (blocks.size() < 1000 && random() % 2 == 0) {
+        const std::size_t size = std::size_t{1} << (random() % 16);
+        const std::size_t wanted = size + random() % size;
+        try {
+          auto* const bytes = static_cast<std::uint8_t*>(pool.allocate(wanted, 16));
+          ASSERT_EQ(reinterpret_cast<std::uintptr_t>(bytes) % 16, 0u);
+          std::memset(bytes, i & 255, wanted);
+          blocks.push_back({bytes, wanted, static_cast<std::uint8_t>(i)});
+        } catch (const std::bad_alloc&) {
+          ++nbrFailures;
+        }
+      } else if (!blocks.empty()) {
+        std::swap(blocks[random() % blocks.size()], blocks.back());
+        const Block block = blocks.back();
+        blocks.pop_back();
+        for (std::size_t at = 0; at < block.size; ++at) ASSERT_EQ(block.bytes[at], block.mark);
+        pool.deallocate(block.bytes, block.size, 16);
+      }
+      if (i == 25000) most = upstream.bytesInUse();
+    }
+    EXPECT_GT(nbrFailures, 100u);
+    EXPECT_LT(upstream.bytesInUse(), 2 * most) << "blocks aren't used again";
+    for (const Block& block : blocks) pool.deallocate(block.bytes, block.size, 16);
+  }
+  EXPECT_EQ(upstream.bytesInUse(), 0u);
+}
+
+}  // namespace
+}  // namespace tessal
