@@ -1,9 +1,5 @@
 // How long the signal processing of a frame takes: 16 kHz, frames of 12 ms, one thread.
-//
-// Everything is measured in turn, many times, and the best time counts: whatever else the machine
-// does then slows down all of them, or none.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -14,6 +10,7 @@
 #include "float_front_end.h"
 #include "fxnet/graph/front_end_graph.h"
 #include "fxnet/graph/front_end_tables.h"
+#include "interleaved.h"
 #include "testing/fx_config_builder.h"
 #include "testing/model_sections.h"
 #include "testing/test_sound.h"
@@ -24,26 +21,6 @@ namespace {
 constexpr FxRate kRate = FxRate::Hz16000;
 constexpr std::size_t kShift = 192;
 constexpr double kFrameNs = 12e6;
-constexpr int kRounds = 60;
-
-struct Row {
-  std::string name;
-  std::function<std::size_t()> run;  // returns the frames
-  double best = 1e30;                // ns a frame
-};
-
-void Measure(std::vector<Row>& rows) {
-  for (int round = 0; round < kRounds; ++round) {
-    for (Row& row : rows) {
-      const auto start = std::chrono::steady_clock::now();
-      const std::size_t nbrFrames = row.run();
-      const std::chrono::duration<double, std::nano> time =
-          std::chrono::steady_clock::now() - start;
-      row.best = std::min(row.best, time.count() / static_cast<double>(nbrFrames));
-    }
-  }
-}
-
 // A module with its queues, fed with frames that were recorded.
 class Stage {
  public:

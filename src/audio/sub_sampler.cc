@@ -77,6 +77,13 @@ ResamplingFilter Design(const Row& row) {
   return filter;
 }
 
+// Vector code, since the loop has whole vectors. REQUIRES: a multiple of kVector.
+std::int32_t Multiply(const std::int16_t* a, const std::int16_t* b, std::size_t size) noexcept {
+  std::int32_t sum = 0;
+  for (std::size_t i = 0; i < size / kVector * kVector; ++i) sum += a[i] * b[i];
+  return sum;
+}
+
 const ResamplingFilter& FilterOf(std::size_t row) {
   static const auto filters = [] {
     std::array<ResamplingFilter, std::size(kRows)> all;
@@ -223,7 +230,8 @@ void SubSampler::Start() {
   }
   consumer_->Start();
   // The filter begins in the middle, so that nothing is delayed: before the first sample are zeros.
-  history_.assign(isIdentity_ ? 0 : (nbrTaps_ - 1) / 2 / up_, 0);
+  historySize_ = isIdentity_ ? 0 : (nbrTaps_ - 1) / 2 / up_;
+  history_.assign(historySize_, 0);
   historyBegin_ = 0;
   nextOutput_ = 0;
   ready_.clear();
@@ -280,11 +288,14 @@ bool SubSampler::IsAllConverted() const noexcept {
 // Nothing stands for a frame of zeros.
 void SubSampler::Convert(std::span<const std::byte> frame) {
   const std::size_t count = inputType_.GetFrameShift();
-  const std::size_t size = history_.size();
-  history_.resize(size + count);
+  const std::size_t size = historySize_;
+  historySize_ += count;
+  history_.resize(std::max(history_.size(), historySize_ + kVector));
   std::int32_t prob = 0;
   std::uint8_t info = 0;
-  if (!frame.empty()) {
+  if (frame.empty()) {
+    std::fill_n(history_.begin() + static_cast<std::ptrdiff_t>(size), count, std::int16_t{0});
+  } else {
     std::memcpy(history_.data() + size, frame.data() + input_.samples.offset, 2 * count);
     ++nbrFramesIn_;
     if (input_.speechProbKind == 1) {
@@ -297,30 +308,38 @@ void SubSampler::Convert(std::span<const std::byte> frame) {
     if (input_.frameInfoKind != 0) info = static_cast<std::uint8_t>(frame[input_.frameInfo.offset]);
   }
 
+  // Samples stand at the multiples of L; the first one that a coefficient meets decides the phase.
   const std::uint64_t offset = (nbrTaps_ - 1) / 2 % up_;
+  const std::uint64_t first = (nextOutput_ + up_ - 1 - offset) / up_;
+  auto phase = static_cast<std::uint32_t>(first * up_ + offset - nextOutput_);
+  auto at = static_cast<std::size_t>(first - historyBegin_);
+  const std::size_t lastTap = (nbrTaps_ - 1) / up_, nbrLongPhases = (nbrTaps_ - 1) % up_ + 1;
+  const std::uint32_t step = down_ / up_, rest = down_ % up_;
+  const std::int32_t half = shift_ == 0 ? 0 : 1 << (shift_ - 1);
   const std::size_t outputShift = outputType_.GetFrameShift();
+  const bool hasSide = !frame.empty() && (input_.speechProbKind != 0 || input_.frameInfoKind != 0);
   for (;; nextOutput_ += down_) {
-    // Samples stand at the multiples of L; the first one that a coefficient meets decides the
-    // phase.
-    const std::uint64_t first = (nextOutput_ + up_ - 1 - offset) / up_;
-    const std::uint64_t phase = first * up_ + offset - nextOutput_;
-    const std::size_t at = static_cast<std::size_t>(first - historyBegin_);
-    if (at + (nbrTaps_ - 1 - phase) / up_ >= history_.size()) break;
-    const std::int16_t* const coefficients = &phases_[phase * nbrTapsOfPhase_];
-    const std::size_t nbr = std::min(nbrTapsOfPhase_, history_.size() - at);
-    std::int32_t sum = shift_ == 0 ? 0 : 1 << (shift_ - 1);
-    for (std::size_t k = 0; k < nbr; ++k) sum += coefficients[k] * history_[at + k];
-    if (!frame.empty()) {
+    if (at + lastTap - (phase < nbrLongPhases ? 0 : 1) >= historySize_) break;
+    const std::int32_t sum =
+        half + Multiply(&phases_[phase * nbrTapsOfPhase_], &history_[at], nbrTapsOfPhase_);
+    if (hasSide) {
       SideValues& side = side_[std::min<std::size_t>(ready_.size() / outputShift, 1)];
       ++side.count;
       side.mostProb = std::max(side.mostProb, prob);
       for (int bit = 0; bit < 8; ++bit) side.nbrBits[bit] += info >> bit & 1;
     }
     ready_.push_back(Saturate<std::int16_t>(sum >> shift_));
+    at += step;
+    if (phase < rest) {
+      phase += up_;
+      ++at;
+    }
+    phase -= rest;
   }
   const auto needed = static_cast<std::size_t>(
-      std::min<std::uint64_t>(nextOutput_ / up_ - historyBegin_, history_.size()));
-  history_.erase(history_.begin(), history_.begin() + static_cast<std::ptrdiff_t>(needed));
+      std::min<std::uint64_t>(nextOutput_ / up_ - historyBegin_, historySize_));
+  historySize_ -= needed;
+  std::memmove(history_.data(), history_.data() + needed, 2 * historySize_);
   historyBegin_ += needed;
 }
 

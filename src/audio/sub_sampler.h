@@ -93,10 +93,11 @@ class SubSampler final : public ChainBlock, public ConfigObject {
   std::size_t nbrTaps_ = 0, nbrTapsOfPhase_ = 0;
   std::vector<std::int16_t> phases_;
 
-  std::vector<std::int16_t> history_;  // input samples that are still needed
-  std::uint64_t historyBegin_ = 0;     // of the first of them, in input samples
-  std::uint64_t nextOutput_ = 0;       // in upsampled samples
-  std::vector<std::int16_t> ready_;    // output samples
+  std::vector<std::int16_t> history_;  // input samples that are still needed, and some room
+  std::size_t historySize_ = 0;
+  std::uint64_t historyBegin_ = 0;   // of the first of them, in input samples
+  std::uint64_t nextOutput_ = 0;     // in upsampled samples
+  std::vector<std::int16_t> ready_;  // output samples
   std::vector<std::byte> frame_;
   SideValues side_[2];  // of the next output frame, and the one behind it
   std::uint64_t nbrFramesIn_ = 0, nbrFramesOut_ = 0;

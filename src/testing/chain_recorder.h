@@ -14,7 +14,11 @@ namespace tessal::testing {
 // Ends when it is told that the audio did.
 class ChainRecorder final : public AudioConsumer {
  public:
-  std::string log;  // all calls but those of frames
+  // What a consumer may throw; nobody else does.
+  struct Failure {};
+
+  std::string log;                      // all calls but those of frames
+  std::size_t nbrCallsLeft = SIZE_MAX;  // the one behind them fails; type, Open, Close and Stop not
   std::vector<std::vector<std::byte>> frames;
   AudioType type;
 
@@ -24,12 +28,13 @@ class ChainRecorder final : public AudioConsumer {
     hasEnded_ = false;
   }
   PushResult PushData(std::span<const std::byte> frame) override {
+    CountCall();
     if (!frame.empty()) frames.emplace_back(frame.begin(), frame.end());
     PushResult result;
     result.ended = hasEnded_ ? 1 : 0;
     return result;
   }
-  void Stop() override { Log("Stop"); }
+  void Stop() override { log += log.empty() ? "Stop" : " Stop"; }
   void SetFrameOffset(std::uint32_t offset) override { Log("Offset" + std::to_string(offset)); }
   void Open() override {}
   void Close() override { type = AudioType(); }
@@ -44,12 +49,18 @@ class ChainRecorder final : public AudioConsumer {
     Log("Event" + std::to_string(static_cast<std::uint32_t>(observation)) + "/" +
         std::to_string(a) + "/" + std::to_string(b));
   }
-  void PassParam(ParamId, ParamValue) override {}
+  void PassParam(ParamId, ParamValue) override { CountCall(); }
 
   std::string TakeLog() { return std::exchange(log, std::string()); }
 
  private:
-  void Log(const std::string& call) { log += (log.empty() ? "" : " ") + call; }
+  void CountCall() {
+    if (nbrCallsLeft-- == 0) throw Failure();
+  }
+  void Log(const std::string& call) {
+    CountCall();
+    log += (log.empty() ? "" : " ") + call;
+  }
 
   bool hasEnded_ = false;
 };

@@ -140,9 +140,11 @@ class ModelWriter {
   }
 
   void WriteFrontEnd() {
-    // The features, and the byte that says whether to adapt to them.
+    // The features, the byte that says whether to adapt to them, and what the model wants besides.
     FrontEndSpec frontEnd = spec_.frontEnd;
-    if (frontEnd.featureFrameBytes == 0) frontEnd.featureFrameBytes = spec_.featureDim + 1;
+    if (frontEnd.featureFrameBytes == 0) {
+      frontEnd.featureFrameBytes = spec_.featureDim + 1 + (frontEnd.extraOutput != 0 ? 2 : 0);
+    }
     for (const BuiltSection& section : BuildFrontEndSections(frontEnd)) {
       Section(section.id, section.bytes, section.version);
     }

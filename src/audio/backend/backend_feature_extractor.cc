@@ -178,7 +178,11 @@ const char* BackendFeatureExtractor::ConfigureInput() {
     return kUnusable;
   }
   try {
-    outputType_ = MakeOutputType(graph_->SetInput(input));
+    const std::vector<BackEndGraph::Output> outputs = graph_->SetInput(input);
+    // Without a matrix for the last step there would be no features.
+    const auto isEmpty = [](const BackEndGraph::Output& output) { return output.count == 0; };
+    if (std::ranges::any_of(outputs, isEmpty)) return kUnusable;
+    outputType_ = MakeOutputType(outputs);
   } catch (const ArgError&) {
     return kUnusable;
   }

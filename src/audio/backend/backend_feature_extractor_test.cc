@@ -124,5 +124,143 @@ TEST_F(BackendFeatureExtractorTest, SaysAtTheStartWhatItCannotDo) {
   EXPECT_THROW(problem(16000, 12, 17), InternalError);
 }
 
+// Models ask for features in many ways, and hosts may want the front end to do more or less of the
+// work. Either somebody says why it can't be done, or frames come out, and the model takes them.
+class AnyModelTest : public BackendFeatureExtractorTest {
+ protected:
+  struct Kind {
+    std::uint32_t features;
+    bool hasLda, hasFmmi, hasNetwork;
+    std::uint32_t extra;
+  };
+
+  // Null: models can't be like that.
+  Ref<AcMod> Make(const Kind& kind) {
+    constexpr std::uint16_t kOutputs = 12;
+    testing::ModelSpec spec;
+    testing::FrontEndSpec& frontEnd = spec.frontEnd;
+    frontEnd.frameShift = 192;
+    frontEnd.featureKinds = kind.features;
+    frontEnd.extraOutput = kind.extra;
+    std::uint16_t size = 102;
+    NNLayer layer;
+    if (kind.hasNetwork) {
+      size = 20;
+      const std::uint32_t values = kind.extra == 2 ? 41 : 39;  // of a frame
+      layer.inputs = 5 * values;
+      layer.outputs = size;
+      layer.shift = 8;
+      weights_.assign(5 * values * std::size_t{size}, 1);
+      biases_.assign(size, 20000);
+      layer.weights = weights_;
+      layer.biases = biases_;
+      testing::FrontEndNetworkSpec& network = frontEnd.network.emplace();
+      network.valuesPerFrame = values;
+      network.leftContext = network.rightContext = 2;
+      network.nbrOutputs = size;
+      network.format = kind.extra == 2 ? 2 : 0;
+      network.info.batchSize = 3;
+      network.info.outputType = NNType::U8;
+      network.layers = {layer};
+    }
+    if (kind.hasLda) {
+      frontEnd.lda.emplace();
+      frontEnd.lda->nbrOutputs = kOutputs;
+      frontEnd.lda->firstShift = 8;
+      frontEnd.lda->weights.assign(kOutputs * (size + 1u), 10);
+      size = kOutputs;
+    }
+    if (kind.hasFmmi) {
+      testing::FmmiSpec& fmmi = frontEnd.fmmi.emplace();
+      fmmi.valuesPerFrame = size;
+      fmmi.nbrGaussians = 1;
+      fmmi.means.assign(size, 100);
+      fmmi.precisions.assign(size, 1);
+      fmmi.scales.assign(size, 1);
+      fmmi.constants = {0};
+      fmmi.levels.assign(2u * size, 0);
+      fmmi.elements.assign(size * (size + 1u), 0);
+      fmmi.timeWeights.assign(17u * size, 0);
+    }
+    spec.featureDim = size;
+    try {
+      return testing::LoadModel(spec);
+    } catch (const DataError&) {
+      return nullptr;
+    }
+  }
+
+  // As a recogniser asks at its start.
+  static bool IsTakenBy(AcMod& model, const AudioType& type) {
+    try {
+      return type.CheckAgainstAcMod(model.BorrowFxNNSections().BorrowDescriptor()) == nullptr;
+    } catch (const InternalError&) {
+      return false;  // nobody can make these features
+    }
+  }
+
+  std::vector<std::int16_t> weights_;
+  std::vector<std::int32_t> biases_;
+};
+
+TEST_F(AnyModelTest, GetsItsFeaturesOrAReason) {
+  testing::TestSound sound(16000, 1);
+  sound.Vowel(720, 120);
+  int nbrServed = 0, nbrRefused = 0;
+  for (int i = 0; i < 3 * 8 * 3; ++i) {
+    const Kind kind{1u << i % 3, (i / 3 & 1) != 0, (i / 6 & 1) != 0, (i / 12 & 1) != 0,
+                    static_cast<std::uint32_t>(i / 24)};
+    for (int k = 0; k < 6; ++k) {
+      const auto stage = static_cast<ParamValue>(k % 3);
+      const ParamValue bandClass = k < 3 ? 1 : 6;
+      SCOPED_TRACE(::testing::Message()
+                   << "features " << kind.features << ", LDA " << kind.hasLda << ", FMMI "
+                   << kind.hasFmmi << ", network " << kind.hasNetwork << ", extra " << kind.extra
+                   << ", stage " << stage << ", bands " << bandClass);
+      const Ref<AcMod> model = Make(kind);
+      if (!model) continue;
+      BackendFeatureExtractor backEnd(tables_);
+      try {
+        backEnd.AttachAcMod(model);
+      } catch (const InternalError&) {
+        continue;  // a kind of features that doesn't go with the rest
+      }
+      ChainRecorder consumer;
+      Fx fx(tables_);
+      backEnd.SetConsumer(consumer);
+      fx.SetConsumer(backEnd);
+      fx.Open();
+      fx.SetAudioType(type_);
+      bool isServed = false;
+      try {
+        fx.SetParam(kFxFeatureStage, stage);
+        fx.SetParam(kFxBandClass, bandClass);
+        fx.SetFxConfig(model->BorrowFxNNSections());
+        fx.Start();
+        isServed = true;
+      } catch (const InternalError& error) {
+        ADD_FAILURE() << std::hex << error.code();
+      } catch (const Error&) {
+      }
+      if (isServed && IsTakenBy(*model, consumer.type)) {
+        ++nbrServed;
+        testing::PushAll(fx, type_, sound.samples());
+        EXPECT_EQ(consumer.frames.size(), 60u);
+        for (const auto& frame : consumer.frames) {
+          ASSERT_EQ(frame.size(), consumer.type.GetFrameSizeBytes());
+        }
+      } else {
+        ++nbrRefused;
+        if (isServed) fx.Stop();
+      }
+      fx.Close();
+      fx.ReleaseConsumer();
+      backEnd.DetachAcMod();
+      backEnd.ReleaseConsumer();
+    }
+  }
+  EXPECT_GT(nbrServed, 100);
+}
+
 }  // namespace
 }  // namespace tessal

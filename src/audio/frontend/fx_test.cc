@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
+#include <functional>
+#include <optional>
+#include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fst/stored_reader.h"
@@ -20,31 +25,64 @@ namespace {
 using testing::ChainRecorder;
 using testing::TestSound;
 
+constexpr std::uint32_t kMsPerFrame = 12;
+
 class FxTest : public ::testing::Test {
  protected:
-  FxTest() : fx_(fst::MakeBufferReader(testing::BuildFxConfig(kSpecs))) {
+  FxTest() { Make(16000); }
+  ~FxTest() override { Release(); }
+
+  // A fresh one, for a model of this rate.
+  void Make(std::uint32_t hz) {
+    Release();
+    tables_ = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+    fx_.emplace(tables_);
     testing::ModelSpec spec;
-    spec.frontEnd.frameShift = 192;
+    spec.frontEnd.samplingFrequency = hz;
+    spec.frontEnd.frameShift = hz == 11000 ? 132 : hz / 1000 * kMsPerFrame;
     model_ = testing::LoadModel(spec);
-    fx_.SetFxConfig(model_->BorrowFxNNSections());
-    fx_.SetConsumer(consumer_);
-    fx_.Open();
-    type_.SetPCM16(16000, 12);
-    fx_.SetAudioType(type_);
+    fx_->SetFxConfig(model_->BorrowFxNNSections());
+    fx_->SetConsumer(consumer_);
+    fx_->Open();
+    type_.Reset();
+    type_.SetPCM16(hz, kMsPerFrame);
+    fx_->SetAudioType(type_);
   }
-  ~FxTest() override {
-    fx_.Close();
-    fx_.ReleaseConsumer();
-  }
-
-  void Listen(std::span<const std::int16_t> samples) {
-    fx_.Start();
-    testing::PushAll(fx_, type_, samples);
+  void Release() {
+    if (!fx_) return;
+    fx_->Close();
+    fx_->ReleaseConsumer();
+    fx_.reset();
   }
 
-  static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
-  Fx fx_;
+  // Of one utterance, or of all in a stream.
+  struct Heard {
+    std::string log;
+    std::vector<std::vector<std::byte>> frames;
+    std::vector<AudioEvent> events;
+    friend bool operator==(const Heard& a, const Heard& b) {
+      return a.log == b.log && a.frames == b.frames;
+    }
+  };
+  Heard Listen(std::span<const std::int16_t> samples) {
+    consumer_.log.clear();
+    consumer_.frames.clear();
+    fx_->Start();
+    std::vector<AudioEvent> events = testing::PushAll(*fx_, type_, samples);
+    return {consumer_.log, consumer_.frames, std::move(events)};
+  }
+  static std::uint32_t TimeOf(const Heard& heard, std::uint32_t bit, std::size_t which = 0) {
+    for (const AudioEvent& event : heard.events) {
+      if ((event.bits & bit) != 0 && which-- == 0) return event.timeMs;
+    }
+    return 0xFFFFFFFF;
+  }
+
+  static inline const testing::FxConfigSpec kSpecs[] = {
+      {.rate = FxRate::Hz8000}, {.rate = FxRate::Hz11000}, {.rate = FxRate::Hz16000}};
+  Ref<RandomReader> tables_;
   ChainRecorder consumer_;
+  std::optional<Fx> fx_;
   Ref<AcMod> model_;
   AudioType type_;
 };
@@ -52,9 +90,273 @@ class FxTest : public ::testing::Test {
 TEST_F(FxTest, WithoutEndpointingEveryFrameBecomesFeatures) {
   TestSound sound(16000, 1);
   sound.Vowel(1000, 120);
-  Listen(sound.samples());
-  EXPECT_EQ(consumer_.log, "Start Event1/0/0 Offset0 Notice3/0");
-  EXPECT_EQ(consumer_.frames.size(), 83u);
+  const Heard heard = Listen(sound.samples());
+  EXPECT_EQ(heard.log, "Start Event1/0/0 Offset0 Notice3/0");
+  EXPECT_EQ(heard.frames.size(), 83u);
+}
+
+// A phrase with pauses round it, in whole frames of all lengths that tests use.
+std::vector<std::int16_t> SayPhrase(std::uint32_t hz, std::size_t phrase, std::uint32_t seed = 1,
+                                    std::uint32_t pauseMs = 700) {
+  TestSound sound(hz, seed);
+  sound.Pause(pauseMs);
+  sound.Phrase(phrase);
+  sound.Pause(1500);
+  const std::size_t unit = hz * 60 / 1000;
+  return {
+      sound.samples().begin(),
+      sound.samples().begin() + static_cast<std::ptrdiff_t>(sound.samples().size() / unit * unit)};
+}
+
+// The first and the last sample that is louder than the noise.
+std::pair<std::uint32_t, std::uint32_t> FindLoudMs(std::span<const std::int16_t> samples,
+                                                   std::uint32_t hz) {
+  std::uint32_t first = 0xFFFFFFFF, last = 0;
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    if (std::abs(samples[i]) < 400) continue;
+    const auto ms = static_cast<std::uint32_t>(i * 1000 / hz);
+    first = std::min(first, ms);
+    last = ms;
+  }
+  return {first, last};
+}
+
+// The value of a call in a log: "Notice0/102" gives 102 for "Notice0/".
+std::uint32_t ValueOf(const std::string& log, const std::string& call) {
+  const std::size_t at = log.find(call);
+  return at == std::string::npos
+             ? 0xFFFFFFFF
+             : static_cast<std::uint32_t>(std::stoul(log.substr(at + call.size())));
+}
+
+TEST_F(FxTest, FindsPhrasesAtAllRates) {
+  for (const std::uint32_t hz : {8000u, 11000u, 16000u}) {
+    Make(hz);
+    fx_->SetParam(kFxEndpointing, 1);
+    fx_->SetParam(kFxEndSilenceMs, 500);
+    for (const std::size_t phrase : {3u, 17u, 24u}) {
+      SCOPED_TRACE(std::to_string(hz) + " " + std::to_string(phrase));
+      const std::vector<std::int16_t> samples = SayPhrase(hz, phrase);
+      const auto [begin, end] = FindLoudMs(samples, hz);
+      const Heard heard = Listen(samples);
+      const std::uint32_t found = TimeOf(heard, kEventSpeechStart);
+      EXPECT_LE(found, begin);
+      EXPECT_GE(found + 150, begin);
+      EXPECT_EQ(ValueOf(heard.log, "Offset") * kMsPerFrame, found) << "features begin elsewhere";
+      const std::uint32_t foundEnd = ValueOf(heard.log, "Notice0/") * kMsPerFrame;
+      EXPECT_GE(foundEnd, end);
+      EXPECT_LE(foundEnd, end + 250);
+      const std::uint32_t decided = TimeOf(heard, kEventUtteranceEnd);
+      EXPECT_GE(decided, end + 500);
+      EXPECT_LE(decided, end + 700);
+      EXPECT_GE(heard.frames.size() * kMsPerFrame, foundEnd - found);
+    }
+  }
+}
+
+// Frames that are shorter or longer than the model's make no difference.
+TEST_F(FxTest, TakesFramesOfAnyLength) {
+  fx_->SetParam(kFxEndpointing, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const Heard expected = Listen(samples);
+  ASSERT_GT(expected.frames.size(), 50u);
+  for (const std::uint32_t ms : {5u, 20u, 30u}) {
+    SCOPED_TRACE(ms);
+    Make(16000);
+    fx_->SetParam(kFxEndpointing, 1);
+    type_.Reset();
+    type_.SetPCM16(16000, ms);
+    fx_->SetAudioType(type_);
+    EXPECT_TRUE(Listen(samples) == expected);
+  }
+}
+
+// Digital silence at the begin isn't analysed, but it takes time.
+TEST_F(FxTest, CountsALeadInOfNothing) {
+  fx_->SetParam(kFxEndpointing, 1);
+  std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const Heard expected = Listen(samples);
+  constexpr std::uint32_t kFrames = 10;
+  samples.insert(samples.begin(), kFrames * 192, 0);
+  Make(16000);
+  fx_->SetParam(kFxEndpointing, 1);
+  const Heard later = Listen(samples);
+  EXPECT_TRUE(later.frames == expected.frames);
+  EXPECT_EQ(ValueOf(later.log, "Offset"), ValueOf(expected.log, "Offset") + kFrames);
+  EXPECT_EQ(TimeOf(later, kEventSpeechStart),
+            TimeOf(expected, kEventSpeechStart) + kFrames * kMsPerFrame);
+  // Where the search confirms speech, in frames of the stream too.
+  EXPECT_EQ(ValueOf(later.log, "Event1/"), ValueOf(expected.log, "Event1/") + kFrames);
+}
+
+TEST_F(FxTest, ListensOnBehindAnUtterance) {
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 500);
+  fx_->SetParam(kFxContinuous, 1);
+  std::vector<std::int16_t> samples;
+  std::vector<std::uint32_t> begins;
+  for (const std::size_t phrase : {17u, 3u, 24u}) {
+    const std::vector<std::int16_t> one = SayPhrase(16000, phrase);
+    begins.push_back(static_cast<std::uint32_t>(samples.size() / 16) +
+                     FindLoudMs(one, 16000).first);
+    samples.insert(samples.end(), one.begin(), one.end());
+  }
+  const Heard heard = Listen(samples);
+  for (std::size_t i = 0; i < begins.size(); ++i) {
+    const std::uint32_t found = TimeOf(heard, kEventSpeechStart, i);
+    EXPECT_LE(found, begins[i]);
+    EXPECT_GE(found + 150, begins[i]);
+    EXPECT_TRUE(i == 0 || TimeOf(heard, kEventUtteranceRestarts, i - 1) != 0xFFFFFFFF);
+  }
+  EXPECT_NE(TimeOf(heard, kEventUtteranceEnd), 0xFFFFFFFF);
+}
+
+TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
+  fx_->SetParam(kFxEndpointing, 1);
+  TestSound sound(16000, 1);
+  sound.Pause(700);
+  sound.Vowel(20, 120);  // a click
+  sound.Pause(1200);
+  const auto begin = static_cast<std::uint32_t>(sound.samples().size() / 16);
+  sound.Vowel(900, 130, 160);
+  sound.Pause(1500);
+  const Heard heard = Listen(sound.samples());
+  ASSERT_NE(TimeOf(heard, kEventSpeechWithdrawn), 0xFFFFFFFF) << heard.log;
+  EXPECT_LT(TimeOf(heard, kEventSpeechWithdrawn), begin);
+  const std::size_t withdrawn = heard.log.find("Notice2/");
+  ASSERT_NE(withdrawn, std::string::npos);
+  const std::uint32_t offset = ValueOf(heard.log.substr(withdrawn), "Offset") * kMsPerFrame;
+  EXPECT_LE(offset, begin);
+  EXPECT_GE(offset + 150, begin);
+}
+
+TEST_F(FxTest, GoesOnWhereASessionEnded) {
+  const std::vector<std::int16_t> first = SayPhrase(16000, 17), second = SayPhrase(16000, 3);
+  const Heard fresh = Listen(first);
+  const Heard expected = Listen(second);
+  fx_->LoadSession(nullptr);
+  EXPECT_TRUE(Listen(first) == fresh);
+  MemoryOutputStream out;
+  fx_->SaveSession(out);
+  const std::vector<std::byte> session(out.bytes().begin(), out.bytes().end());
+  EXPECT_FALSE(Listen(second) == fresh);
+
+  Make(16000);
+  fx_->LoadSession(fst::MakeBufferReader(session));
+  EXPECT_TRUE(Listen(second) == expected);
+
+  // What can't be read changes nothing.
+  fx_->LoadSession(fst::MakeBufferReader(session));
+  std::mt19937 random(1);
+  std::size_t nbrRefused = 0;
+  for (int i = 0; i < 300; ++i) {
+    std::vector<std::byte> damaged = session;
+    if (i % 2 == 0) {
+      damaged.resize(random() % damaged.size());
+    } else {
+      for (int k = 0; k < 20; ++k) damaged[random() % damaged.size()] = std::byte(random());
+    }
+    try {
+      fx_->LoadSession(fst::MakeBufferReader(damaged));
+      fx_->LoadSession(fst::MakeBufferReader(session));  // the damage was in values
+    } catch (const Error&) {
+      ++nbrRefused;
+    }
+  }
+  EXPECT_GT(nbrRefused, 150u);
+  EXPECT_TRUE(Listen(second) == expected);
+}
+
+TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
+  struct Case {
+    const char* problem;
+    std::function<void(Fx&)> prepare;
+  };
+  const auto setParam = [](ParamId id, ParamValue value) {
+    return [=](Fx& fx) { fx.SetParam(id, value); };
+  };
+  const auto setType = [](std::uint32_t hz) {
+    return [=](Fx& fx) {
+      AudioType type;
+      type.SetPCM16(hz, 10);
+      fx.SetAudioType(type);
+    };
+  };
+  const Case cases[] = {
+      {"DNN parameters: adaptive frame skip is available only if batch processing is enabled.",
+       setParam(kFxBatches, 0)},
+      {"NN speech detector is not available for the current configuration.",
+       setParam(kFxUsesNetworkDetector, 1)},
+      {"The specified output features require the presence of a LDA matrix in the FxConfig.",
+       setParam(kFxOutputMask, 2)},
+      {"The specified output features require the presence of a NeuralNetwork in the FxConfig.",
+       setParam(kFxOutputMask, 1 << 22)},
+      {"8000", setType(8000)},  // the text names the rates
+  };
+  for (const Case& c : cases) {
+    Make(16000);
+    c.prepare(*fx_);
+    EXPECT_FALSE(consumer_.type.HasFormat()) << c.problem;
+    try {
+      fx_->Start();
+      ADD_FAILURE() << c.problem;
+      fx_->Stop();
+    } catch (const InconsistentError& error) {
+      EXPECT_NE(std::string(error.what()).find(c.problem), std::string::npos) << error.what();
+    }
+    EXPECT_EQ(fx_->GetState(), kFxReady);
+  }
+  Make(16000);
+  EXPECT_THROW(fx_->SetParam(kFxLowestHz, 9000), InconsistentError);
+  EXPECT_THROW(fx_->SetGain(100), StateError);
+  fx_->SetParam(kFxGain, 100);
+  EXPECT_THROW(fx_->SetGain(0), ArgError);
+  // A rate that it doesn't know leaves the model as it was.
+  testing::ModelSpec spec;
+  spec.frontEnd.samplingFrequency = 22050;
+  const Ref<AcMod> other = testing::LoadModel(spec);
+  EXPECT_THROW(fx_->SetFxConfig(other->BorrowFxNNSections()), ArgError);
+}
+
+TEST_F(FxTest, KeepsACopyOfTheSpeech) {
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const Heard heard = Listen(samples);
+  const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
+  EXPECT_EQ(audio.startMs, TimeOf(heard, kEventSpeechStart));
+  ASSERT_GT(audio.samples.size(), 10000u);
+  EXPECT_TRUE(
+      std::equal(audio.samples.begin(), audio.samples.end(), samples.begin() + audio.startMs * 16));
+  fx_->ReturnPCMAudio(audio.samples.data());
+  EXPECT_THROW(fx_->ReturnPCMAudio(audio.samples.data()), ArgError);
+}
+
+// Wherever the consumer fails: its own error arrives, and the next utterance is as good as any.
+TEST_F(FxTest, RecoversFromAFailureOfItsConsumer) {
+  fx_->SetParam(kFxEndpointing, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const Heard expected = Listen(samples);
+  std::size_t nbrFailures = 0;
+  for (std::size_t i = 0;; i += 1 + i / 8) {
+    SCOPED_TRACE(i);
+    fx_->LoadSession(nullptr);
+    consumer_.nbrCallsLeft = i;
+    bool hasFailed = false;
+    try {
+      Listen(samples);
+    } catch (const ChainRecorder::Failure&) {
+      hasFailed = true;
+    }
+    consumer_.nbrCallsLeft = SIZE_MAX;
+    if (!hasFailed) break;
+    ++nbrFailures;
+    if (fx_->GetState() == kFxRunning) fx_->Stop();
+    ASSERT_EQ(fx_->GetState(), kFxReady);
+    fx_->LoadSession(nullptr);
+    ASSERT_TRUE(Listen(samples) == expected);
+  }
+  EXPECT_GT(nbrFailures, 15u);
 }
 
 }  // namespace
