@@ -153,39 +153,59 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   source.ReleaseConsumer();
 }
 
+constexpr std::uint32_t kRates[][2] = {
+    {11000, 8000},  {16000, 8000},  {20000, 8000},  {22000, 8000},  {24000, 8000},  {32000, 8000},
+    {44000, 8000},  {48000, 8000},  {16000, 11000}, {20000, 11000}, {22000, 11000}, {24000, 11000},
+    {32000, 11000}, {44000, 11000}, {48000, 11000}, {8000, 11000},  {20000, 16000}, {22000, 16000},
+    {24000, 16000}, {32000, 16000}, {44000, 16000}, {48000, 16000}, {8000, 16000},  {11000, 16000}};
+
+// What comes out of a converter for a sine.
+std::vector<std::int16_t> ConvertSine(double hz, std::uint32_t from, std::uint32_t to,
+                                      std::uint32_t& rate) {
+  SubSampler sampler;
+  ChainRecorder recorder;
+  sampler.SetConsumer(recorder);
+  sampler.Open();
+  sampler.SetParam(kUpsamplingEnabled, 1);
+  sampler.SetOutputRate(to);
+  AudioType type;
+  type.SetPCM16(from, 10);
+  sampler.SetAudioType(type);
+  sampler.Start();
+  testing::PushAll(sampler, type, MakeSine(hz, from, from / 2, 16000));
+  rate = recorder.type.GetSamplingFrequency();
+  sampler.Close();
+  sampler.ReleaseConsumer();
+  return SamplesOf(recorder);
+}
+
+// In decibels; without the ends, where the sine begins and breaks off.
+double LevelOf(std::span<const double> samples, std::uint32_t rate) {
+  double energy = 1;
+  for (std::size_t i = rate / 20; i + rate / 20 < samples.size(); ++i)
+    energy += samples[i] * samples[i];
+  return 10 * std::log10(energy);
+}
+
 TEST(SubSamplerTest, SinesKeepTheirShape) {
-  constexpr std::uint32_t kRates[][2] = {
-      {11000, 8000},  {16000, 8000},  {20000, 8000},  {22000, 8000},  {24000, 8000},
-      {32000, 8000},  {44000, 8000},  {48000, 8000},  {16000, 11000}, {20000, 11000},
-      {22000, 11000}, {24000, 11000}, {32000, 11000}, {44000, 11000}, {48000, 11000},
-      {8000, 11000},  {20000, 16000}, {22000, 16000}, {24000, 16000}, {32000, 16000},
-      {44000, 16000}, {48000, 16000}, {8000, 16000},  {11000, 16000}};
   for (const auto& [from, to] : kRates) {
+    std::uint32_t rate = 0;
     for (const double hz : {300.0, 1000.0, 2500.0}) {
       SCOPED_TRACE(std::to_string(from) + " to " + std::to_string(to) + ": " + std::to_string(hz));
-      SubSampler sampler;
-      ChainRecorder recorder;
-      sampler.SetConsumer(recorder);
-      sampler.Open();
-      sampler.SetParam(kUpsamplingEnabled, 1);
-      sampler.SetOutputRate(to);
-      AudioType type;
-      type.SetPCM16(from, 10);
-      sampler.SetAudioType(type);
-      sampler.Start();
-      testing::PushAll(sampler, type, MakeSine(hz, from, from / 2, 16000));
-      const std::vector<std::int16_t> got = SamplesOf(recorder);
-      const std::uint32_t rate = recorder.type.GetSamplingFrequency();
+      const std::vector<std::int16_t> got = ConvertSine(hz, from, to, rate);
       const std::vector<std::int16_t> ideal = MakeSine(hz, rate, got.size(), 16000);
       ASSERT_GE(got.size(), rate * 48 / 100);
-      double error = 0, energy = 0;
-      for (std::size_t i = rate / 20; i + rate / 20 < got.size(); ++i) {
-        error += std::pow(got[i] - ideal[i], 2);
-        energy += std::pow(ideal[i], 2);
-      }
-      EXPECT_LE(10 * std::log10(error / energy), -45);
-      sampler.Close();
-      sampler.ReleaseConsumer();
+      std::vector<double> error, expected(ideal.begin(), ideal.end());
+      for (std::size_t i = 0; i < got.size(); ++i) error.push_back(got[i] - ideal[i]);
+      EXPECT_LE(LevelOf(error, rate), LevelOf(expected, rate) - 45);
+    }
+    // What the lower rate can't hold doesn't come back as another tone.
+    const std::vector<double> loud(rate / 2, 16000 / std::numbers::sqrt2);
+    for (double hz = 0.56 * std::min(from, to); hz < from / 2.0; hz *= 1.13) {
+      SCOPED_TRACE(std::to_string(from) + " to " + std::to_string(to) + ": " + std::to_string(hz));
+      const std::vector<std::int16_t> got = ConvertSine(hz, from, to, rate);
+      const std::vector<double> rest(got.begin(), got.end());
+      EXPECT_LE(LevelOf(rest, rate), LevelOf(loud, rate) - 38);
     }
   }
 }
@@ -324,6 +344,68 @@ TEST(RecordedAudioTest, PlaysTheChosenFrames) {
   EXPECT_EQ(play(), "012");
   recording.TruncateAt(100);
   EXPECT_EQ(play(), "");
+}
+
+// Whichever call of a consumer fails: its error arrives as it is, all are stopped, and the next
+// utterance is as good as any.
+TEST(ChainBlockTest, BlocksRecoverFromFailuresOfTheirConsumers) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  const std::vector<std::int16_t> samples = MakeSine(440, 16000, 8000, 5000);
+  const auto check = [&](AudioConsumer& block, ChainRecorder& consumer) {
+    const auto listen = [&] {
+      consumer.log.clear();
+      consumer.frames.clear();
+      block.Start();
+      try {
+        block.PassParam(1, 2);
+        block.SetFrameOffset(3);
+        testing::PushAll(block, type, samples);
+      } catch (const ChainRecorder::Failure&) {
+        block.Stop();
+        throw;
+      }
+      return std::pair(consumer.log, consumer.frames);
+    };
+    const auto expected = listen();
+    std::size_t nbrFailures = 0;
+    for (std::size_t i = 0;; ++i) {
+      SCOPED_TRACE(i);
+      consumer.nbrCallsLeft = i;
+      bool hasFailed = false;
+      try {
+        listen();
+      } catch (const ChainRecorder::Failure&) {
+        hasFailed = true;
+      }
+      consumer.nbrCallsLeft = SIZE_MAX;
+      if (!hasFailed) break;
+      ++nbrFailures;
+      ASSERT_EQ(listen(), expected);
+    }
+    EXPECT_GT(nbrFailures, 40u);
+  };
+  {
+    ChainRecorder consumer;
+    SubSampler sampler;
+    sampler.SetOutputRate(8000);
+    sampler.SetConsumer(consumer);
+    sampler.Open();
+    sampler.SetAudioType(type);
+    check(sampler, consumer);
+    sampler.Close();
+    sampler.ReleaseConsumer();
+  }
+  ChainRecorder first, second;
+  Splitter splitter(2, Splitter::EndMode::GoOn);
+  splitter.AddConsumer(first);
+  splitter.AddConsumer(second);
+  splitter.Open();
+  splitter.SetAudioType(type);
+  check(splitter, first);
+  check(splitter, second);
+  splitter.Close();
+  splitter.RemoveAllConsumers();
 }
 
 // Packets as they are described, made by hand.

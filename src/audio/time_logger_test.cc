@@ -1,0 +1,125 @@
+#include "audio/time_logger.h"
+
+#include <gtest/gtest.h>
+
+#include <boost/json/parse.hpp>
+#include <string>
+#include <vector>
+
+#include "audio/timing_events.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+// A clock that the test sets, and a host that takes reports.
+struct Host {
+  std::uint32_t ms = 0;
+  bool isFull = false;
+  std::vector<std::string> reports;
+
+  TimeLoggerSetup Setup() {
+    TimeLoggerSetup setup{};
+    setup.ticksPerSecond = 2000;
+    setup.clockUser = setup.user = this;
+    setup.clock = [](void* user) { return 2 * static_cast<Host*>(user)->ms; };
+    setup.pfwrite = [](const void* data, std::size_t size, std::size_t count, void* user) {
+      Host& host = *static_cast<Host*>(user);
+      if (host.isFull) return std::size_t{0};
+      host.reports.emplace_back(static_cast<const char*>(data), size * count);
+      return count;
+    };
+    return setup;
+  }
+};
+
+struct Event {
+  std::uint32_t ms;
+  EventId id;
+  std::vector<std::uint64_t> values{};
+};
+
+// Two contexts are searched while a front end works; then one of them a second time.
+const Event kUtterance[] = {
+    {100, kEventFxStarts},
+    {100, kEventUtteranceStarts, {2}},
+    {110, kEventFxBlockBegins},
+    {120, kEventPass1Begins},
+    {125, kEventContextPass1Begins, {0}},
+    {135, kEventContextPass1Ends, {0}},
+    {135, kEventContextPass1Begins, {1}},
+    {141, kEventContextPass1Ends, {1}},
+    {145, kEventContextPass1Begins, {7}},  // nobody announced it
+    {145, kEventContextPass1Ends, {7}},
+    {147, kEventPass1Ends},
+    {150, kEventFxBlockEnds},
+    {200, kEventPass2Begins},
+    {210, kEventContextPass2Begins, {1}},
+    {250, kEventContextPass2Ends, {1}},
+    {254, kEventPass2Ends},
+    {260, kEventContextSpan, {1, 200, 900}},
+    {260, kEventEndOfSpeechAt, {1000}},
+    {300, kEventUtteranceFinished},
+};
+
+TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {
+  Host host;
+  TimeLogger logger(host.Setup());
+  const auto listen = [&] {
+    for (const Event& event : kUtterance) {
+      host.ms = event.ms;
+      logger.LogEvent("Recognizer", event.id, event.values);
+    }
+    boost::json::value report = boost::json::parse(host.reports.back());
+    report.as_object().erase("REM_deprecated");
+    return report;
+  };
+  // 40 ms in the front end, of which 27 belong to the searches; of these, 16 to the contexts.
+  EXPECT_EQ(listen(), boost::json::parse(R"({"_publisher": "Recognizer", "_featureExtractionMs": 13,
+      "_backEndPass1SharedMs": 11, "_backEndPass2SharedMs": 14, "_backEndPass3Ms": 0,
+      "_overshootMs": 0, "_contexts": [
+        {"_backEndPass1ContextsTimeMs": 10, "_backEndPass2ContextsTimeMs": 0},
+        {"_backEndPass1ContextsTimeMs": 6, "_backEndPass2ContextsTimeMs": 40,
+         "_trailingSilenceMs": 100, "_latencyContextsTimeMs": 154}]})"));
+  // As if on a machine that takes twice as long.
+  logger.SetParam(kTimeLoggerCpuFactor, 0x20000);
+  EXPECT_EQ(listen(), boost::json::parse(R"({"_publisher": "Recognizer", "_cpuFactorPercent": 200,
+      "_featureExtractionMs": 26, "_backEndPass1SharedMs": 22, "_backEndPass2SharedMs": 28,
+      "_backEndPass3Ms": 0, "_overshootMs": 0, "_contexts": [
+        {"_backEndPass1ContextsTimeMs": 20, "_backEndPass2ContextsTimeMs": 0},
+        {"_backEndPass1ContextsTimeMs": 12, "_backEndPass2ContextsTimeMs": 80,
+         "_trailingSilenceMs": 100, "_latencyContextsTimeMs": 208}]})"));
+  EXPECT_EQ(host.reports.size(), 2u);
+  host.isFull = true;
+  EXPECT_THROW(listen(), CallbackError);
+  TimeLoggerSetup stopped = host.Setup();
+  stopped.ticksPerSecond = 0;
+  EXPECT_THROW(TimeLogger{stopped}, ArgError);
+}
+
+TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {
+  Host host;
+  TimeLogger logger(host.Setup());
+  logger.SetParam(kTimeLoggerScheme, 2);
+  ProcessingNode source("AudioSource", nullptr), reader("Reader", nullptr);
+  logger.StartHead(kEventSourceStarts, source);
+  logger.StartHead(kEventReaderStarts, reader);
+  source.SetValue("utteranceTimeMs", 500);
+  for (ProcessingNode* const node : {&source, &reader}) {
+    node->StartTimer();
+    host.ms += 30;
+    node->StopTimer();
+  }
+  logger.LogEvent("", kEventSourceEnds, {});
+  EXPECT_TRUE(host.reports.empty());
+  logger.LogEvent("", kEventReaderEnds, {});
+  ASSERT_EQ(host.reports.size(), 1u);
+  const boost::json::value report = boost::json::parse(host.reports[0]);
+  EXPECT_EQ(report.at("utteranceTimeMs"), 500);
+  EXPECT_EQ(report.at("elapsedTimeMs"), 60);
+  EXPECT_EQ(report.at("realTimeFactor"), 12);
+  EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
+}
+
+}  // namespace
+}  // namespace tessal
