@@ -435,8 +435,8 @@ void FrontEndGraph::TakeWarpChanges() {
 
 // The buffer has prepared the replay; everything behind it begins anew.
 void FrontEndGraph::BeginSpeech(std::uint32_t frame) {
-  firstFrame_ = streamSync_.StartAt(frame);
   if (state_ != State::Waiting) return;
+  firstFrame_ = streamSync_.StartAt(frame);
   queues_.Reset(kSpeechStartQueues[0], kSpeechStartQueues[1]);
   hysteresis_.Restart();
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.Restart();
@@ -481,6 +481,7 @@ void FrontEndGraph::React(const SpeechReport& report) {
       break;
     case SpeechEvent::End:
       noiseEstimator_.EndSpeech();
+      ReportLevels();
       Report({Kind::EndDecided, report.frame});
       break;
     case SpeechEvent::EndFrame:
@@ -497,6 +498,14 @@ void FrontEndGraph::React(const SpeechReport& report) {
     case SpeechEvent::LongestReached:
       Report({Kind::LongestSpeech, report.frame});
       break;
+  }
+}
+
+void FrontEndGraph::ReportLevels() {
+  constexpr SignalCondition kConditions[] = {SignalCondition::TooQuiet, SignalCondition::TooNoisy,
+                                             SignalCondition::LevelDrop};
+  for (const LevelReport& report : noiseEstimator_.reports()) {
+    ReportCondition(kConditions[static_cast<std::size_t>(report.warning)], report.frame);
   }
 }
 
@@ -520,11 +529,7 @@ void FrontEndGraph::RunModule(std::size_t number) {
                       report.frame);
     }
   } else if (number == 5) {
-    constexpr SignalCondition kConditions[] = {SignalCondition::TooQuiet, SignalCondition::TooNoisy,
-                                               SignalCondition::LevelDrop};
-    for (const LevelReport& report : noiseEstimator_.reports()) {
-      ReportCondition(kConditions[static_cast<std::size_t>(report.warning)], report.frame);
-    }
+    ReportLevels();
   } else if (number == 6) {
     if (const std::optional<GainReport>& report = levelTracker_.report()) {
       if (report->isAtLimit) {

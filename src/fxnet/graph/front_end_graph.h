@@ -179,6 +179,7 @@ class FrontEndGraph {
   void RunModule(std::size_t number);
   void React(const SpeechReport& report);
   void BeginSpeech(std::uint32_t frame);
+  void ReportLevels();
   void TakeWarpChanges();
   void SetFrameShift(std::uint32_t samples);
   void Apply(const FxNNDescriptor& model);

@@ -166,6 +166,21 @@ TEST(FrontEndGraphTest, FindsPhrasesAndMakesFeatures) {
   }
 }
 
+TEST(FrontEndGraphTest, WarnsOfQuietSpeechWhenItEnds) {
+  for (const FxRate rate : kRates) {
+    Listener listener(rate);
+    TestSound sound(HzOf(rate), 7, 5);
+    sound.Pause(700);
+    sound.Vowel(700, 120, 0, 200);
+    sound.Pause(1500);
+    listener.Listen(sound.samples());
+    const auto end = std::ranges::find(listener.reports, Kind::EndDecided, &FrontEndReport::kind);
+    ASSERT_TRUE(end != listener.reports.end() && end != listener.reports.begin()) << HzOf(rate);
+    EXPECT_EQ((end - 1)->kind, Kind::SignalCondition) << HzOf(rate);
+    EXPECT_EQ((end - 1)->value, static_cast<std::uint32_t>(SignalCondition::TooQuiet));
+  }
+}
+
 TestSound MakeSpeech(FxRate rate, std::size_t phrase) {
   TestSound sound(HzOf(rate), static_cast<std::uint32_t>(phrase));
   sound.Pause(500);

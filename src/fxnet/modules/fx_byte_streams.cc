@@ -51,7 +51,10 @@ void FxDelayAlign::Write(std::uint16_t value) {
 }
 
 void FxDelayAlign::Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) {
-  if (nextFrame_ >= endFrame_) return;
+  if (nextFrame_ >= endFrame_) {  // it may have been set when more had come out
+    MarkOutputsEnded();
+    return;
+  }
   if (inputs.Has(0)) {
     const std::uint16_t value = *inputs.As<std::uint16_t>(0);
     if (isLeading_ && nbrPending_ == 0) nextFrame_ = frameNumber;

@@ -62,6 +62,18 @@ TEST(FxByteStreamsTest, ValuesThatComeLateMoveToTheirFrames) {
   align.Restart();
   align.EndBefore(2);
   EXPECT_EQ(RunAll<std::uint16_t>(align, {1, 2, 3, 4}), (Words{1, 2}));
+
+  // More has come out already.
+  align.Restart();
+  testing::ModuleHarness harness(align);
+  for (const std::uint16_t value : {1, 2, 3}) {
+    harness.Push<std::uint16_t>(0, {value});
+    harness.Run();
+    EXPECT_EQ(harness.Read<std::uint16_t>(0), Words{value});
+  }
+  align.EndBefore(2);
+  harness.Run();
+  EXPECT_TRUE(harness.HasEnded(0));
 }
 
 TEST(FxRunningMedianTest, IsTheMedianOfTheLastNine) {

@@ -49,10 +49,9 @@ FxFilterbank::FxFilterbank(const FxParams& params, Outputs outputs)
 
 void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   if (inputs.Has(0)) {
-    auto* const bands = Append<std::int32_t>(0);
-    auto* const layout = Append<std::uint8_t>(1);
-    auto* const total = nbrOutputs() == 3 ? Append<std::int32_t>(2) : nullptr;
-    if (bands != nullptr) {
+    if (auto* const bands = Append<std::int32_t>(0)) {
+      auto* const layout = Append<std::uint8_t>(1);
+      auto* const total = nbrOutputs() == 3 ? Append<std::int32_t>(2) : nullptr;
       const auto* const in = inputs.As<std::uint32_t>(0);
       const std::span<const Band> layoutBands = GetBands(rate_, layout_);
       // The floor is scaled like the powers. What it has no room for is taken from them.

@@ -8,8 +8,13 @@
 #include <vector>
 
 #include "fxnet/graph/front_end_tables.h"
+#include "fxnet/modules/fx_analysis_window.h"
+#include "fxnet/modules/fx_filterbank.h"
+#include "fxnet/modules/fx_spectrum.h"
 #include "platform/error.h"
+#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
+#include "testing/test_sound.h"
 
 namespace tessal {
 namespace {
@@ -95,6 +100,156 @@ TEST(FxNoiseEstimatorTest, TellsSpeechFromNoiseAndTakesThatAway) {
     EXPECT_LT(speechError / nbrSpeechBands, 0.5 * kDecibel) << HzOf(rate);
     // Speech lies about 24 dB above: the mean over the bands that it has.
     EXPECT_NEAR(estimator.GetSignalToNoise(), 2500, 500) << HzOf(rate);
+  }
+}
+
+// The log-spectral-amplitude estimator itself, which knows the noise.
+class PlainSuppressor {
+ public:
+  explicit PlainSuppressor(std::size_t nbrBands) : before_(nbrBands, 1) {}
+
+  // `energy` and the result as parts of the noise; `floor` is the lowest gain.
+  double Suppress(std::size_t band, double energy, double floor) {
+    const double now = 1 + std::max(energy - 0.75, 0.);
+    const double prior = 0.33 * now + 0.67 * before_[band] - 1;
+    double gain = floor;
+    if (prior > 0) {
+      const double share = prior / (1 + prior);
+      gain = std::clamp(std::pow(share, 2) * std::exp(-std::expint(-now * share)), floor, 1.);
+    }
+    before_[band] = 1 + gain * energy;
+    return gain * energy;
+  }
+
+ private:
+  std::vector<double> before_;
+};
+
+TEST(FxNoiseEstimatorTest, SuppressesLikeThePlainEstimator) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    const FxParams params(kFrontEndParams, 5, rate);
+    const std::size_t size = params.GetUnsigned(1);
+    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    testing::ModuleHarness harness(estimator);
+    estimator.Restart();
+    Bands bands(size, 8);
+    PlainSuppressor plain(size);
+    double error[2] = {};
+    int nbr[2] = {};
+    for (int frame = 0; frame < 900; ++frame) {
+      const bool isSpeech = frame >= 200 && frame % 300 >= 200;
+      const std::vector<std::int32_t> x = bands.Next(frame, isSpeech ? 15 : 0);
+      harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
+      harness.Push<std::uint8_t>(1, {0});
+      harness.Run();
+      const std::vector<std::int16_t> clean = harness.Read<std::int16_t>(0);
+      // In very noisy speech less is taken away.
+      const double floor =
+          std::clamp(std::pow(10, estimator.GetSignalToNoise() / 1000. - 3), 0.05, 1.);
+      for (std::size_t i = 0; i < size; ++i) {
+        const double energy = std::exp(x[i] / kOne - bands.NoiseOf(i));
+        const double expected = std::log(plain.Suppress(i, energy, floor)) + bands.NoiseOf(i);
+        // Between the peaks of speech it fills valleys.
+        if (frame < 50 || (isSpeech && energy < 4)) continue;
+        error[isSpeech] += std::abs(clean[i] / 512. - expected);
+        ++nbr[isSpeech];
+      }
+    }
+    EXPECT_LT(error[0] / nbr[0], 0.4 * kDecibel) << HzOf(rate);
+    EXPECT_LT(error[1] / nbr[1], 0.2 * kDecibel) << HzOf(rate);
+  }
+}
+
+// From samples to the bands that the estimator gets.
+class BandSource {
+ public:
+  explicit BandSource(FxRate rate)
+      : data_(testing::MakeFxConfigData({.rate = rate})),
+        window_(FxParams(kFrontEndParams, 2, rate), data_.window),
+        spectrum_(FxParams(kFrontEndParams, 3, rate)),
+        filterbank_(FxParams(kFrontEndParams, 4, rate), FxFilterbank::Outputs::Three) {
+    window_.SetFrameShift(FxParams(kFrontEndParams, 2, rate).GetUnsigned(1));
+  }
+
+  // Of the frame before, and their level; empty for the first one.
+  std::pair<std::vector<std::int32_t>, double> Next(std::span<const std::int16_t> samples) {
+    first_.Push<std::int16_t>(0, samples);
+    first_.Push<std::uint8_t>(1, {0});
+    first_.Run();
+    const std::vector<std::int32_t> segment = first_.Read<std::int32_t>(0);
+    if (segment.empty()) return {};
+    second_.Push<std::int32_t>(0, std::span<const std::int32_t>(segment));
+    second_.Run();
+    const std::vector<std::int32_t> powers = second_.Read<std::int32_t>(0);
+    third_.Push<std::int32_t>(0, std::span<const std::int32_t>(powers));
+    third_.Run();
+    return {third_.Read<std::int32_t>(0), third_.Read<std::int32_t>(2).at(0) / kOne};
+  }
+
+ private:
+  FxConfigData data_;
+  FxAnalysisWindow window_;
+  FxSpectrum spectrum_;
+  FxFilterbank filterbank_;
+  testing::ModuleHarness first_{window_}, second_{spectrum_}, third_{filterbank_};
+};
+
+TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
+  constexpr double kNoise = 150;
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    const FxParams params(kFrontEndParams, 5, rate);
+    const std::size_t shift = params.GetUnsigned(23);
+    const auto forEachFrame = [&](const testing::TestSound& sound, const auto& visit) {
+      BandSource source(rate);
+      for (std::size_t at = 0; at + shift <= sound.samples().size(); at += shift) {
+        const auto [bands, level] = source.Next(sound.samples().subspan(at, shift));
+        if (!bands.empty()) visit(at - shift, bands, level);
+      }
+    };
+    testing::TestSound silence(HzOf(rate), 1, kNoise);
+    silence.Pause(5000);
+    double energy = 0;
+    int nbrFrames = 0;
+    forEachFrame(silence, [&](std::size_t, const auto&, double level) {
+      energy += std::exp(level);
+      ++nbrFrames;
+    });
+    const double noiseLevel = std::log(energy / nbrFrames);
+
+    testing::TestSound sound(HzOf(rate), 2, kNoise);
+    std::vector<std::pair<std::size_t, std::size_t>> phrases;
+    for (const std::size_t phrase : {0, 7, 14}) {
+      sound.Pause(1000);
+      sound.Phrase(phrase, 3000);
+      phrases.emplace_back(sound.lastBegin(), sound.samples().size());
+    }
+    sound.Pause(1000);
+    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    testing::ModuleHarness harness(estimator);
+    estimator.Restart();
+    double probability[2] = {};
+    int nbr[2] = {};
+    double worst[2] = {};
+    forEachFrame(sound, [&](std::size_t at, const std::vector<std::int32_t>& bands, double level) {
+      harness.Push<std::int32_t>(0, std::span<const std::int32_t>(bands));
+      harness.Push<std::uint8_t>(1, {0});
+      harness.Run();
+      const std::uint8_t speech = harness.Read<std::uint8_t>(1).at(0);
+      if (at < HzOf(rate) / 2) return;
+      const bool isPhrase = std::ranges::any_of(phrases, [at, &rate](const auto& phrase) {
+        return at + HzOf(rate) / 20 >= phrase.first && at < phrase.second + HzOf(rate) / 10;
+      });
+      worst[isPhrase] =
+          std::max(worst[isPhrase], std::abs(estimator.noiseLevel() / kOne - noiseLevel));
+      const bool isLoud = level > noiseLevel + 10 * kDecibel;
+      if (isPhrase != isLoud) return;
+      probability[isLoud] += speech;
+      ++nbr[isLoud];
+    });
+    EXPECT_LT(worst[0], 1 * kDecibel) << HzOf(rate);
+    EXPECT_LT(worst[1], 1 * kDecibel) << HzOf(rate);
+    EXPECT_LT(probability[0] / nbr[0], 50) << HzOf(rate);
+    EXPECT_GT(probability[1] / nbr[1], 200) << HzOf(rate);
   }
 }
 
