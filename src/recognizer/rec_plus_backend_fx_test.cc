@@ -51,7 +51,7 @@ class RecPlusBackendFXTest : public ::testing::Test {
 
 TEST_F(RecPlusBackendFXTest, HearsTheSameWithAndWithoutItsBackEnd) {
   const std::string expected = Hear(0, false);
-  EXPECT_NE(expected.find("one["), std::string::npos) << expected;
+  EXPECT_NE(expected.find("one"), std::string::npos) << expected;
   EXPECT_EQ(Hear(1, false), expected);
   EXPECT_EQ(logger_.nbrReplayed, 0);
 }

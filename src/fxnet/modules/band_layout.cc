@@ -3,69 +3,93 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 
 namespace tessal {
 namespace {
 
-struct Range {
-  std::uint16_t first, last;  // values of the spectrum
+// The edges of the bands are evenly spaced on a scale that follows how people hear pitch: linear up
+// to about `bend`, then logarithmic. All in Hz.
+struct Scale {
+  std::size_t nbrBands;
+  double low, high, bend;
 };
-constexpr std::size_t kNbrBands[] = {24, 30, 34};
-constexpr Range kRanges[3][kNbrBandLayouts] = {{{9, 118}, {9, 112}, {10, 123}, {12, 128}},
-                                               {{4, 128}, {4, 121}, {4, 128}, {5, 128}},
-                                               {{3, 128}, {3, 128}, {3, 128}, {4, 128}}};
+constexpr Scale kScales[] = {
+    {24, 286.3, 3709.5, 456.5}, {30, 180, 5519, 526}, {34, 177.9, 8416, 491}};
+
+// A shorter vocal tract moves all sound up.
+constexpr double kWarps[kNbrBandLayouts] = {1, 0.9466, 1.0403, 1.2398};
+// Beyond this, before or after, edges are moved less and less, so that the highest one stays. Only
+// the bands for 16000 Hz get there.
+constexpr double kLastWarped = 6809;
 
 // Speech detectors compare levels with fixed thresholds, so this decides what counts as quiet.
-constexpr double kPeak = 22;
+constexpr double kPeak = 26.2;
 // Sums of products of weights and powers stay within 32 bits: powers have 24.
-constexpr double kMostWeight = 256;
+constexpr std::uint32_t kMostWeight = 256;
 constexpr int kMostShift = 5;
 
-// Pitch as people hear it.
-double ToMel(double hz) { return 1127 * std::log1p(hz / 700); }
-double ToHz(double mel) { return 700 * std::expm1(mel / 1127); }
+// In values of the spectrum.
+struct Triangle {
+  double left, centre, right;
 
-Band MakeBand(double left, double centre, double right) {
+  // The area up to `x`.
+  double AreaTo(double x) const noexcept {
+    x = std::clamp(x, left, right);
+    if (x <= centre) return (x - left) * (x - left) / (2 * (centre - left));
+    return (right - left) / 2 - (right - x) * (right - x) / (2 * (right - centre));
+  }
+};
+
+Band MakeBand(const Triangle& triangle) {
+  // A value stands for all sound that is nearer to it than to others.
+  std::array<double, kSpectrumSize> heights;
+  for (std::size_t i = 0; i < heights.size(); ++i) {
+    const auto at = static_cast<double>(i);
+    heights[i] = kPeak * (triangle.AreaTo(at + 0.5) - triangle.AreaTo(at - 0.5));
+  }
   Band band{};
-  std::vector<double> triangle;
-  double sum = 0;
-  for (auto bin = static_cast<std::uint32_t>(std::ceil(left)); bin < right && bin < kSpectrumSize;
-       ++bin) {
-    const double height =
-        bin < centre ? (bin - left) / (centre - left) : (right - bin) / (right - centre);
-    if (triangle.empty()) band.start = static_cast<std::uint16_t>(bin);
-    triangle.push_back(kPeak * height);
-    sum += triangle.back();
+  band.shift = kMostShift;
+  std::array<std::uint16_t, kSpectrumSize> weights;
+  for (double scale = 1 << kMostShift;;) {
+    std::ranges::transform(heights, weights.begin(), [scale](double height) {
+      return static_cast<std::uint16_t>(std::lround(scale * height));
+    });
+    if (std::accumulate(weights.begin(), weights.end(), 0u) <= kMostWeight) break;
+    if (band.shift > 0) {
+      --band.shift;
+      scale /= 2;
+    } else {
+      scale *= 0.99;  // the widest bands
+    }
   }
-  // Rounding adds up to half for each weight.
-  while (band.shift < kMostShift &&
-         sum * (2 << band.shift) + static_cast<double>(triangle.size()) / 2 <= kMostWeight) {
-    ++band.shift;
-  }
-  for (const double weight : triangle) {
-    band.weights.push_back(static_cast<std::uint16_t>(std::lround(weight * (1 << band.shift))));
-  }
+  const auto isUsed = [](std::uint16_t weight) { return weight != 0; };
+  const auto first = std::ranges::find_if(weights, isUsed);
+  const auto last = std::find_if(weights.rbegin(), weights.rend(), isUsed).base();
+  band.start = static_cast<std::uint16_t>(first - weights.begin());
+  if (first < last) band.weights.assign(first, last);
   band.padded.assign(band.weights.begin(), band.weights.end());
   band.padded.resize((band.padded.size() + Band::kPadding - 1) / Band::kPadding * Band::kPadding);
   return band;
 }
 
 std::vector<Band> MakeBands(std::size_t rate, std::size_t layout) {
+  const Scale& scale = kScales[rate];
   const double hzPerValue = HzOf(static_cast<FxRate>(rate)) / 256.0;
-  const Range range = kRanges[rate][layout];
-  const double low = ToMel((range.first - 0.1) * hzPerValue);
-  const double high = ToMel((range.last + 1) * hzPerValue);
-  const std::size_t nbrBands = kNbrBands[rate];
+  const double first = std::log1p(scale.low / scale.bend);
+  const double last = std::log1p(scale.high / scale.bend);
+  const double warp = kWarps[layout];
+  const double lastWarped = kLastWarped / std::max(warp, 1.);
   const auto edge = [&](std::size_t i) {
-    return ToHz(low + (high - low) * static_cast<double>(i) / static_cast<double>(nbrBands + 1)) /
-           hzPerValue;
+    const double part = static_cast<double>(i) / static_cast<double>(scale.nbrBands + 1);
+    const double hz = scale.bend * std::expm1(first + (last - first) * part);
+    if (hz <= lastWarped) return warp * hz / hzPerValue;
+    const double left = (scale.high - hz) / (scale.high - lastWarped);
+    return (scale.high - left * (scale.high - warp * lastWarped)) / hzPerValue;
   };
   std::vector<Band> bands;
-  for (std::size_t i = 0; i < nbrBands; ++i) {
-    // The lowest bands would fall between two values.
-    const double centre = edge(i + 1);
-    bands.push_back(
-        MakeBand(std::min(edge(i), centre - 1.2), centre, std::max(edge(i + 2), centre + 1.2)));
+  for (std::size_t i = 0; i < scale.nbrBands; ++i) {
+    bands.push_back(MakeBand({edge(i), edge(i + 1), edge(i + 2)}));
   }
   return bands;
 }

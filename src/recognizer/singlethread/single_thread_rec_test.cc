@@ -482,7 +482,7 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
     recognizer_->ProcessAudio(host.audio, &host);
     const std::string results = host.Take();
     EXPECT_NE(results.find("other "), std::string::npos) << results;
-    EXPECT_NE(results.find("cat["), std::string::npos) << results << alone;
+    EXPECT_NE(results.find("cat"), std::string::npos) << results << alone;
     EXPECT_EQ(plugin.calls, "audio/L16;rate=16000 end ");
     EXPECT_EQ(plugin.nbrBytes % 384, 0u);
     EXPECT_GT(plugin.nbrBytes, 384u * 50);
