@@ -7,7 +7,6 @@
 #include <benchmark/benchmark.h>
 
 #include <map>
-#include <numeric>
 #include <random>
 #include <string>
 #include <utility>
@@ -23,6 +22,7 @@
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
+#include "testing/word_errors.h"
 
 namespace tessal {
 namespace {
@@ -147,22 +147,6 @@ const Workload& WorkloadOf(const Task& task) {
   return workloads.emplace(task.name, MakeWorkload(task)).first->second;
 }
 
-// The fewest words to put in, leave out or exchange.
-std::size_t CountErrors(const std::vector<std::string>& said,
-                        const std::vector<std::string>& heard) {
-  std::vector<std::size_t> row(heard.size() + 1);
-  std::iota(row.begin(), row.end(), std::size_t{0});
-  for (std::size_t s = 0; s < said.size(); ++s) {
-    std::size_t diagonal = std::exchange(row[0], s + 1);
-    for (std::size_t h = 0; h < heard.size(); ++h) {
-      const std::size_t exchanged = diagonal + (said[s] == heard[h] ? 0 : 1);
-      diagonal = row[h + 1];
-      row[h + 1] = std::min({exchanged, row[h] + 1, diagonal + 1});
-    }
-  }
-  return row.back();
-}
-
 // `hear(utterance)` gives the words.
 template <class Hear>
 void Measure(benchmark::State& state, const Workload& workload, Hear hear) {
@@ -170,7 +154,7 @@ void Measure(benchmark::State& state, const Workload& workload, Hear hear) {
   for (auto _ : state) {
     nbrWords = nbrErrors = 0;
     for (const Utterance& utterance : workload.utterances) {
-      nbrErrors += CountErrors(utterance.words, hear(utterance));
+      nbrErrors += testing::CountWordErrors(utterance.words, hear(utterance));
       nbrWords += utterance.words.size();
     }
   }

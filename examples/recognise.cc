@@ -6,8 +6,8 @@
 // MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. Each recording has a speaker
 // who was never heard before.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <exception>
 #include <stdexcept>
 
@@ -17,6 +17,7 @@
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/word_errors.h"
 
 namespace {
 
@@ -150,19 +151,12 @@ void PrintTimeLine(const std::vector<NBestItem>& words, double seconds) {
   std::printf("%s  a second each\n%s\n%s\n\n", line.c_str(), texts.c_str(), confidences.c_str());
 }
 
-// The fewest words to put in, leave out or exchange.
-std::size_t CountErrors(const std::vector<std::string>& said, const std::vector<NBestItem>& heard) {
-  std::vector<std::size_t> row(heard.size() + 1);
-  for (std::size_t i = 0; i < row.size(); ++i) row[i] = i;
-  for (std::size_t s = 0; s < said.size(); ++s) {
-    std::size_t diagonal = std::exchange(row[0], s + 1);
-    for (std::size_t h = 0; h < heard.size(); ++h) {
-      const std::size_t exchanged = diagonal + (said[s] == *heard[h].text ? 0 : 1);
-      diagonal = row[h + 1];
-      row[h + 1] = std::min({exchanged, row[h] + 1, diagonal + 1});
-    }
+void Show(Engine& engine, const std::string& path) {
+  const Engine::Heard heard = engine.Recognise(path);
+  for (const Ref<NBestResult>& result : heard.results) {
+    std::printf("%s\n", result->BorrowJSONString().c_str());
   }
-  return row.back();
+  PrintTimeLine(WordsOf(heard), heard.seconds);
 }
 
 void CountRightWords(Engine& engine, const std::string& listPath) {
@@ -170,13 +164,14 @@ void CountRightWords(Engine& engine, const std::string& listPath) {
   double seconds = 0, cpuSeconds = 0;
   for (const Transcript& transcript : ReadTranscripts(listPath)) {
     const Engine::Heard heard = engine.Recognise(transcript.path);
-    const std::vector<NBestItem> words = WordsOf(heard);
-    const std::size_t errors = CountErrors(transcript.words, words);
+    std::vector<std::string> words;
+    for (const NBestItem& word : WordsOf(heard)) words.push_back(*word.text);
+    const std::size_t errors = tessal::testing::CountWordErrors(transcript.words, words);
     if (errors != 0) {
       std::printf("%s: said", transcript.path.c_str());
       for (const std::string& word : transcript.words) std::printf(" %s", word.c_str());
       std::printf(", heard");
-      for (const NBestItem& word : words) std::printf(" %s", word.text->c_str());
+      for (const std::string& word : words) std::printf(" %s", word.c_str());
       std::printf("\n");
     }
     ++nbrRecordings;
@@ -198,23 +193,23 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: recognise MODEL GRAMMAR RECORDING.wav ... | RECORDINGS\n");
     return 1;
   }
+  bool isAllRight = true;
+  const auto explain = [&isAllRight](const std::exception& error) {
+    std::fprintf(stderr, "recognise: %s\n", error.what());
+    isAllRight = false;
+  };
   try {
     Engine engine(argv[1], argv[2]);
     for (int i = 3; i < argc; ++i) {
       const std::string path = argv[i];
-      if (!path.ends_with(".wav")) {
-        CountRightWords(engine, path);
-        continue;
+      try {
+        path.ends_with(".wav") ? Show(engine, path) : CountRightWords(engine, path);
+      } catch (const std::exception& error) {
+        explain(error);  // and goes on with the next one
       }
-      const Engine::Heard heard = engine.Recognise(path);
-      for (const Ref<NBestResult>& result : heard.results) {
-        std::printf("%s\n", result->BorrowJSONString().c_str());
-      }
-      PrintTimeLine(WordsOf(heard), heard.seconds);
     }
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "recognise: %s\n", error.what());
-    return 1;
+    explain(error);
   }
-  return 0;
+  return isAllRight ? 0 : 1;
 }

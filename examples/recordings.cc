@@ -87,8 +87,14 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   converter.SetConsumer(recorder);
   converter.Open();
   converter.SetAudioType(type);
-  converter.Start();
-  tessal::testing::PushAll(converter, type, padded);
+  try {
+    converter.Start();  // tells when nobody converts from this rate
+    tessal::testing::PushAll(converter, type, padded);
+  } catch (...) {
+    converter.Close();
+    converter.ReleaseConsumer();
+    throw;
+  }
   converter.Close();
   converter.ReleaseConsumer();
   std::vector<std::int16_t> samples;
