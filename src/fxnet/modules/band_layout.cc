@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 namespace tessal {
@@ -79,7 +80,8 @@ std::vector<Band> MakeBands(std::size_t rate, std::size_t layout) {
   const double first = std::log1p(scale.low / scale.bend);
   const double last = std::log1p(scale.high / scale.bend);
   const double warp = kWarps[layout];
-  const double lastWarped = kLastWarped / std::max(warp, 1.);
+  const double lastWarped = scale.high > kLastWarped ? kLastWarped / std::max(warp, 1.)
+                                                     : std::numeric_limits<double>::infinity();
   const auto edge = [&](std::size_t i) {
     const double part = static_cast<double>(i) / static_cast<double>(scale.nbrBands + 1);
     const double hz = scale.bend * std::expm1(first + (last - first) * part);
