@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <complex>
 #include <cstring>
 #include <functional>
+#include <numbers>
+#include <numeric>
 #include <optional>
 #include <random>
 #include <string>
@@ -12,6 +15,8 @@
 #include <vector>
 
 #include "fst/stored_reader.h"
+#include "fxnet/graph/front_end_tables.h"
+#include "fxnet/modules/band_layout.h"
 #include "platform/error.h"
 #include "testing/chain_recorder.h"
 #include "testing/front_end_builder.h"
@@ -150,6 +155,113 @@ TEST_F(FxTest, FindsPhrasesAtAllRates) {
       EXPECT_GE(decided, end + 500);
       EXPECT_LE(decided, end + 700);
       EXPECT_GE(heard.frames.size() * kMsPerFrame, foundEnd - found);
+    }
+  }
+}
+
+// The cepstra of a frame in floating point: filter, window, transform, bands, logarithm, cosines.
+class PlainCepstra {
+ public:
+  PlainCepstra(FxRate rate, std::span<const std::int16_t> samples)
+      : rate_(rate), window_(testing::MakeFxConfigData({.rate = rate}).window) {
+    const double pole = 1 - 2 * std::numbers::pi * 50 / HzOf(rate);
+    double x1 = 0, y1 = 0;
+    for (const double x : samples) {
+      y1 = x - x1 + pole * y1;
+      x1 = x;
+      filtered_.push_back(y1);
+    }
+  }
+  // `begin`: of the segment round the frame. Also tells how loud it is, as a natural logarithm.
+  std::vector<double> At(std::size_t begin, double& loudness) const {
+    const std::size_t size = FxParams(kFrontEndParams, 2, rate_).GetUnsigned(2);
+    std::vector<double> powers(kSpectrumSize);
+    for (std::size_t k = 0; k + 1 < kSpectrumSize; ++k) {
+      std::complex<double> sum = 0;
+      for (std::size_t j = 0; j < size; ++j) {
+        const double angle = -2 * std::numbers::pi * static_cast<double>(j * k % 256) / 256;
+        sum += window_->values[j] / 32768.0 * filtered_[begin + j] * std::polar(1.0, angle);
+      }
+      powers[k] = std::norm(sum);
+    }
+    std::vector<double> logs;
+    double total = 0;
+    for (const Band& band : GetBands(rate_, 0)) {
+      double energy = 0;
+      for (std::size_t i = 0; i < band.weights.size(); ++i) {
+        energy += std::ldexp(band.weights[i], -band.shift) * powers[band.start + i];
+      }
+      total += energy;
+      energy = std::ldexp(energy, -FxParams(kFrontEndParams, 4, rate_).Get(4));
+      logs.push_back(std::log(energy + 1000));
+    }
+    loudness = std::log(total + 1);
+    logs.erase(logs.begin(),
+               logs.begin() + FxParams(kFrontEndParams, 23, rate_).GetUnsigned(3) - 1);
+    std::vector<double> cepstra;
+    for (std::size_t k = 0; k < 13; ++k) {
+      double sum = 0;
+      for (std::size_t j = 0; j < logs.size(); ++j) {
+        sum += logs[j] * std::cos(std::numbers::pi * static_cast<double>(k * (2 * j + 1)) /
+                                  static_cast<double>(2 * logs.size()));
+      }
+      cepstra.push_back(sum);
+    }
+    return cepstra;
+  }
+
+ private:
+  const FxRate rate_;
+  const Ref<const AnalysisWindowSection> window_;
+  std::vector<double> filtered_;
+};
+
+double Correlate(std::span<const double> a, std::span<const double> b) {
+  const auto n = static_cast<double>(a.size());
+  const double meanA = std::accumulate(a.begin(), a.end(), 0.0) / n;
+  const double meanB = std::accumulate(b.begin(), b.end(), 0.0) / n;
+  double ab = 0, aa = 0, bb = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    ab += (a[i] - meanA) * (b[i] - meanB);
+    aa += (a[i] - meanA) * (a[i] - meanA);
+    bb += (b[i] - meanB) * (b[i] - meanB);
+  }
+  return ab / std::sqrt(aa * bb);
+}
+
+// Each coefficient, in all frames that are less than 30 dB below the loudest.
+TEST_F(FxTest, CepstraFollowTheFormula) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    const std::uint32_t hz = HzOf(rate);
+    Make(hz);
+    fx_->SetParam(kFxSuppressesNoise, 0);
+    fx_->SetParam(kFxOutputMask, 1 << 6);
+    TestSound sound(hz, 1);
+    sound.Pause(100);
+    sound.Phrase(17);
+    sound.Vowel(500, 110, 220);
+    const std::span<const std::int16_t> samples = sound.samples();
+    const Heard heard = Listen(samples);
+    const PlainCepstra plain(rate, samples);
+    const std::size_t shift = type_.GetFrameShift();
+    const std::size_t context = (FxParams(kFrontEndParams, 2, rate).GetUnsigned(2) - shift) / 2;
+    std::vector<std::vector<double>> expected;
+    std::vector<double> loudness;
+    for (std::size_t i = 1; i + 2 < heard.frames.size(); ++i) {
+      expected.push_back(plain.At(i * shift - context, loudness.emplace_back()));
+    }
+    const double least = std::ranges::max(loudness) - 3 * std::numbers::ln10;
+    for (std::size_t k = 0; k < 13; ++k) {
+      std::vector<double> ours, theirs;
+      for (std::size_t i = 0; i < expected.size(); ++i) {
+        if (loudness[i] < least) continue;
+        std::int16_t value = 0;
+        std::memcpy(&value, &heard.frames[i + 1][2 * k], 2);
+        ours.push_back(value);
+        theirs.push_back(expected[i][k]);
+      }
+      ASSERT_GT(ours.size(), 60u);
+      EXPECT_GT(Correlate(ours, theirs), 0.99) << hz << " " << k;
     }
   }
 }
