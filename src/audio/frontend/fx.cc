@@ -135,10 +135,16 @@ void Fx::ApplyAudioMode() {
 }
 
 // Settings go to the network all together: that is cheap, and none can be forgotten.
-void Fx::OnParamSet(ParamId) {
+void Fx::ApplyAllParams() {
   if (graph_) ApplyParams(*graph_);
   ApplyAudioMode();
   CheckConfiguration();
+}
+
+void Fx::ResetAllParamsToFactorySetting() {
+  CheckNotRunning();
+  params_.ResetAllParamsToFactorySetting();
+  ApplyAllParams();
 }
 
 void Fx::SetFxConfig(const FxNNSections& config) {

@@ -87,6 +87,10 @@ class Fx final : public ChainBlock, public ConfigObject {
   void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override;
   void PassParam(ParamId id, ParamValue value) override;
 
+  // --- IConfig ---
+  // All of them are applied at once.
+  void ResetAllParamsToFactorySetting() override;
+
   std::uint32_t GetState() const noexcept override;
   IConfig& Config() noexcept { return *this; }
 
@@ -122,7 +126,8 @@ class Fx final : public ChainBlock, public ConfigObject {
 
   // --- configuration ---
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
-  void OnParamSet(ParamId id) override;
+  void OnParamSet(ParamId) override { ApplyAllParams(); }
+  void ApplyAllParams();
   std::uint32_t Param(ParamId id) const { return params_.GetParam(id); }
   std::unique_ptr<FrontEndGraph> MakeGraph(std::uint32_t hz) const;
   void ApplyParams(FrontEndGraph& graph) const;
@@ -140,7 +145,6 @@ class Fx final : public ChainBlock, public ConfigObject {
     events_.push_back({bits, TimeOf(frame), this});
   }
   void StartConsumer();
-  void StartGraph();
   void RestartBehindLeadIn();
   void Restart();
   void AppendFrame(std::span<const std::byte> frame);
@@ -167,7 +171,6 @@ class Fx final : public ChainBlock, public ConfigObject {
   FrameLayout layout_;
   bool isOutputTypeValid_ = false;
   std::string problem_;  // with the configuration; Start throws it
-  bool isResettingParams_ = false;
   bool isResetRequested_ = false;
 
   Reframer reframer_;

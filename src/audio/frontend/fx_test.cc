@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <complex>
 #include <cstring>
 #include <functional>
 #include <numbers>
@@ -16,12 +15,12 @@
 
 #include "fst/stored_reader.h"
 #include "fxnet/graph/front_end_tables.h"
-#include "fxnet/modules/band_layout.h"
 #include "platform/error.h"
 #include "testing/chain_recorder.h"
 #include "testing/front_end_builder.h"
 #include "testing/fx_config_builder.h"
 #include "testing/model_builder.h"
+#include "testing/plain_bands.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -38,10 +37,10 @@ class FxTest : public ::testing::Test {
   ~FxTest() override { Release(); }
 
   // A fresh one, for a model of this rate.
-  void Make(std::uint32_t hz) {
+  void Make(std::uint32_t hz, Fx::Options options = {}) {
     Release();
     tables_ = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
-    fx_.emplace(tables_);
+    fx_.emplace(tables_, options);
     testing::ModelSpec spec;
     spec.frontEnd.samplingFrequency = hz;
     spec.frontEnd.frameShift = hz == 11000 ? 132 : hz / 1000 * kMsPerFrame;
@@ -174,28 +173,13 @@ class PlainCepstra {
   }
   // `begin`: of the segment round the frame. Also tells how loud it is, as a natural logarithm.
   std::vector<double> At(std::size_t begin, double& loudness) const {
-    const std::size_t size = FxParams(kFrontEndParams, 2, rate_).GetUnsigned(2);
-    std::vector<double> powers(kSpectrumSize);
-    for (std::size_t k = 0; k + 1 < kSpectrumSize; ++k) {
-      std::complex<double> sum = 0;
-      for (std::size_t j = 0; j < size; ++j) {
-        const double angle = -2 * std::numbers::pi * static_cast<double>(j * k % 256) / 256;
-        sum += window_->values[j] / 32768.0 * filtered_[begin + j] * std::polar(1.0, angle);
-      }
-      powers[k] = std::norm(sum);
-    }
     std::vector<double> logs;
     double total = 0;
-    for (const Band& band : GetBands(rate_, 0)) {
-      double energy = 0;
-      for (std::size_t i = 0; i < band.weights.size(); ++i) {
-        energy += std::ldexp(band.weights[i], -band.shift) * powers[band.start + i];
-      }
+    for (const double energy : testing::FindBandEnergies(rate_, 0, *window_, &filtered_[begin])) {
       total += energy;
-      energy = std::ldexp(energy, -FxParams(kFrontEndParams, 4, rate_).Get(4));
-      logs.push_back(std::log(energy + 1000));
+      logs.push_back(std::log(energy));
     }
-    loudness = std::log(total + 1);
+    loudness = std::log(total);
     logs.erase(logs.begin(),
                logs.begin() + FxParams(kFrontEndParams, 23, rate_).GetUnsigned(3) - 1);
     std::vector<double> cepstra;
@@ -420,6 +404,11 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
   }
   Make(16000);
   EXPECT_THROW(fx_->SetParam(kFxLowestHz, 9000), InconsistentError);
+  fx_->SetParam(kFxLowestHz, 300);
+  fx_->SetParam(kFxBatches, 0);
+  fx_->ResetAllParamsToFactorySetting();
+  EXPECT_EQ(fx_->GetParam(kFxLowestHz), 0u);
+  EXPECT_TRUE(consumer_.type.HasFormat());
   EXPECT_THROW(fx_->SetGain(100), StateError);
   fx_->SetParam(kFxGain, 100);
   EXPECT_THROW(fx_->SetGain(0), ArgError);
@@ -428,6 +417,48 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
   spec.frontEnd.samplingFrequency = 22050;
   const Ref<AcMod> other = testing::LoadModel(spec);
   EXPECT_THROW(fx_->SetFxConfig(other->BorrowFxNNSections()), ArgError);
+}
+
+TEST_F(FxTest, WatchesTheClock) {
+  Make(16000, {.timeoutMs = 1000, .timerPeriodMs = 400});
+  fx_->SetParam(kFxEndpointing, 1);
+  TestSound sound(16000, 1);
+  sound.Pause(3000);
+  const Heard heard = Listen(sound.samples());
+  for (std::uint32_t i = 0; i < 2; ++i) {
+    EXPECT_NEAR(TimeOf(heard, kEventFrameTimer, i), 400 * (i + 1), kMsPerFrame);
+  }
+  EXPECT_NEAR(TimeOf(heard, kEventTimeout), 1000, 4 * kMsPerFrame);
+  EXPECT_NE(heard.log.find("Notice5/0"), std::string::npos) << heard.log;
+  // Time for which the host answers doesn't count.
+  Make(16000, {.timeoutMs = 1000});
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->Start();
+  fx_->Notify(Notice::CountNoFrames, 0);
+  const std::vector<AudioEvent> events = testing::PushAll(*fx_, type_, sound.samples());
+  EXPECT_TRUE(std::ranges::none_of(
+      events, [](const AudioEvent& event) { return (event.bits & kEventTimeout) != 0; }));
+}
+
+TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
+  TestSound loud(16000, 1);
+  loud.Vowel(1000, 120, 0, 60000);
+  const Heard heard = Listen(loud.samples());
+  EXPECT_NE(TimeOf(heard, kEventSignalCondition), 0xFFFFFFFF);
+  EXPECT_EQ(fx_->GetSignalCondition(), static_cast<std::uint32_t>(SignalCondition::Saturated));
+  EXPECT_GT(fx_->GetNetInfo().level, -1000);
+  EXPECT_NEAR(fx_->GetNetInfo().durationMs, 1000, kMsPerFrame);
+
+  // The host may turn the microphone up.
+  fx_->SetParam(kFxGain, 100);
+  TestSound quiet(16000, 1, 2);
+  for (int i = 0; i < 10; ++i) {
+    quiet.Vowel(600, 120, 0, 30);
+    quiet.Pause(300);
+  }
+  EXPECT_NE(TimeOf(Listen(quiet.samples()), kEventGainRequested), 0xFFFFFFFF);
+  EXPECT_GT(fx_->GetRequestedGain(), 100);
+  fx_->SetGain(fx_->GetRequestedGain());
 }
 
 TEST_F(FxTest, KeepsACopyOfTheSpeech) {

@@ -175,7 +175,6 @@ class FrontEndGraph {
   static constexpr std::size_t kNbrModules = 41;
   static constexpr std::size_t kLastEarlyModule = 11;
 
-  FxModule* ModuleOf(std::size_t number) noexcept;
   void RunModule(std::size_t number);
   void React(const SpeechReport& report);
   void BeginSpeech(std::uint32_t frame);

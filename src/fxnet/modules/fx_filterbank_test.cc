@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <complex>
 #include <numbers>
 #include <vector>
 
@@ -13,6 +12,7 @@
 #include "fxnet/modules/fx_spectrum.h"
 #include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
+#include "testing/plain_bands.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -65,24 +65,10 @@ TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
       EXPECT_EQ(third.Read<std::uint8_t>(1).at(0), layout);
       const std::int32_t total = third.Read<std::int32_t>(2).at(0);
 
-      std::vector<double> expectedPowers(kSpectrumSize - 1);
-      for (std::size_t k = 0; k < expectedPowers.size(); ++k) {
-        std::complex<double> sum = 0;
-        for (std::size_t j = 0; j < shift + 2 * context; ++j) {
-          const double angle = -2 * std::numbers::pi * static_cast<double>(j * k % 256) / 256;
-          sum += data.window->values[j] / 32768.0 * samples[begin + j] * std::polar(1.0, angle);
-        }
-        expectedPowers[k] = std::norm(sum);
-      }
-      expectedPowers.push_back(0);
       std::vector<double> expected;
       double expectedTotal = 0;
-      for (const Band& band : GetBands(rate, layout)) {
-        double energy = 0;
-        for (std::size_t i = 0; i < band.weights.size(); ++i) {
-          energy += std::ldexp(band.weights[i], -band.shift) * expectedPowers[band.start + i];
-        }
-        energy = std::ldexp(energy, -bandParams.Get(4)) + 1000;
+      for (const double energy :
+           testing::FindBandEnergies(rate, layout, *data.window, &samples[begin])) {
         expected.push_back(std::log(energy));
         expectedTotal += energy;
       }
