@@ -25,23 +25,9 @@ namespace {
 
 constexpr std::uint32_t kNbrFrames = 300;
 
-AudioType FeatureType(AcMod& model) {
-  const FxNNDescriptor& frontEnd = model.BorrowFxNNSections().BorrowDescriptor();
-  AudioTypeRecord record = AudioType().record();
-  record.samplingFrequency = frontEnd.samplingFrequency;
-  record.frameShift = frontEnd.frameShift;
-  record.ldaIdentity = frontEnd.ldaIdentity;
-  record.components[0] = {FeatureComponentOf(frontEnd), 1,
-                          static_cast<std::uint16_t>(model.GetHeader().featureDim), 0};
-  record.components[1] = {14, 1, 1, 0};
-  AudioType type;
-  type.SetRecord(record);
-  return type;
-}
-
 // A grammar of single words over a model of letters, and an utterance for it.
 struct Task {
-  explicit Task(std::uint32_t nbrWords) : type(FeatureType(*LetterModel())) {
+  explicit Task(std::uint32_t nbrWords) : type(FeatureTypeOf(*LetterModel())) {
     GrammarSpec spec;
     for (const std::string& word : fst::LexiconWords(nbrWords)) {
       spec.words.push_back({word, {word}});

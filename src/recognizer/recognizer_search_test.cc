@@ -23,19 +23,6 @@ namespace {
 
 constexpr std::uint32_t kDims = 24;
 
-AudioType FeatureType(AcMod& model) {
-  const FxNNDescriptor& frontEnd = model.BorrowFxNNSections().BorrowDescriptor();
-  AudioTypeRecord record = AudioType().record();
-  record.samplingFrequency = frontEnd.samplingFrequency;
-  record.frameShift = frontEnd.frameShift;
-  record.ldaIdentity = frontEnd.ldaIdentity;
-  record.components[0] = {FeatureComponentOf(frontEnd), 1, kDims, 0};
-  record.components[1] = {14, 1, 1, 0};
-  AudioType type;
-  type.SetRecord(record);
-  return type;
-}
-
 class RecognizerSearchTest : public ::testing::Test {
  protected:
   void SetUp() override {
@@ -45,7 +32,7 @@ class RecognizerSearchTest : public ::testing::Test {
     spec_.groupStates = {{{.group = 0, .offset = 80}}};  // words must beat any speech by so much
     random_.FillIn(spec_);
     model_ = testing::LoadModel(spec_);
-    type_ = FeatureType(*model_);
+    type_ = testing::FeatureTypeOf(*model_);
   }
 
   using Frames = std::vector<std::vector<std::byte>>;
@@ -335,7 +322,7 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
   gate.SetCtx(grammar);
   gate.SetConsumer(consumer);
   gate.Open();
-  gate.SetAudioType(FeatureType(*model));
+  gate.SetAudioType(testing::FeatureTypeOf(*model));
   for (const auto& [said, nbrHeard] : {std::pair("#abc####", 16u), {"#acb####", 0u}}) {
     SCOPED_TRACE(said);
     consumer.frames.clear();

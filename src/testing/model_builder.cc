@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "distance/frontend/fxnn_sections.h"
 #include "distance/model/ac_mod.h"
 #include "distance/model/ac_mod_sections.h"
 #include "distance/model/variance_codes.h"
@@ -415,6 +416,20 @@ std::vector<std::byte> BuildModel(const ModelSpec& spec) {
 
 Ref<AcMod> LoadModel(const ModelSpec& spec, MemoryResource* resource) {
   return AcMod::FromReader(OpenMemoryReader(BuildModel(spec), resource), resource);
+}
+
+AudioType FeatureTypeOf(AcMod& model) {
+  const FxNNDescriptor& frontEnd = model.BorrowFxNNSections().BorrowDescriptor();
+  AudioTypeRecord record = AudioType().record();
+  record.samplingFrequency = frontEnd.samplingFrequency;
+  record.frameShift = frontEnd.frameShift;
+  record.ldaIdentity = frontEnd.ldaIdentity;
+  record.components[0] = {FeatureComponentOf(frontEnd), 1,
+                          static_cast<std::uint16_t>(model.GetHeader().featureDim), 0};
+  record.components[1] = {14, 1, 1, 0};
+  AudioType type;
+  type.SetRecord(record);
+  return type;
 }
 
 std::uint8_t VarianceCode(double variance) {

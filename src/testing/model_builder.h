@@ -15,6 +15,7 @@
 
 #include "distance/model/ac_mod.h"
 #include "distance/phones/phonetic_tree.h"
+#include "distance/utterance/audio_type.h"
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
 #include "testing/front_end_builder.h"
@@ -127,6 +128,9 @@ std::vector<std::byte> BuildModel(const ModelSpec& spec);
 // The same, loaded.
 Ref<AcMod> LoadModel(const ModelSpec& spec,
                      MemoryResource* resource = std::pmr::new_delete_resource());
+
+// The format of the features that the model wants.
+AudioType FeatureTypeOf(AcMod& model);
 
 // The code (0 to 63) whose precision fits a variance of 8-bit features best.
 std::uint8_t VarianceCode(double variance);

@@ -127,4 +127,16 @@ void AddEpsilonArcs(SearchLattice& lattice, const std::vector<Node*>& entered, s
   }
 }
 
+// Ends the lattice: paths may end in those of these states that are final. False when none is.
+template <class Node>
+[[nodiscard]] bool CloseLattice(SearchLattice& lattice, const std::vector<Node*>& entered) {
+  lattice.BeginSweep(true);
+  for (const Node* const node : entered) {
+    if ((node->flags & fst::FSTFlagStateIsFinal) != 0) lattice.Keep(node->lattice);
+  }
+  if (!lattice.Close()) return false;
+  lattice.Sweep();
+  return true;
+}
+
 }  // namespace tessal

@@ -292,13 +292,7 @@ bool FstHashSearchSpace::Close() {
   if (isLimitExceeded_ || step_ == 0) return false;
   if (isClosed_) return !lattice_.ends().empty();
   isClosed_ = true;
-  lattice_.BeginSweep(true);
-  for (const Node* const node : entered_) {
-    if ((node->flags & fst::FSTFlagStateIsFinal) != 0) lattice_.Keep(node->lattice);
-  }
-  if (!lattice_.Close()) return false;
-  lattice_.Sweep();
-  return true;
+  return CloseLattice(lattice_, entered_);
 }
 
 }  // namespace tessal
