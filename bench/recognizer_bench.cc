@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "feature_search.h"
 #include "recognizer/recognizer.h"
 #include "recognizer/shm/mthread_buf_reader.h"
 #include "recognizer/shm/mthread_buf_writer.h"
@@ -80,38 +81,8 @@ void Recogniser(benchmark::State& state) {
 void SearchAlone(benchmark::State& state) {
   Task task(static_cast<std::uint32_t>(state.range(0)));
   for (auto _ : state) {
-    FrameArray frames(task.type.GetFrameSizeBytes(), std::pmr::new_delete_resource());
-    DistCalcProxy proxy(false, &frames, std::pmr::new_delete_resource());
-    proxy.AttachAcMod(LetterModel());
-    proxy.SetSwitch8a(0);
-    proxy.BeginUse();
-    DecoderSetup setup;
-    setup.context = task.grammar;
-    setup.audioType = task.type;
-    setup.scores = &proxy.GetScoreCallbacks();
-    setup.frames = &frames;
-    const std::unique_ptr<IDecoder> decoder = task.searches.CreateDecoder(setup);
-    decoder->Start(0);
-    for (const std::vector<std::byte>& frame : task.frames) {
-      std::ranges::copy(frame, frames.Append());
-    }
-    const std::uint32_t batchSize = setup.scores->GetBatchSize();
-    std::vector<const std::uint8_t*> vectors(batchSize);
-    for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
-      for (std::uint32_t k = 0; k < batchSize; ++k) {
-        vectors[k] =
-            reinterpret_cast<const std::uint8_t*>(frames.ItemN(std::min(i + k, kNbrFrames - 1)));
-      }
-      setup.scores->SetFrameFeatures({.vectors = vectors,
-                                      .frameIndex = i,
-                                      .flags = kFrameRecording | (i == 0 ? kFrameRestart : 0)});
-      decoder->ProcessFrame();
-      setup.scores->ResetFrame();
-    }
-    decoder->Finish();
-    benchmark::DoNotOptimize(task.searches.CreateResultBuilder(CTXKIND_FST, ResultType::NBest)
-                                 ->Build(*decoder, 3, kNoFrame));
-    proxy.EndUse();
+    benchmark::DoNotOptimize(
+        SearchFeatures(task.searches, task.grammar, task.type, task.frames, false));
   }
   state.SetItemsProcessed(state.iterations() * kNbrFrames);
 }

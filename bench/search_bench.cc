@@ -2,22 +2,31 @@
 // words. Beside them the search that anybody would write first, with the same beam and limit.
 //
 // "s/s" says how many seconds a search takes for a second of sound: 0.1 is ten times faster than
-// speech. Scores come from a table, so only the search counts. "wrong" is the share of words that
-// weren't heard right: the sound is so noisy that no search gets all of them.
+// speech. "slot" is the time for each unit of the network in which there was a path, in each
+// frame. "wrong" is the share of words that weren't heard right: the sound is so noisy that no
+// search gets all of them. "MB" is what a search holds at its end, without the network.
+//
+// Scores come from a table and the network is compiled, so only the search counts. "Compiling"
+// shows what it adds that states of the network are made when somebody gets there, and "Model" what
+// a search takes that asks a calculator for its scores, with and without prefetching.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "feature_search.h"
 #include "plain_search.h"
 #include "result/n_best_result.h"
 #include "run_benchmarks.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/fst_result_builder.h"
 #include "search/fst/hash_space.h"
+#include "search/search_factory.h"
 #include "testing/fst_workloads.h"
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
@@ -30,7 +39,11 @@ namespace {
 using testing::MatrixScores;
 
 constexpr std::uint32_t kFrameMs = 10;
+// What a grammar has unless somebody changes it.
+constexpr std::int32_t kBeam = 2500;
+constexpr std::size_t kMaxActive = 10000;
 constexpr std::uint32_t kUnitsPerPhone = 3;
+constexpr std::uint16_t kNbrPhones = 27;
 
 // What is said, and how it sounds.
 struct Utterance {
@@ -47,43 +60,68 @@ struct Task {
 };
 constexpr Task kCommands{"commands", 50, 2, false, 600};
 constexpr Task kNames{"names", 20000, 2, false, 400};
-constexpr Task kLoop{"loop", 5000, 1, true, 200};
+constexpr Task kLoop{"loop", 5000, 1, true, 260};
 
 struct Workload {
   Ref<AcMod> model;
   Ref<SimpleFstContext> grammar;
+  Ref<SimpleFstContext> uncompiled;
+  std::vector<std::vector<std::string>> phrases;
   std::vector<Utterance> utterances;
   std::uint32_t nbrFrames = 0;
 };
 
-// Letters are phones, and each has three units of its own.
-Ref<AcMod> MakeModel() {
-  testing::ModelSpec spec;
+// Letters are phones. Each has three units of its own for each of the first `nbrQuestions` bits of
+// the letter before it.
+Ref<AcMod> MakeModel(std::uint32_t nbrQuestions, const testing::RandomMixtures& mixtures,
+                     testing::ModelSpec spec) {
   spec.phones.clear();
   for (char letter = 'a'; letter <= 'z'; ++letter) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");
-  const auto nbrPhones = static_cast<std::uint32_t>(spec.phones.size());
-  const testing::RandomMixtures mixtures(1, nbrPhones * kUnitsPerPhone, 1, spec.featureDim);
   mixtures.FillIn(spec);
 
   std::vector<PhoneticTreeNode> nodes;
+  std::uint16_t nbrUnits = 1;
+  const auto addTree = [&](const auto& self, std::uint16_t question) -> void {
+    if (question == nbrQuestions) {
+      nodes.push_back({-128, 0, nbrUnits++, 1, 0});
+      return;
+    }
+    const std::size_t at = nodes.size();
+    nodes.push_back({-1, 0, question, 1, 0});
+    self(self, question + 1);
+    nodes[at].yes = static_cast<std::uint16_t>(nodes.size() - at);
+    self(self, question + 1);
+  };
   std::vector<std::uint32_t> roots;
-  for (std::uint32_t i = 0; i < nbrPhones * kUnitsPerPhone; ++i) {
-    roots.push_back(i);
-    nodes.push_back({-128, 0, static_cast<std::uint16_t>(1 + i), 1, 0});
+  for (std::uint32_t i = 0; i < kNbrPhones * kUnitsPerPhone; ++i) {
+    roots.push_back(static_cast<std::uint32_t>(nodes.size()));
+    addTree(addTree, 0);
   }
-  const std::vector<std::uint8_t> trees(nbrPhones, kUnitsPerPhone);
-  const std::vector<std::uint8_t> answers((nbrPhones + 1) * 2);
+  const std::vector<std::uint8_t> trees(kNbrPhones, kUnitsPerPhone);
+  std::vector<std::uint8_t> answers((kNbrPhones + 1) * (nbrQuestions + 2));
+  for (std::uint32_t phone = 0; phone < kNbrPhones; ++phone) {
+    for (std::uint32_t i = 0; i < nbrQuestions; ++i) {
+      answers[phone * (nbrQuestions + 2) + i] = phone >> i & 1;
+    }
+  }
   PhoneticTree& tree = spec.tree.emplace();
-  tree.nbrPhones = tree.treeWord10 = static_cast<std::uint16_t>(nbrPhones - 1);
-  tree.contextRowLimit = static_cast<std::uint16_t>(nbrPhones);
-  tree.nbrQuestions = 2;
+  tree.nbrPhones = tree.treeWord10 = kNbrPhones - 1;
+  tree.contextRowLimit = kNbrPhones;
+  tree.nbrQuestions = static_cast<std::uint16_t>(nbrQuestions + 2);
   tree.nbrRootsPerPhone = kUnitsPerPhone;
   tree.treesPerPhone = trees;
   tree.answers = answers;
   tree.roots = roots;
   tree.nodes = nodes;
   return testing::LoadModel(spec);
+}
+
+// For scores from tables, the mixtures don't matter.
+Ref<AcMod> MakeModel() {
+  testing::ModelSpec spec;
+  const testing::RandomMixtures mixtures(1, kNbrPhones * kUnitsPerPhone, 1, spec.featureDim);
+  return MakeModel(0, mixtures, spec);
 }
 
 // Two to four frames to a unit, in noise.
@@ -109,28 +147,39 @@ MatrixScores::Matrix Say(const std::vector<std::string>& words, std::uint32_t nb
   return scores;
 }
 
-Workload MakeWorkload(const Task& task) {
+// Phrases and a grammar for them, whose network is compiled.
+Workload MakeGrammar(const Task& task, Ref<AcMod> model) {
   std::mt19937 random(1);
   const std::vector<std::string> texts =
       fst::LexiconWords(task.nbrWords == 1 ? task.nbrPhrases : std::min(task.nbrPhrases, 4000u));
   testing::GrammarSpec spec;
   for (const std::string& text : texts) spec.words.push_back({text, {text}});
-  std::vector<std::vector<std::string>> phrases;
+  Workload made;
   for (std::uint32_t i = 0; i < task.nbrPhrases; ++i) {
-    std::vector<std::string>& phrase = phrases.emplace_back(1, texts[i % texts.size()]);
+    std::vector<std::string>& phrase = made.phrases.emplace_back(1, texts[i % texts.size()]);
     while (phrase.size() < task.nbrWords) phrase.push_back(texts[random() % texts.size()]);
     std::string& text = spec.phrases.emplace_back();
     for (const std::string& word : phrase) text += (text.empty() ? "" : " ") + word;
   }
   spec.isLoop = task.isLoop;
-  Workload made;
-  made.model = MakeModel();
+  made.model = std::move(model);
   made.grammar = testing::MakeGrammar(made.model, spec);
-  made.grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  made.uncompiled = testing::MakeGrammar(made.model, spec);
+  for (const auto& grammar : {made.grammar, made.uncompiled}) {
+    grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  }
+  const Ref<fst::FSTFlat> network = fst::FSTFlat::FromFST(*made.grammar->FetchSearchFst());
+  made.grammar->SetFst(network);
+  return made;
+}
+
+Workload MakeWorkload(const Task& task) {
+  Workload made = MakeGrammar(task, MakeModel());
+  std::mt19937 random(1);
   for (int i = 0; i < 20; ++i) {
     Utterance& utterance = made.utterances.emplace_back();
     for (std::uint32_t n = task.isLoop ? 8 : 1; n > 0; --n) {
-      const std::vector<std::string>& phrase = phrases[random() % phrases.size()];
+      const std::vector<std::string>& phrase = made.phrases[random() % made.phrases.size()];
       utterance.words.insert(utterance.words.end(), phrase.begin(), phrase.end());
     }
     utterance.scores =
@@ -164,47 +213,97 @@ void Measure(benchmark::State& state, const Workload& workload, Hear hear) {
   state.counters["wrong"] = static_cast<double>(nbrErrors) / static_cast<double>(nbrWords);
 }
 
-void Search(benchmark::State& state, const Task& task, std::uint32_t space, ParamValue maxActive) {
+std::vector<std::string> WordsOf(IResult& result, SimpleFstContext& grammar) {
+  std::vector<std::string> words;
+  const auto* const nBest = result.As<NBestResult>();
+  if (nBest->GetNbrHypotheses() == 0) return words;
+  for (const NBestItem& item : nBest->BorrowHypothesis(0).items) {
+    words.push_back(grammar.FetchString(item.label).value_or("?"));
+  }
+  return words;
+}
+
+void Search(benchmark::State& state, const Task& task, std::uint32_t space, bool isCompiled) {
   const Workload& workload = WorkloadOf(task);
-  IConfig& config = workload.grammar->Config();
-  config.SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
-  config.SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
+  const Ref<SimpleFstContext>& grammar = isCompiled ? workload.grammar : workload.uncompiled;
+  grammar->Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
   FrameArray frames(1, std::pmr::new_delete_resource());
   for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames.Append() = std::byte{0};
   std::vector<MatrixScores> scores;
   scores.reserve(workload.utterances.size());
-  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores);
+  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
   std::uint64_t nbrSlots = 0;
+  std::size_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source =
         scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
     DecoderSetup setup;
-    setup.context = workload.grammar;
+    setup.context = grammar;
     setup.scores = &source;
     setup.frames = &frames;
     setup.audioType.SetPCM16(16000, kFrameMs);
+    const std::size_t before = mallinfo2().uordblks;
     FSTDP search(setup);
     testing::Decode(search, source);
-    std::vector<std::string> words;
-    if (search.CloseLattice()) {
-      const Ref<IResult> result = FstResultBuilder().Build(search, 1, kNoFrame);
-      for (const NBestItem& item : result->As<NBestResult>()->BorrowHypothesis(0).items) {
-        words.push_back(workload.grammar->FetchString(item.label).value_or("?"));
-      }
-    }
+    mostBytes = std::max(mostBytes, mallinfo2().uordblks - before);
     nbrSlots += search.GetNbrSlotsVisited();
-    return words;
+    if (!search.CloseLattice()) return std::vector<std::string>();
+    return WordsOf(*FstResultBuilder().Build(search, 1, kNoFrame), *grammar);
   });
-  state.counters["slots/s"] =
-      benchmark::Counter(static_cast<double>(nbrSlots), benchmark::Counter::kIsRate);
+  state.counters["slot"] = benchmark::Counter(
+      static_cast<double>(nbrSlots), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  state.counters["MB"] = static_cast<double>(mostBytes) / 1e6;
 }
 
-void Plain(benchmark::State& state, const Task& task, std::size_t maxActive) {
+// 624 states of 16 components each.
+void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches) {
+  constexpr std::uint32_t kNbrQuestions = 3;
+  constexpr std::uint32_t kNbrComponents = 16;
+  testing::ModelSpec spec;
+  const testing::RandomMixtures mixtures(1, (kNbrPhones * kUnitsPerPhone) << kNbrQuestions,
+                                         kNbrComponents, spec.featureDim);
+  const Workload workload = MakeGrammar(task, MakeModel(kNbrQuestions, mixtures, spec));
+  const PhoneticTree& tree = workload.model->BorrowPhoneticTree();
+  const AudioType type = testing::FeatureTypeOf(*workload.model);
+  std::mt19937 random(1);
+  std::vector<std::vector<std::byte>> vectors;
+  const std::vector<std::string>& said = workload.phrases[random() % workload.phrases.size()];
+  for (const std::string& word : said) {
+    std::vector<PhoneId> phones;
+    for (const char letter : word) phones.push_back(static_cast<PhoneId>(letter - 'a'));
+    std::pmr::vector<UnitId> units;
+    tree.MapPhonesToUnits(phones, 0, phones.size(), kStartsWord | kEndsWord, units);
+    for (const UnitId unit : units) {
+      for (std::uint32_t frame = 2 + random() % 3; frame > 0; --frame) {
+        std::vector<std::byte>& vector = vectors.emplace_back(type.GetFrameSizeBytes());
+        const std::size_t component = (unit - 1u) * kNbrComponents + random() % kNbrComponents;
+        for (std::uint32_t i = 0; i < spec.featureDim; ++i) {
+          const int value = mixtures.means[component * spec.featureDim + i] +
+                            static_cast<int>(random() % 61) - 30;
+          vector[i] = std::byte(std::clamp(value, 0, 255));
+        }
+      }
+    }
+  }
+  SearchFactory searches;
+  std::size_t nbrErrors = 0;
+  for (auto _ : state) {
+    const Ref<IResult> result =
+        SearchFeatures(searches, workload.grammar, type, vectors, prefetches);
+    nbrErrors = testing::CountWordErrors(said, WordsOf(*result, *workload.grammar));
+  }
+  const double seconds = static_cast<double>(vectors.size()) * kFrameMs / 1000.0;
+  state.counters["s/s"] = benchmark::Counter(
+      seconds, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["wrong"] = static_cast<double>(nbrErrors) / static_cast<double>(said.size());
+}
+
+void Plain(benchmark::State& state, const Task& task) {
   const Workload& workload = WorkloadOf(task);
   ICtxFstView& view = *workload.grammar->QueryInterface<ICtxFstView>();
   Measure(state, workload, [&](const Utterance& utterance) {
     const SearchFst network = view.FetchSearchFst();
-    PlainSearch search(*network, *view.BorrowHmmDict(), 2500, maxActive);
+    PlainSearch search(*network, *view.BorrowHmmDict(), kBeam, kMaxActive);
     std::vector<std::string> words;
     for (const fst::Label label : search.Decode(utterance.scores)) {
       words.push_back(workload.grammar->FetchString(label).value_or("?"));
@@ -213,16 +312,18 @@ void Plain(benchmark::State& state, const Task& task, std::size_t maxActive) {
   });
 }
 
-#define TESSAL_SEARCH(task)                                                      \
-  BENCHMARK_CAPTURE(Plain, task, k##task, 10000)->Unit(benchmark::kMillisecond); \
-  BENCHMARK_CAPTURE(Search, task, k##task, FSTSEARCH_DEFAULT, 10000)             \
-      ->Unit(benchmark::kMillisecond);                                           \
-  BENCHMARK_CAPTURE(Search, task##Narrow, k##task, FSTSEARCH_DEFAULT, 1000)      \
-      ->Unit(benchmark::kMillisecond);                                           \
-  BENCHMARK_CAPTURE(Search, task##TwoFrames, k##task, FSTSEARCH_TWOFRAME, 10000) \
-      ->Unit(benchmark::kMillisecond);                                           \
-  BENCHMARK_CAPTURE(Search, task##Hash, k##task, FSTSEARCH_HASH, 10000)          \
-      ->Unit(benchmark::kMillisecond)
+#define TESSAL_SEARCH(task)                                                                \
+  BENCHMARK_CAPTURE(Plain, task, k##task)->Unit(benchmark::kMillisecond);                  \
+  BENCHMARK_CAPTURE(Search, task, k##task, FSTSEARCH_DEFAULT, true)                        \
+      ->Unit(benchmark::kMillisecond);                                                     \
+  BENCHMARK_CAPTURE(Search, task##Compiling, k##task, FSTSEARCH_DEFAULT, false)            \
+      ->Unit(benchmark::kMillisecond);                                                     \
+  BENCHMARK_CAPTURE(Search, task##TwoFrames, k##task, FSTSEARCH_TWOFRAME, true)            \
+      ->Unit(benchmark::kMillisecond);                                                     \
+  BENCHMARK_CAPTURE(Search, task##Hash, k##task, FSTSEARCH_HASH, true)                     \
+      ->Unit(benchmark::kMillisecond);                                                     \
+  BENCHMARK_CAPTURE(SearchWithModel, task, k##task, false)->Unit(benchmark::kMillisecond); \
+  BENCHMARK_CAPTURE(SearchWithModel, task##Prefetched, k##task, true)->Unit(benchmark::kMillisecond)
 TESSAL_SEARCH(Commands);
 TESSAL_SEARCH(Names);
 TESSAL_SEARCH(Loop);

@@ -1,11 +1,23 @@
 // The scores of the frame that is set, for searches that ask for many.
 #pragma once
 
+#include <array>
+#include <bit>
 #include <cstdint>
 
+#include "distance/phones/phonetic_tree.h"
 #include "distance/scoring/score_source.h"
 
 namespace tessal {
+
+// Four numbers that are computed together.
+using Lanes [[gnu::vector_size(16)]] = std::int32_t;
+constexpr std::uint32_t kNbrLanes = 4;
+
+inline bool IsAny(Lanes isTrue) noexcept {
+  const auto halves = std::bit_cast<std::array<std::uint64_t, 2>>(isTrue);
+  return (halves[0] | halves[1]) != 0;
+}
 
 class FrameScores {
  public:
@@ -21,7 +33,26 @@ class FrameScores {
     return static_cast<std::int16_t>(row_[StateIndex(state)]);
   }
 
+  // Of four states at once. Those that aren't wanted may come out as anything.
+  Lanes Of(const UnitId* states, Lanes isWanted) const {
+    Lanes scores = Read(states);
+    if (IsAny((scores == SCORE_NOT_COMPUTED) & isWanted)) [[unlikely]] {
+      for (std::uint32_t i = 0; i < kNbrLanes; ++i) {
+        if (isWanted[i] != 0) Of(states[i]);
+      }
+      scores = Read(states);
+    }
+    return scores;
+  }
+
  private:
+  Lanes Read(const UnitId* states) const noexcept {
+    const auto read = [&](int i) {
+      return std::int32_t{static_cast<std::int16_t>(row_[StateIndex(states[i])])};
+    };
+    return Lanes{read(0), read(1), read(2), read(3)};
+  }
+
   ScoreSource* source_ = nullptr;
   const Score* row_ = nullptr;
 };

@@ -12,16 +12,16 @@
 namespace tessal::testing {
 
 // One row for each frame, one score for each state. Scores appear when somebody asks for them, for
-// a whole window of frames.
+// a whole window of frames; without a window, all are there from the start.
 class MatrixScores final : public ScoreSource {
  public:
   using Matrix = std::vector<std::vector<Score>>;
 
   explicit MatrixScores(Matrix matrix, std::uint32_t window = 1)
       : matrix_(std::move(matrix)), window_(window) {
-    block_.rows = window;
+    block_.rows = GetBatchSize();
     block_.stride = GetStateCount();
-    ring_.assign(std::size_t{window} * block_.stride, SCORE_NOT_COMPUTED);
+    ring_.assign(std::size_t{block_.rows} * block_.stride, SCORE_NOT_COMPUTED);
     block_.ring = ring_.data();
   }
 
@@ -33,8 +33,12 @@ class MatrixScores final : public ScoreSource {
     block_.backward = (frame.flags & kFrameBackward) != 0;
     block_.anchorFrame = frame_;
     block_.frameDivisor = frame.framesPerStep;
-    std::ranges::fill(ring_, SCORE_NOT_COMPUTED);
     block_.currentRow = block_.Row(frame_);
+    if (window_ == 0) {
+      std::ranges::copy(matrix_[frame_], block_.currentRow);
+    } else {
+      std::ranges::fill(ring_, SCORE_NOT_COMPUTED);
+    }
     return true;
   }
   void ComputeStateScore(std::uint32_t stateId) noexcept override {
@@ -56,7 +60,7 @@ class MatrixScores final : public ScoreSource {
   std::span<const std::uint32_t> FetchProfileTransform() const noexcept override { return {}; }
   void SetFeatureMatrix(std::span<const std::uint16_t>) override {}
   void RegisterFixedBatchSize(std::uint32_t) override {}
-  std::uint32_t GetBatchSize() const noexcept override { return window_; }
+  std::uint32_t GetBatchSize() const noexcept override { return std::max(window_, 1u); }
 
  private:
   Matrix matrix_;

@@ -16,10 +16,10 @@ class CostBins {
     std::ranges::fill(bins_, 0u);
     count_ = 0;
   }
-  void Add(std::int32_t cost) noexcept {
-    const std::uint32_t bin = cost < 0 ? 0 : static_cast<std::uint32_t>(cost) >> Shift;
-    ++bins_[std::min(bin, kNbrBins - 1)];
-    ++count_;
+  void Add(std::int32_t cost, bool counts = true) noexcept {
+    const std::uint32_t bin = static_cast<std::uint32_t>(std::max(cost, 0)) >> Shift;
+    ++bins_[counts ? std::min(bin, kNbrBins - 1) : kNbrBins];
+    count_ += counts;
   }
   std::uint64_t count() const noexcept { return count_; }
 
@@ -48,7 +48,7 @@ class CostBins {
     return place;
   }
 
-  std::uint32_t bins_[kNbrBins] = {};
+  std::uint32_t bins_[kNbrBins + 1] = {};  // and one for what doesn't count
   std::uint64_t count_ = 0;
 };
 

@@ -100,12 +100,9 @@ void PutFirst(std::vector<Node*>& entered, Node* start) {
 template <class Node>
 [[nodiscard]] bool AddLatticeStates(SearchLattice& lattice, const std::vector<Node*>& entered,
                                     std::uint32_t frame) {
-  lattice.BeginStep();
-  for (Node* const node : entered) {
-    node->lattice = lattice.AddState(node->flags, frame);
-    if (node->lattice == SearchLattice::kNone) return false;
-  }
-  return true;
+  lattice.BeginStep(frame);
+  for (Node* const node : entered) node->lattice = lattice.AddState(node->flags);
+  return !lattice.IsFull();
 }
 
 // Behind the arcs of words. `wants(node, cost)` tells whether an arc into the node that costs so

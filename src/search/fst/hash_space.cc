@@ -81,9 +81,11 @@ void FstHashSearchSpace::WriteLattice(std::uint32_t frame) {
     if (!isWanted(*end.target, end.cost)) continue;
     const Arc& arc = live_.arcs[end.arc];
     const Token& token = live_.TokensOf(arc).back();
-    lattice_.AddArc(end.target->lattice, token.back, arc.input, arc.output, arc.weight,
-                    total_ + end.cost,
-                    token.alignment.ExpandToFrames((*settings_.dictionary)[arc.input].units()));
+    const SearchLattice::ArcId added = lattice_.AddArc(end.target->lattice, token.back, arc.input,
+                                                       arc.output, arc.weight, total_ + end.cost);
+    if (!settings_.keepsAlignments || added == SearchLattice::kNone) continue;
+    lattice_.SetAlignment(
+        added, token.alignment.ExpandToFrames((*settings_.dictionary)[arc.input].units()));
   }
   AddEpsilonArcs(
       lattice_, entered_, total_,

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <limits>
 #include <utility>
 
 namespace tessal {
@@ -10,8 +9,6 @@ namespace {
 
 // So many arcs are looked through one by one.
 constexpr std::uint32_t kFewArcs = 8;
-
-constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
 
 constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
   hash = (hash ^ value) * 0x9E3779B97F4A7C15;
@@ -26,40 +23,34 @@ void SearchLattice::Reset() noexcept {
   arcs_.clear();
   alignments_.clear();
   freeStates_.clear();
-  freeArcs_.clear();
+  order_.clear();
   ends_.clear();
   byHistory_.clear();
-  newest_ = oldest_ = start_ = kNone;
-  largestFrame_ = 0;
+  freeArc_ = start_ = kNone;
+  frame_ = largestFrame_ = 0;
+  isFull_ = false;
   nbrAdded_ = nbrSweeps_ = firstSwept_ = 0;
   std::ranges::fill(addedBefore_, 0u);
 }
 
-SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags, std::uint32_t frame) {
+SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
   StateId id = 0;
   if (!freeStates_.empty()) {
     id = freeStates_.back();
     freeStates_.pop_back();
-    states_[id] = State();
   } else {
-    if (states_.size() >= options_.maxStates) return kNone;
+    if (states_.size() >= options_.maxStates) {
+      isFull_ = true;
+      return kNone;
+    }
     id = static_cast<StateId>(states_.size());
     states_.emplace_back();
   }
-  State& state = states_[id];
-  state.flags = flags;
-  state.frame = frame;
-  state.number = nbrAdded_++;
-  state.cost = kFar;
-  state.older = newest_;
-  if (newest_ != kNone) states_[newest_].newer = id;
-  newest_ = id;
-  if (oldest_ == kNone) oldest_ = id;
-  if (start_ == kNone) {
-    start_ = id;  // the first one: nothing leads there
-    state.cost = 0;
-  }
-  largestFrame_ = std::max(largestFrame_, frame);
+  // The first one is where all begins: nothing leads there.
+  if (start_ == kNone) start_ = id;
+  states_[id] = {
+      .frame = frame_, .flags = flags, .cost = start_ == id ? 0 : kFar, .number = nbrAdded_++};
+  order_.push_back(id);
   return id;
 }
 
@@ -80,56 +71,62 @@ SearchLattice::ArcId SearchLattice::FindArc(StateId to, std::uint64_t key) const
   return id;
 }
 
-void SearchLattice::AddArc(StateId to, StateId from, fst::Label input, fst::Label output,
-                           std::int32_t weight, std::int64_t cost, std::vector<UnitId> alignment) {
+void SearchLattice::NoteArc(StateId to, std::uint64_t key, ArcId id) {
+  const State& state = states_[to];
+  if (state.nbrArcs < kFewArcs) return;
+  for (ArcId other = state.firstArc; state.nbrArcs == kFewArcs && other != kNone;
+       other = arcs_[other].next) {
+    byHistory_.emplace(WordsInto{to, KeyOf(arcs_[other].from, arcs_[other].output)}, other);
+  }
+  byHistory_.emplace(WordsInto{to, key}, id);
+}
+
+SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label input,
+                                           fst::Label output, std::int32_t weight,
+                                           std::int64_t cost) {
   State& state = states_[to];
   const std::uint64_t key = KeyOf(from, output);
-  const Arc added{kNone, from, output, input, static_cast<std::int32_t>(cost - states_[from].cost),
-                  weight};
-  if (const ArcId found = FindArc(to, key); found != kNone) {
-    Arc& known = arcs_[found];
+  const Arc added{.next = state.firstArc,
+                  .from = from,
+                  .output = output,
+                  .input = input,
+                  .cost = static_cast<std::int32_t>(cost - states_[from].cost),
+                  .weight = weight};
+  ArcId id = state.firstArc == kNone ? kNone : FindArc(to, key);
+  if (id != kNone) {
+    Arc& known = arcs_[id];
     const std::int64_t knownCost = states_[known.from].cost + known.cost;
     const bool saysMore = !fst::IsWordLabel(known.output) && fst::IsWordLabel(output);
-    if (cost > knownCost || (cost == knownCost && !saysMore)) return;
+    if (cost > knownCost || (cost == knownCost && !saysMore)) return kNone;
     const ArcId next = known.next;
     known = added;
     known.next = next;
-    SetAlignment(found, std::move(alignment));
-    state.cost = std::min(state.cost, cost);
-    return;
-  }
-  ArcId id = 0;
-  if (freeArcs_.empty()) {
-    id = static_cast<ArcId>(arcs_.size());
-    arcs_.push_back(added);
   } else {
-    id = freeArcs_.back();
-    freeArcs_.pop_back();
-    arcs_[id] = added;
-  }
-  SetAlignment(id, std::move(alignment));
-  if (state.nbrArcs >= kFewArcs) {
-    for (ArcId other = state.firstArc; state.nbrArcs == kFewArcs && other != kNone;
-         other = arcs_[other].next) {
-      byHistory_.emplace(WordsInto{to, KeyOf(arcs_[other].from, arcs_[other].output)}, other);
+    if (freeArc_ != kNone) {
+      id = freeArc_;
+      freeArc_ = arcs_[id].next;
+      arcs_[id] = added;
+    } else {
+      id = static_cast<ArcId>(arcs_.size());
+      arcs_.push_back(added);
     }
-    byHistory_.emplace(WordsInto{to, key}, id);
+    NoteArc(to, key, id);
+    ++state.nbrArcs;
+    // Equal histories stand for equal sets of word sequences.
+    if (state.firstArc == kNone) {
+      state.history = key;
+    } else if (state.history != key) {
+      state.history = Mix(state.history, key);
+    }
+    state.firstArc = id;
   }
-  state.nbrArcs = std::min(state.nbrArcs + 1, kFewArcs + 1);
-  // Equal histories stand for equal sets of word sequences.
-  if (state.firstArc == kNone) {
-    state.history = key;
-  } else if (state.history != key) {
-    state.history = Mix(state.history, key);
-  }
-  arcs_[id].next = state.firstArc;
-  state.firstArc = id;
   state.cost = std::min(state.cost, cost);
+  if (id < alignments_.size()) alignments_[id].clear();
+  return id;
 }
 
 void SearchLattice::SetAlignment(ArcId id, std::vector<UnitId> alignment) {
   if (id >= alignments_.size()) {
-    if (alignment.empty()) return;
     alignments_.resize(id + 1);
   }
   alignments_[id] = std::move(alignment);
@@ -141,32 +138,32 @@ void SearchLattice::BeginSweep(bool isLast) noexcept {
   std::fill_n(addedBefore_, power + 1, nbrAdded_);
 }
 
-void SearchLattice::Touch(State& state) noexcept {
-  if (IsKept(state)) return;
-  state.sweep = nbrSweeps_;
-  state.ahead = state.best = kFar;
-}
-
-void SearchLattice::RemoveArcs(State& state) {
-  for (ArcId id = state.firstArc; id != kNone; id = arcs_[id].next) freeArcs_.push_back(id);
-  state.firstArc = kNone;
+void SearchLattice::Free(StateId id) {
+  const ArcId first = states_[id].firstArc;
+  if (first != kNone) {
+    ArcId last = first;
+    while (arcs_[last].next != kNone) last = arcs_[last].next;
+    arcs_[last].next = freeArc_;
+    freeArc_ = first;
+  }
+  freeStates_.push_back(id);
 }
 
 // From the newest state to the oldest, so that a state is looked at when everything behind it is
 // known.
 void SearchLattice::Sweep() {
   if (start_ != kNone) Touch(states_[start_]);
-  for (StateId id = newest_; id != kNone && states_[id].number >= firstSwept_;) {
+  std::size_t at = order_.size();
+  std::size_t kept = at;
+  for (; at > 0; --at) {
+    const StateId id = order_[at - 1];
     State& state = states_[id];
-    const StateId older = state.older;
+    if (state.number < firstSwept_) break;
     if (!IsKept(state)) {
-      (state.newer != kNone ? states_[state.newer].older : newest_) = older;
-      (older != kNone ? states_[older].newer : oldest_) = state.newer;
-      RemoveArcs(state);
-      freeStates_.push_back(id);
-      id = older;
+      Free(id);
       continue;
     }
+    order_[--kept] = id;
     if (state.ahead == kFar) {  // a live path begins here
       state.ahead = 0;
       state.best = state.cost;
@@ -178,7 +175,8 @@ void SearchLattice::Sweep() {
       const std::int64_t ahead = arc.cost + state.ahead;
       if (from.cost + ahead > state.best + options_.beam) {
         *link = arc.next;
-        freeArcs_.push_back(arcId);
+        arc.next = freeArc_;
+        freeArc_ = arcId;
         continue;
       }
       Touch(from);
@@ -186,21 +184,18 @@ void SearchLattice::Sweep() {
       from.best = std::min(from.best, state.best);
       link = &arc.next;
     }
-    id = older;
   }
+  order_.erase(order_.begin() + static_cast<std::ptrdiff_t>(at),
+               order_.begin() + static_cast<std::ptrdiff_t>(kept));
 }
 
 bool SearchLattice::Close() {
   ends_.clear();
-  for (StateId id = newest_; id != kNone; id = states_[id].older) {
+  for (const StateId id : order_) {
     if (IsKept(states_[id])) ends_.push_back(id);
   }
+  std::ranges::reverse(ends_);
   return !ends_.empty();
-}
-
-std::size_t SearchLattice::MemoryInUse() const noexcept {
-  return states_.capacity() * sizeof(State) + arcs_.capacity() * sizeof(Arc) +
-         (freeStates_.capacity() + freeArcs_.capacity()) * sizeof(StateId);
 }
 
 }  // namespace tessal

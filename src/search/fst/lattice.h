@@ -13,8 +13,10 @@
 // leads to an older state.
 #pragma once
 
+#include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -33,18 +35,17 @@ class SearchLattice {
     std::uint32_t beam = 2500;          // how much worse than the best way an arc may be
     std::uint32_t maxStates = 1 << 30;  // then the search ends
   };
-  struct State {
+  struct alignas(64) State {
     std::uint32_t frame = 0;    // a boundary between frames
     std::uint32_t flags = 0;    // of the state of the network
     std::int64_t cost = 0;      // of the best path that reaches it
+    std::uint64_t history = 0;  // of the words that lead there
     ArcId firstArc = kNone;     // into it
     std::uint32_t nbrArcs = 0;  // that were added; counted only while there are few
-    std::uint64_t history = 0;  // of the words that lead there
     std::int64_t ahead = 0;     // sweeping: the best cost from here to a live path
     std::int64_t best = 0;      // sweeping: of the best live path through here
-    StateId older = kNone, newer = kNone;
-    std::uint32_t number = 0;  // how many were added before it
-    std::uint32_t sweep = 0;   // the last one that kept it
+    std::uint32_t number = 0;   // how many were added before it
+    std::uint32_t sweep = 0;    // the last one that kept it
   };
   struct Arc {
     ArcId next = kNone;
@@ -60,16 +61,23 @@ class SearchLattice {
   // Forgets everything, but keeps the memory.
   void Reset() noexcept;
 
-  // New arcs lead only to states that are added from now on.
-  void BeginStep() noexcept { byHistory_.clear(); }
-  // kNone when there are too many.
-  StateId AddState(std::uint32_t flags, std::uint32_t frame);
+  // From now on, states are added at this frame, and arcs lead only to these.
+  void BeginStep(std::uint32_t frame) noexcept {
+    byHistory_.clear();
+    frame_ = frame;
+    largestFrame_ = std::max(largestFrame_, frame);
+  }
+  // kNone when there are too many: then the lattice is full.
+  StateId AddState(std::uint32_t flags);
+  bool IsFull() const noexcept { return isFull_; }
   // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
-  // cheap but says a word that the other doesn't. `cost`: of the whole path. `alignment`: the unit
-  // of each frame, if it is to be kept. REQUIRES: `to` was added since the last BeginStep, and
-  // nothing is added to `from` any more.
-  void AddArc(StateId to, StateId from, fst::Label input, fst::Label output, std::int32_t weight,
-              std::int64_t cost, std::vector<UnitId> alignment = {});
+  // cheap but says a word that the other doesn't. `cost`: of the whole path. Returns kNone when the
+  // arc isn't wanted. REQUIRES: `to` was added since the last BeginStep, and nothing is added to
+  // `from` any more.
+  ArcId AddArc(StateId to, StateId from, fst::Label input, fst::Label output, std::int32_t weight,
+               std::int64_t cost);
+  // The unit of each frame, if it is to be kept.
+  void SetAlignment(ArcId id, std::vector<UnitId> alignment);
 
   // A sweep keeps what leads to the states named in between. Little changes where all live paths
   // have long been the same, so it looks only at the newest states: every second time at twice as
@@ -92,14 +100,14 @@ class SearchLattice {
     return id < alignments_.size() ? std::span(alignments_[id]) : std::span<const UnitId>();
   }
   std::uint32_t GetLargestFrame() const noexcept { return largestFrame_; }
-  // The newest state, and from there on the older ones.
-  StateId newest() const noexcept { return newest_; }
+  // The oldest state first.
+  std::span<const StateId> states() const noexcept { return order_; }
   // All ids are below it.
   StateId GetStateLimit() const noexcept { return static_cast<StateId>(states_.size()); }
-  std::size_t nbrStates() const noexcept { return states_.size() - freeStates_.size(); }
-  std::size_t MemoryInUse() const noexcept;
 
  private:
+  static constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
+
   struct WordsInto {
     StateId state;
     std::uint64_t history;
@@ -110,23 +118,27 @@ class SearchLattice {
   };
 
   bool IsKept(const State& state) const noexcept { return state.sweep == nbrSweeps_; }
-  void Touch(State& state) noexcept;
+  void Touch(State& state) noexcept {
+    if (IsKept(state)) return;
+    state.sweep = nbrSweeps_;
+    state.ahead = state.best = kFar;
+  }
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
   // The arc into the state that tells these words; kNone: none.
   ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
-  void RemoveArcs(State& state);
-  void SetAlignment(ArcId id, std::vector<UnitId> alignment);
+  // Makes it possible to find the arc that is about to be added.
+  void NoteArc(StateId to, std::uint64_t key, ArcId id);
+  void Free(StateId id);
 
   Options options_;
   std::vector<State> states_;
   std::vector<Arc> arcs_;
   std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
   std::vector<StateId> freeStates_;
-  std::vector<ArcId> freeArcs_;
+  std::vector<StateId> order_;
+  ArcId freeArc_ = kNone;  // the first of a list
   // The arcs of this step into states that have many.
   boost::unordered_flat_map<WordsInto, ArcId> byHistory_;
-  StateId newest_ = kNone;
-  StateId oldest_ = kNone;
   StateId start_ = kNone;
   std::vector<StateId> ends_;
   std::uint32_t nbrAdded_ = 0;
@@ -134,7 +146,9 @@ class SearchLattice {
   std::uint32_t firstSwept_ = 0;  // states with lower numbers stay as they are
   // By n: how many states there had been at the last sweep whose number 2^n divides.
   std::uint32_t addedBefore_[34] = {};
+  std::uint32_t frame_ = 0;
   std::uint32_t largestFrame_ = 0;
+  bool isFull_ = false;
 };
 
 }  // namespace tessal

@@ -70,7 +70,7 @@ Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const 
     }
     if (std::ranges::find(ends, path.end) == ends.end()) ends.push_back(path.end);
   }
-  for (fst::StateId id = lattice.newest(); id != kNone; id = lattice.state(id).older) {
+  for (const fst::StateId id : lattice.states()) {
     for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != kNone;
          arcId = lattice.arc(arcId).next) {
       if (arcId >= isNeeded.size() || !isNeeded[arcId]) continue;
@@ -111,7 +111,7 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
     builder.AddArc(from, {to, arc.entry, arc.label, arc.weight});
     arcs_[from].push_back(std::move(arc));
   };
-  for (fst::StateId id = lattice.newest(); id != kNone; id = lattice.state(id).older) {
+  for (const fst::StateId id : lattice.states()) {
     const SearchLattice::State& state = lattice.state(id);
     builder.AddState(id, reader.FlagsOf(id));
     frames_[id] = state.frame;

@@ -32,14 +32,14 @@ TEST(LatticePathsTest, FindTheBestOfAllSentences) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
     SearchLattice lattice;
-    std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged, 0)};
+    std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged)};
     const std::uint32_t nbrSteps = 2 + random() % 5;
     std::size_t firstOfStep = 0;
     for (std::uint32_t step = 1; step <= nbrSteps; ++step) {
-      lattice.BeginStep();
+      lattice.BeginStep(step);
       firstOfStep = states.size();
       for (std::uint32_t i = 0; i <= random() % 2; ++i) {
-        const auto state = lattice.AddState(fst::FSTFlagStateIsTagged, step);
+        const auto state = lattice.AddState(fst::FSTFlagStateIsTagged);
         for (std::uint32_t k = 0; k <= random() % 4; ++k) {
           const auto from = states[random() % firstOfStep];
           const std::int64_t cost = lattice.state(from).cost + static_cast<int>(random() % 50);

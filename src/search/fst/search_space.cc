@@ -5,13 +5,14 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/vector_clones.h"
 #include "search/fst/entered_states.h"
 
 namespace tessal {
 namespace {
 
 constexpr std::uint32_t kNone = SearchLattice::kNone;
-constexpr std::uint32_t kStepsIdle = 5;
+constexpr std::size_t kFewNodes = 8192;
 constexpr std::uint32_t kStepsBetweenSweeps = 10;
 
 }  // namespace
@@ -35,44 +36,46 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   const auto isUsable = [](const fst::FSTArc& arc) {
     return arc.input != fst::kLabelNoInput && arc.weight != fst::kWeightBlocked;
   };
-  std::size_t nbrArcs = 0;
-  std::size_t nbrSlots = 0;
+  const std::size_t nbrEpsilons = state.EpsilonArcs().size();
+  const std::size_t arcsAt = RoundUp(sizeof(Node) + nbrEpsilons * sizeof(Epsilon));
+  std::size_t size = arcsAt;
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     if (arc.input >= dictionary.size() || dictionary[arc.input].units().empty()) {
       throw DataError("The network has a unit that its dictionary hasn't");
     }
-    ++nbrArcs;
-    nbrSlots += dictionary[arc.input].units().size();
+    size += Arc::SizeOf(static_cast<std::uint32_t>(dictionary[arc.input].units().size()));
   }
-  const std::size_t nbrEpsilons = state.EpsilonArcs().size();
-  const std::size_t size = sizeof(Node) + nbrArcs * sizeof(Arc) + nbrSlots * sizeof(Slot) +
-                           nbrEpsilons * sizeof(Epsilon);
-  auto* const block = static_cast<std::byte*>(memory_.allocate(size, alignof(Node)));
+  auto* const block = static_cast<std::byte*>(memory_.allocate(size, kAlignment));
   Node* const node = new (block) Node{};
   node->state = id;
   node->flags = state.flags();
   node->blockSize = size;
+  node->step = kNone;
   node->cost = kIdle;
   node->lattice = kNone;
-  node->arcs = reinterpret_cast<Arc*>(block + sizeof(Node));
-  auto* slots = reinterpret_cast<Slot*>(node->arcs + nbrArcs);
-  node->epsilons = reinterpret_cast<Epsilon*>(slots + nbrSlots);
+  node->epsilons = reinterpret_cast<Epsilon*>(block + sizeof(Node));
+  node->arcs = reinterpret_cast<Arc*>(block + arcsAt);
+  Arc* next = node->arcs;
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
-    // The units stay where they are when entries are added.
     const std::span<const UnitId> units = dictionary[arc.input].units();
-    node->arcs[node->nbrArcs++] = {
-        node,      slots,     units.data(), static_cast<std::uint32_t>(units.size()),
-        false,     kIdle,     arc.weight,   arc.target,
-        arc.input, arc.output};
-    std::fill_n(slots, units.size(), Slot{kIdle, kNone});
-    slots += units.size();
+    *next = {nullptr,    arc.target, arc.input,
+             arc.output, arc.weight, static_cast<std::uint32_t>(units.size()),
+             false};
+    std::fill_n(next->costs(), next->nbrSlots(), kIdle);
+    std::fill_n(next->backs(), next->nbrSlots(), kNone);
+    std::fill_n(next->units(), next->nbrSlots(), UnitId{0});
+    std::ranges::copy(units, next->units() + 1);
+    next = next->Next();
+    ++node->nbrArcs;
   }
   for (const fst::FSTArc& arc : state.EpsilonArcs()) {
     if (arc.weight == fst::kWeightBlocked) continue;
     node->epsilons[node->nbrEpsilons++] = {arc.target, arc.output, arc.weight};
   }
+  node->isSimple =
+      node->nbrArcs == 1 && node->nbrEpsilons == 0 && (node->flags & fst::FSTFlagStateIsFinal) == 0;
   return node;
 }
 
@@ -92,59 +95,53 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::FindOrExpand(fst::StateId s
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Free(Node* node) noexcept {
-  memory_.deallocate(node, node->blockSize, alignof(Node));
+  memory_.deallocate(node, node->blockSize, kAlignment);
 }
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::FreeAll() noexcept {
   for (const auto& [state, node] : nodes_) Free(node);
   nodes_.clear();
+  mostNodes_ = kFewNodes;
   live_.clear();
-  entered_.clear();
-  idle_.clear();
   wordEnds_.clear();
+  lateEnds_.clear();
+  simpleEnds_.clear();
+  entered_.clear();
+  branched_.clear();
   sorted_.clear();
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::NoteIdle(Node* node) {
-  node->idleSince = step_;
-  if (node->isListed) return;
-  node->isListed = true;
-  idle_.push_back(node);
-}
-
-template <std::uint32_t N>
 void FstSearchSpace<N>::FreeIdle() {
-  std::size_t kept = 0;
-  for (Node* const node : idle_) {
-    if (node->nbrLive != 0 || node->cost != kIdle) {
-      node->isListed = false;
-    } else if (node->idleSince + kStepsIdle > step_) {
-      idle_[kept++] = node;
-    } else {
-      nodes_.erase(node->state);
-      Free(node);
+  erase_if(nodes_, [&](const auto& entry) {
+    Node* const node = entry.second;
+    bool isIdle = node->step != step_;
+    Arc* arc = node->arcs;
+    for (std::uint32_t i = 0; i < node->nbrArcs; ++i, arc = arc->Next()) {
+      arc->target = nullptr;
+      isIdle &= !arc->isLive;
     }
-  }
-  idle_.resize(kept);
+    if (isIdle) Free(node);
+    return isIdle;
+  });
+  mostNodes_ = std::max(kFewNodes, 2 * nodes_.size());
 }
 
 // States that are entered.
 
 template <std::uint32_t N>
-typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Enter(fst::StateId state, Cost cost) {
-  Node* const node = FindOrExpand(state);
-  if (IsDeadEnd(*node)) {
-    NoteIdle(node);
-    return nullptr;
+void FstSearchSpace<N>::Enter(Node& node, Cost cost) {
+  if (node.step != step_) {
+    node.step = step_;
+    node.cost = kIdle;
+    node.order = kNone;
+    entered_.push_back(&node);
+    if (node.nbrEpsilons != 0) branched_.push_back(&node);
   }
-  if (node->cost == kIdle) entered_.push_back(node);
-  if (cost < node->cost) {
-    node->cost = cost;
-    node->bestFrom = nullptr;
-  }
-  return node;
+  if (cost >= node.cost) return;
+  node.cost = cost;
+  node.bestFrom = nullptr;
 }
 
 template <std::uint32_t N>
@@ -152,32 +149,95 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::TargetOf(const Node& node,
                                                               const Epsilon& epsilon) const {
   if (std::int64_t{node.cost} + epsilon.weight > threshold_) return nullptr;
   const auto found = nodes_.find(epsilon.target);
-  return found != nodes_.end() && found->second->cost != kIdle ? found->second : nullptr;
+  return found != nodes_.end() && found->second->step == step_ ? found->second : nullptr;
 }
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Settle() {
-  SettleEpsilons(entered_, threshold_, [&](fst::StateId state, Cost cost) -> Node* {
-    return cost < FindOrExpand(state)->cost ? Enter(state, cost) : nullptr;
+  SettleEpsilons(branched_, threshold_, [&](fst::StateId state, Cost cost) -> Node* {
+    Node* const target = FindOrExpand(state);
+    if (IsDeadEnd(*target) || (target->step == step_ && cost >= target->cost)) return nullptr;
+    Enter(*target, cost);
+    return target;
   });
-  SortByEpsilons(entered_, sorted_,
-                 [&](const Node& node, const Epsilon& epsilon) { return TargetOf(node, epsilon); });
+  SortByEpsilons(branched_, sorted_, [&](const Node& node, const Epsilon& epsilon) {
+    Node* const target = TargetOf(node, epsilon);
+    return target != nullptr && target->nbrEpsilons != 0 ? target : nullptr;
+  });
 }
 
-// Every entered state gets a lattice state, and the ways into it their arcs.
 template <std::uint32_t N>
-void FstSearchSpace<N>::WriteLattice(std::uint32_t frame) {
-  if (!AddLatticeStates(lattice_, entered_, frame)) {
+bool FstSearchSpace<N>::IsTaken(Arc& arc, std::int64_t cost) const noexcept {
+  const Cost first = arc.costs()[1];
+  // With two frames, who enters an arc of two units matters even to those who are there.
+  return (cost > first) & (first <= threshold_) & (N == 1 || arc.nbrUnits != 2);
+}
+
+// A lattice state that no path starts from would be forgotten at once. So it gets one only when a
+// path that comes from here is the best one in an arc, or may go on without a unit, or end.
+template <std::uint32_t N>
+void FstSearchSpace<N>::EnterArcs(Node& node) {
+  node.lattice = kNone;
+  if (node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0) {
+    node.lattice = lattice_.AddState(node.flags);
+  }
+  Arc* arc = node.arcs;
+  for (std::uint32_t i = 0; i < node.nbrArcs; ++i, arc = arc->Next()) {
+    const std::int64_t cost = std::int64_t{node.cost} + arc->weight;
+    if (cost <= kMostCost && !IsTaken(*arc, cost)) EnterArc(node, *arc, static_cast<Cost>(cost));
+  }
+}
+
+template <std::uint32_t N>
+void FstSearchSpace<N>::EnterArc(Node& node, Arc& arc, Cost cost) {
+  if (node.lattice == kNone) node.lattice = lattice_.AddState(node.flags);
+  arc.costs()[0] = cost;
+  arc.backs()[0] = node.lattice;
+  if (arc.isLive) return;
+  arc.isLive = true;
+  live_.push_back(&arc);
+}
+
+// Puts down in the lattice how paths got to the end of the arc, if they go on from there.
+template <std::uint32_t N>
+void FstSearchSpace<N>::WriteEnd(Arc& arc) {
+  if (arc.target->lattice == kNone) return;
+  lattice_.AddArc(arc.target->lattice, arc.backs()[arc.nbrUnits], arc.input, arc.output, arc.weight,
+                  total_ + arc.costs()[arc.nbrUnits]);
+}
+
+template <std::uint32_t N>
+void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
+  lattice_.BeginStep(frame);
+  for (Node* const node : branched_) EnterArcs(*node);
+  for (Node* const node : entered_) {
+    if (node->nbrEpsilons == 0) EnterArcs(*node);
+  }
+  for (Arc* const end : simpleEnds_) {
+    Node& node = *end->target;
+    Arc& arc = *node.arcs;
+    const std::int64_t cost = std::int64_t{end->costs()[end->nbrUnits]} + arc.weight;
+    if (node.step != step_) {
+      node.step = step_;
+      node.lattice = kNone;
+    }
+    if (cost <= kMostCost && cost < arc.costs()[0]) EnterArc(node, arc, static_cast<Cost>(cost));
+    WriteEnd(*end);
+  }
+  if (lattice_.IsFull()) {
     isLimitExceeded_ = true;
     return;
   }
-  for (const WordEnd& end : wordEnds_) {
-    lattice_.AddArc(end.target->lattice, end.back, end.arc->input, end.arc->output, end.arc->weight,
-                    total_ + end.cost);
+  for (Arc* const end : wordEnds_) WriteEnd(*end);
+  for (Arc* const end : lateEnds_) {
+    if (end->target->step == step_) WriteEnd(*end);
   }
   AddEpsilonArcs(
-      lattice_, entered_, total_,
-      [&](const Node& node, const Epsilon& epsilon) { return TargetOf(node, epsilon); },
+      lattice_, branched_, total_,
+      [&](const Node& node, const Epsilon& epsilon) -> const Node* {
+        const Node* const target = TargetOf(node, epsilon);
+        return target != nullptr && target->lattice != kNone ? target : nullptr;
+      },
       [](const Node&, std::int64_t) { return true; });
 }
 
@@ -200,160 +260,104 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
   lattice_.SetOptions({settings_.latticeBeam, settings_.maxLatticeStates});
   const fst::StateId initial = settings_.network->GetInitialStateId();
   if (initial == fst::kNoState) return;
-  Node* const start = Enter(initial, 0);
-  if (start == nullptr) return;
+  Node* const start = FindOrExpand(initial);
+  if (IsDeadEnd(*start)) return;
+  Enter(*start, 0);
   Settle();
-  PutFirst(entered_, start);
-  WriteLattice(N * (settings_.isBackward ? step + 1 : step));
+  if (start->nbrEpsilons != 0) PutFirst(branched_, start);
+  GoOn(N * (settings_.isBackward ? step + 1 : step));
 }
 
 // A step.
 
-// Paths that reached a state go on in its arcs.
 template <std::uint32_t N>
-void FstSearchSpace<N>::EnterArcs() {
-  for (Node* const node : entered_) {
-    for (std::uint32_t i = 0; i < node->nbrArcs; ++i) {
-      Arc& arc = node->arcs[i];
-      const std::int64_t cost = std::int64_t{node->cost} + arc.weight;
-      if (cost > kMostCost) continue;
-      arc.entryCost = static_cast<Cost>(cost);
-      if (arc.isLive) continue;
-      arc.isLive = true;
-      ++node->nbrLive;
-      live_.push_back(&arc);
-    }
-    node->cost = kIdle;
-    if (node->nbrLive == 0) NoteIdle(node);
+TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
+  SlotMover<N> mover(scores_, threshold_, normaliser_);
+  std::size_t nbrArcs = 0;
+  std::size_t nbrEnds = 0;
+  Cost bestEnd = kIdle - 1;
+  wordEnds_.resize(live_.size());
+  lateEnds_.clear();
+  simpleEnds_.clear();
+  Arc** const live = live_.data();
+  Arc** const ends = wordEnds_.data();
+  for (std::size_t i = 0; i < live_.size(); ++i) {
+    Arc* const arc = live[i];
+    arc->isLive = mover.Move(arc->costs(), arc->backs(), arc->units(), arc->nbrUnits);
+    const Cost end = arc->costs()[arc->nbrUnits];
+    bestEnd = std::min(bestEnd, end);
+    ends[nbrEnds] = arc;
+    nbrEnds += end <= std::min(bestEnd + settings_.beam, kIdle - 1);
+    live[nbrArcs] = arc;
+    nbrArcs += arc->isLive;
   }
-  entered_.clear();
-}
-
-// Who enters beats who is there; who comes from the unit before beats who stays.
-template <std::uint32_t N>
-void FstSearchSpace<N>::UpdateOneFrame(Arc& arc) {
-  Slot* const slots = arc.slots;
-  for (std::uint32_t k = arc.nbrUnits - 1; k > 0; --k) {
-    Slot& slot = slots[k];
-    const Slot& before = slots[k - 1];
-    if (before.cost > threshold_ && slot.cost > threshold_) {
-      slot.cost = kIdle;
-      continue;
-    }
-    if (before.cost <= slot.cost) slot = before;
-    slot.cost += scores_.Of(arc.units[k]) - normaliser_;
-  }
-  if (!EnterFirstSlot(arc)) return;
-  slots[0].cost += scores_.Of(arc.units[0]) - normaliser_;
-}
-
-// Both frames have the same scores. A path may go on to the next unit behind each of them. An arc
-// of two units that is entered forgets who was in the second one.
-template <std::uint32_t N>
-void FstSearchSpace<N>::UpdateTwoFrames(Arc& arc) {
-  Slot* const slots = arc.slots;
-  const bool forgets = arc.nbrUnits == 2 && arc.entryCost != kIdle;
-  Slot before = slots[0];   // the slot before this one, as it was
-  Slot half{kIdle, kNone};  // and behind the first frame
-  if (EnterFirstSlot(arc)) {
-    const Cost score = scores_.Of(arc.units[0]);
-    half = {slots[0].cost + score - normaliser_, slots[0].back};
-    slots[0].cost = half.cost + score;
-  }
-  for (std::uint32_t k = 1; k < arc.nbrUnits; ++k) {
-    Slot& slot = slots[k];
-    const Slot own = slot;
-    if (!forgets && (before.cost <= threshold_ || own.cost <= threshold_)) {
-      const Cost score = scores_.Of(arc.units[k]);
-      Slot first = before.cost <= own.cost ? before : own;
-      first.cost += score - normaliser_;
-      slot = half.cost <= first.cost ? half : first;
-      slot.cost += score;
-      half = first;
-    } else if (half.cost != kIdle) {
-      slot = {half.cost + scores_.Of(arc.units[k]), half.back};
-      half.cost = kIdle;
-    } else {
-      slot.cost = kIdle;
-    }
-    before = own;
-  }
-}
-
-// Whether anybody is there now.
-template <std::uint32_t N>
-bool FstSearchSpace<N>::EnterFirstSlot(Arc& arc) noexcept {
-  Slot& first = arc.slots[0];
-  if (arc.entryCost != kIdle) {
-    if (arc.entryCost <= first.cost) first = {arc.entryCost, arc.node->lattice};
-  } else if (first.cost > threshold_) {
-    first.cost = kIdle;
-  }
-  return first.cost != kIdle;
+  live_.resize(nbrArcs);
+  wordEnds_.resize(nbrEnds);
+  best_ = mover.GetBest();
+  nbrLiveSlots_ = mover.GetNbrLive();
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::Propagate() {
-  best_ = kIdle;
+void FstSearchSpace<N>::CountCosts() noexcept {
   bins_.Clear();
-  wordEnds_.clear();
-  std::size_t kept = 0;
   for (Arc* const arc : live_) {
-    if constexpr (N == 1) {
-      UpdateOneFrame(*arc);
-    } else {
-      UpdateTwoFrames(*arc);
+    for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) {
+      bins_.Add(arc->costs()[k], arc->costs()[k] != kIdle);
     }
-    arc->entryCost = kIdle;
-    const Slot* const slots = arc->slots;
-    bool isLive = false;
-    for (std::uint32_t k = 0; k < arc->nbrUnits; ++k) {
-      if (slots[k].cost == kIdle) continue;
-      isLive = true;
-      best_ = std::min(best_, slots[k].cost);
-      bins_.Add(slots[k].cost);
-    }
-    const Slot& last = slots[arc->nbrUnits - 1];
-    if (last.cost != kIdle && last.cost <= settings_.beam + best_) {
-      wordEnds_.push_back({arc, last.cost, last.back, nullptr});
-    }
-    if (isLive) {
-      live_[kept++] = arc;
-      continue;
-    }
-    arc->isLive = false;
-    if (--arc->node->nbrLive == 0) NoteIdle(arc->node);
   }
-  live_.resize(kept);
 }
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::ComputeThreshold() noexcept {
-  nbrSlotsVisited_ += bins_.count();
+  nbrSlotsVisited_ += nbrLiveSlots_;
   total_ += normaliser_;
   normaliser_ = best_ == kIdle ? 0 : best_;
   threshold_ = std::min(normaliser_ + settings_.beam, kMostCost);
-  if (bins_.count() <= settings_.maxActive) return;
+  if (nbrLiveSlots_ <= settings_.maxActive) return;
+  CountCosts();
   // The best path always lives.
   threshold_ = std::max(std::min(threshold_, bins_.FindCost(settings_.maxActive)), normaliser_);
 }
 
+// Most states lead to one arc only, and half of the paths that get there are too late: somebody
+// better is in that arc already. Unless another path makes it, they are forgotten at once.
 template <std::uint32_t N>
 void FstSearchSpace<N>::EndWords() {
-  Cost bestSilent = kIdle;
-  std::size_t kept = 0;
-  for (const WordEnd& end : wordEnds_) {
-    if (end.cost > threshold_) continue;
-    Node* const target = Enter(end.arc->target, end.cost);
-    if (target == nullptr) continue;
-    const bool isSilence = end.arc->output == 0 || (settings_.countsBoundaryUnit &&
-                                                    end.arc->input == settings_.boundaryEntry);
-    if (isSilence && (target->flags & fst::FSTFlagStateIsFinal) != 0) {
-      bestSilent = std::min(bestSilent, end.cost);
-    }
-    wordEnds_[kept++] = {end.arc, end.cost, end.back, target};
+  std::size_t nbrEnds = 0;
+  for (Arc* const arc : wordEnds_) {
+    wordEnds_[nbrEnds] = arc;
+    nbrEnds += arc->costs()[arc->nbrUnits] <= threshold_;
   }
-  wordEnds_.resize(kept);
+  wordEnds_.resize(nbrEnds);
+  lateEnds_.resize(nbrEnds);
+  simpleEnds_.resize(nbrEnds);
+  std::size_t nbrLate = 0;
+  std::size_t nbrSimple = 0;
+  nbrEnds = 0;
+  Cost bestSilent = kIdle;
+  for (Arc* const arc : wordEnds_) {
+    if (arc->target == nullptr) arc->target = FindOrExpand(arc->targetState);
+    Node& target = *arc->target;
+    const Cost cost = arc->costs()[arc->nbrUnits];
+    if (target.isSimple) {
+      const bool isLate = IsTaken(*target.arcs, std::int64_t{cost} + target.arcs->weight);
+      lateEnds_[nbrLate] = simpleEnds_[nbrSimple] = arc;
+      nbrLate += isLate;
+      nbrSimple += !isLate;
+      continue;
+    }
+    if (IsDeadEnd(target)) continue;
+    Enter(target, cost);
+    const bool isSilence =
+        arc->output == 0 || (settings_.countsBoundaryUnit && arc->input == settings_.boundaryEntry);
+    if (isSilence && (target.flags & fst::FSTFlagStateIsFinal) != 0) {
+      bestSilent = std::min(bestSilent, cost);
+    }
+    wordEnds_[nbrEnds++] = arc;
+  }
+  wordEnds_.resize(nbrEnds);
+  lateEnds_.resize(nbrLate);
+  simpleEnds_.resize(nbrSimple);
   // A search without any path left has nothing more to wait for, either.
   nbrSilentSteps_ = bestSilent == best_ ? nbrSilentSteps_ + 1 : 0;
 }
@@ -361,12 +365,14 @@ void FstSearchSpace<N>::EndWords() {
 template <std::uint32_t N>
 void FstSearchSpace<N>::SweepLattice() {
   lattice_.BeginSweep();
-  for (const Arc* const arc : live_) {
-    for (std::uint32_t k = 0; k < arc->nbrUnits; ++k) {
-      if (arc->slots[k].cost != kIdle) lattice_.Keep(arc->slots[k].back);
+  for (Arc* const arc : live_) {
+    for (std::uint32_t k = 0; k <= arc->nbrUnits; ++k) {
+      lattice_.Keep(arc->costs()[k] != kIdle ? arc->backs()[k] : lattice_.start());
     }
   }
-  for (const Node* const node : entered_) lattice_.Keep(node->lattice);
+  for (const Node* const node : entered_) {
+    if (node->lattice != kNone) lattice_.Keep(node->lattice);
+  }
   lattice_.Sweep();
 }
 
@@ -375,15 +381,16 @@ void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
   if (isLimitExceeded_) return;
   isClosed_ = false;
   scores_.Fetch(scores);
-  EnterArcs();
+  ++step_;
+  entered_.clear();
+  branched_.clear();
   Propagate();
   ComputeThreshold();
   EndWords();
   Settle();
-  WriteLattice(N * step + (settings_.isBackward ? 0 : 1));
-  ++step_;
+  GoOn(N * step + (settings_.isBackward ? 0 : 1));
   if (isLimitExceeded_) return;
-  FreeIdle();
+  if (nodes_.size() > mostNodes_) FreeIdle();
   if (step_ % kStepsBetweenSweeps == 0) SweepLattice();
 }
 

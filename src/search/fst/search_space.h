@@ -13,8 +13,9 @@
 // - Costs are relative to the best one, and paths that are much worse than it are dropped (the
 //   beam), as are the worst ones when there are too many (counted in bins, not sorted).
 // - Only arcs with a live slot are visited. They stand in one compact list.
-// - States that nobody is in any more stay for a few steps: most are entered again at once.
-// - What a path has said is written down only where words meet, in the lattice.
+// - States that nobody is in any more stay until there are many: most are entered again at once.
+// - Where a path has been is written down only when it goes on in another arc, in the lattice.
+// - The innermost loop has no branches that depend on costs: a processor can't foresee them.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -29,6 +30,7 @@
 #include "search/frame_scores.h"
 #include "search/fst/cost_bins.h"
 #include "search/fst/lattice.h"
+#include "search/fst/slot_mover.h"
 
 namespace tessal {
 
@@ -94,55 +96,63 @@ class FstSearchSpace final : public IFstSearchSpace {
 
  private:
   using Cost = std::int32_t;
-  static constexpr Cost kIdle = 0x3FFFFFFF;  // no path is here
-  static constexpr Cost kMostCost = 30000;   // of a path that lives, relative to the best
+  static constexpr Cost kIdle = SlotMover<FramesPerStep>::kIdle;
+  static constexpr Cost kMostCost = 30000;  // of a path that lives, relative to the best
+  static constexpr std::size_t kAlignment = 16;
+
+  static constexpr std::size_t RoundUp(std::size_t size) noexcept {
+    return (size + kAlignment - 1) & ~(kAlignment - 1);
+  }
 
   struct Node;
-  struct Slot {
-    Cost cost;
-    std::uint32_t back;  // the lattice state where the path entered the arc
-  };
-  struct Arc {
-    Node* node;  // from which it leads
-    Slot* slots;
-    const UnitId* units;
-    std::uint32_t nbrUnits;
-    bool isLive;
-    Cost entryCost;  // of paths that enter in this step
-    std::int32_t weight;
-    fst::StateId target;
+  // Its slots lie behind it: the costs, then the lattice states, then the units.
+  struct alignas(kAlignment) Arc {
+    Node* target;  // null until somebody gets there
+    fst::StateId targetState;
     fst::Label input;
     fst::Label output;
+    std::int32_t weight;
+    std::uint32_t nbrUnits;
+    bool isLive;
+
+    std::uint32_t nbrSlots() const noexcept {
+      return SlotMover<FramesPerStep>::NbrSlotsFor(nbrUnits);
+    }
+    Cost* costs() noexcept { return reinterpret_cast<Cost*>(this + 1); }
+    std::uint32_t* backs() noexcept {
+      return reinterpret_cast<std::uint32_t*>(costs() + nbrSlots());
+    }
+    UnitId* units() noexcept { return reinterpret_cast<UnitId*>(backs() + nbrSlots()); }
+    // Of the same node.
+    Arc* Next() noexcept {
+      return reinterpret_cast<Arc*>(reinterpret_cast<std::byte*>(this) + SizeOf(nbrUnits));
+    }
+    static std::size_t SizeOf(std::uint32_t nbrUnits) noexcept {
+      return RoundUp(sizeof(Arc) + SlotMover<FramesPerStep>::NbrSlotsFor(nbrUnits) *
+                                       (2 * sizeof(Cost) + sizeof(UnitId)));
+    }
   };
   struct Epsilon {
     fst::StateId target;
     fst::Label output;
     std::int32_t weight;
   };
-  // A state of the network that was entered. Its arcs and slots lie behind it in one block.
+  // A state of the network that was entered. Its epsilon arcs and its arcs lie behind it.
   struct Node {
     fst::StateId state;
     std::uint32_t flags;
     std::uint32_t nbrArcs;
     std::uint32_t nbrEpsilons;
+    bool isSimple;  // one arc, and no other way to go on or to end
     Arc* arcs;
     Epsilon* epsilons;
     std::size_t blockSize;
-    Cost cost;                // with which it was entered in this step
-    std::uint32_t lattice;    // its lattice state of this step
-    std::uint32_t nbrLive;    // arcs
-    std::uint32_t idleSince;  // the step in which it was last used
-    bool isListed;            // in idle_
-    std::uint32_t order;      // among the nodes of this step
+    std::uint32_t step;     // when it was last entered
+    Cost cost;              // with which it was entered then
+    std::uint32_t lattice;  // its lattice state of then; kNone: nobody needs one
+    std::uint32_t order;    // among the nodes with epsilon arcs; others come behind them
     std::uint32_t nbrWaiting;
     Node* bestFrom;  // whose epsilon arc brought the cost; null: a word did
-  };
-  // A path that reached the end of an arc.
-  struct WordEnd {
-    const Arc* arc;
-    Cost cost;
-    std::uint32_t back;
-    Node* target;
   };
 
   Node* FindOrExpand(fst::StateId state);
@@ -152,23 +162,25 @@ class FstSearchSpace final : public IFstSearchSpace {
            (node.flags & fst::FSTFlagStateIsFinal) == 0;
   }
   void Free(Node* node) noexcept;
-  void NoteIdle(Node* node);
   void FreeIdle();
   void FreeAll() noexcept;
 
-  // Null for a state from which nothing leads on.
-  Node* Enter(fst::StateId state, Cost cost);
+  void Enter(Node& node, Cost cost);
   // Where a good path goes on without a unit; null when the path isn't good enough there.
   Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
-  // Lets paths go on along epsilon arcs, and sorts the states that they reached.
+  // Lets paths go on along epsilon arcs, and sorts the states that have some.
   void Settle();
-  void WriteLattice(std::uint32_t frame);
+  // Whether somebody who is there already is better than one who enters.
+  bool IsTaken(Arc& arc, std::int64_t cost) const noexcept;
+  void EnterArcs(Node& node);
+  void EnterArc(Node& node, Arc& arc, Cost cost);
+  void WriteEnd(Arc& arc);
+  // From the states that were entered, paths go on in their arcs; the lattice tells where they come
+  // from.
+  void GoOn(std::uint32_t frame);
 
-  void EnterArcs();
   void Propagate();
-  bool EnterFirstSlot(Arc& arc) noexcept;
-  void UpdateOneFrame(Arc& arc);
-  void UpdateTwoFrames(Arc& arc);
+  void CountCosts() noexcept;
   void ComputeThreshold() noexcept;
   void EndWords();
   void SweepLattice();
@@ -177,20 +189,23 @@ class FstSearchSpace final : public IFstSearchSpace {
   SearchLattice lattice_;
   BlockPool memory_;
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
+  std::size_t mostNodes_ = 0;  // then idle ones go
   std::vector<Arc*> live_;
-  std::vector<Node*> entered_;  // in this step
-  std::vector<Node*> idle_;     // those that may be idle
-  std::vector<WordEnd> wordEnds_;
+  std::vector<Arc*> wordEnds_;               // those whose end a good path reached in this step
+  std::vector<Arc*> simpleEnds_, lateEnds_;  // see EndWords
+  std::vector<Node*> entered_;               // in this step
+  std::vector<Node*> branched_;              // of these, those with epsilon arcs
   std::vector<Node*> sorted_;
 
   FrameScores scores_;
-  Cost best_ = 0;           // of this step, relative to the last one's
+  Cost best_ = 0;  // of this step, relative to the last one's
+  std::uint32_t nbrLiveSlots_ = 0;
   Cost normaliser_ = 0;     // the best of the last step
   Cost threshold_ = 0;      // worse paths are dropped
   std::int64_t total_ = 0;  // the sum of all normalisers
   CostBins<FramesPerStep == 1 ? 5 : 6> bins_;
   std::uint64_t nbrSlotsVisited_ = 0;
-  std::uint32_t step_ = 0;  // steps done
+  std::uint32_t step_ = 0;  // the first one is 1
   std::uint32_t nbrSilentSteps_ = 0;
   bool isLimitExceeded_ = false;
   bool isClosed_ = false;

@@ -44,7 +44,7 @@ void MakeTask(std::uint32_t seed, std::uint32_t framesPerStep, bool isLong, Task
   Random random(seed);
   const int nbrEntries = random.Between(3, 8);
   for (int i = 0; i < nbrEntries; ++i) {
-    int length = random.Between(1, 4);
+    int length = random.Chance(10) ? random.Between(5, 9) : random.Between(1, 4);
     if (framesPerStep == 2 && length == 2) length = 3;
     std::vector<UnitId> units;
     for (int k = 0; k < length; ++k) {
@@ -179,6 +179,39 @@ TEST(FstSearchSpace, FindsWhatAnExactSearchFinds) {
       CompareWithReference(*space, seed, seed % 2 != 0, seed % 250 < 2);
     }
   }
+}
+
+// A circle of so many states that those left behind are forgotten, and met again.
+TEST(FstSearchSpace, GoesRoundALargeNetwork) {
+  constexpr std::uint32_t kNbrStates = 10000;
+  constexpr std::uint32_t kNbrFrames = 25000;
+  HMMDict dictionary(nullptr);
+  for (UnitId unit = 0; unit < kNbrUnits; ++unit) {
+    dictionary.AddUnitSequence(std::vector<UnitId>{unit});
+  }
+  fst::FSTFlatBuilder builder;
+  for (std::uint32_t i = 0; i < kNbrStates; ++i) {
+    builder.AddState(i, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+    builder.AddArc(i, {(i + 1) % kNbrStates, i % kNbrUnits, 1 + i, 0});
+  }
+  builder.SetInitialState(0);
+  MatrixScores::Matrix rows;
+  for (std::uint32_t frame = 0; frame < kNbrFrames; ++frame) {
+    rows.emplace_back(kNbrUnits, Score{500})[frame % kNbrStates % kNbrUnits] = 0;
+  }
+  MatrixScores scores(std::move(rows));
+  FstSearchSettings settings;
+  settings.network = SearchFst(builder.Finish());
+  settings.dictionary = &dictionary;
+  FstSearchSpace<1> space;
+  space.Start(std::move(settings), 0);
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t step) { space.Process(step, scores); });
+  ASSERT_TRUE(space.Close());
+  const auto paths = FindLatticePaths(space.lattice(), {});
+  ASSERT_EQ(paths.size(), 1u);
+  EXPECT_EQ(paths[0].cost, 0);
+  ASSERT_EQ(paths[0].elements.size(), kNbrFrames);
+  EXPECT_EQ(paths[0].elements.back().label, (kNbrFrames - 1) % kNbrStates + 1);
 }
 
 // The words of a long list that ends in one frame, best first.

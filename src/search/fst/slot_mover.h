@@ -1,0 +1,130 @@
+// Moves paths through the units of an arc, by one frame or by two that share their scores.
+//
+// The slots of an arc tell what the best path costs that is in each of its units, and where that
+// path entered the arc (`back`). The first slot is for those who enter in this step; it has no
+// unit. Four slots are computed together, without branches: no processor can foresee costs.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <limits>
+
+#include "search/frame_scores.h"
+
+namespace tessal {
+
+template <std::uint32_t FramesPerStep>
+class SlotMover {
+ public:
+  using Cost = std::int32_t;
+  static constexpr Cost kIdle = 0x3FFFFFFF;  // no path is here
+
+  // As many slots as there must be memory for. Those behind the last unit are left idle.
+  static constexpr std::uint32_t NbrSlotsFor(std::uint32_t nbrUnits) noexcept {
+    return (nbrUnits / kNbrLanes + 1) * kNbrLanes;
+  }
+
+  // Paths above the threshold are dropped; those that live become cheaper by the normaliser.
+  SlotMover(const FrameScores& scores, Cost threshold, Cost normaliser) noexcept
+      : scores_(scores), threshold_(threshold), normaliser_(normaliser) {}
+
+  // Who enters beats who is there; who comes from the unit before beats who stays. Returns whether
+  // anybody lives. Inlined, so that it uses the vectors for which the caller is compiled.
+  [[gnu::always_inline]] bool Move(Cost* costs, std::uint32_t* backs, const UnitId* units,
+                                   std::uint32_t nbrUnits) {
+    const bool isEntered = costs[0] != kIdle;
+    // Whoever enters is heard, however bad. With two frames a step, an arc of two units that is
+    // entered forgets who was in the second one.
+    const bool forgets = FramesPerStep == 2 && nbrUnits == 2 && isEntered;
+    const Lanes most = {0, isEntered ? kIdle - 1 : threshold_, forgets ? kNever : threshold_,
+                        threshold_};
+    Moved moved =
+        MoveFour(costs, backs, units, kIsUnit[std::min(nbrUnits, kNbrLanes - 1)], most, Moved());
+    if (nbrUnits < kNbrLanes) [[likely]] {
+      return IsAny(moved.isLive);
+    }
+    Lanes isAnyLive = moved.isLive;
+    for (std::uint32_t k = kNbrLanes; k <= nbrUnits; k += kNbrLanes) {
+      const Lanes isUnit = kIsUnit[std::min(nbrUnits - k, kNbrLanes - 1)] | Lanes{-1, 0, 0, 0};
+      moved = MoveFour(costs + k, backs + k, units + k, isUnit, Lanes{} + threshold_, moved);
+      isAnyLive |= moved.isLive;
+    }
+    return IsAny(isAnyLive);
+  }
+
+  // Of all arcs that were moved.
+  Cost GetBest() const noexcept {
+    return std::min(std::min(best_[0], best_[1]), std::min(best_[2], best_[3]));
+  }
+  std::uint32_t GetNbrLive() const noexcept {
+    return static_cast<std::uint32_t>(nbrLive_[0] + nbrLive_[1] + nbrLive_[2] + nbrLive_[3]);
+  }
+
+ private:
+  static constexpr Cost kNever = std::numeric_limits<Cost>::min();
+  // By the number of the last slot: which of four have a unit.
+  static constexpr Lanes kIsUnit[] = {{0, 0, 0, 0}, {0, -1, 0, 0}, {0, -1, -1, 0}, {0, -1, -1, -1}};
+
+  // What the next four need to know of these.
+  struct Moved {
+    Lanes isLive;
+    Lanes cost, back;                  // as they were
+    Lanes half, halfBack, isHalfLive;  // behind the first frame of two
+  };
+
+  template <class T>
+  static Lanes Load(const T* from) noexcept {
+    Lanes lanes;
+    std::memcpy(&lanes, from, sizeof lanes);
+    return lanes;
+  }
+  template <class T>
+  static void Store(Lanes lanes, T* to) noexcept {
+    std::memcpy(to, &lanes, sizeof lanes);
+  }
+  // Each one goes up by one; the first one comes from the four before.
+  static Lanes Shift(Lanes before, Lanes lanes) noexcept {
+    return __builtin_shuffle(before, lanes, Lanes{3, 4, 5, 6});
+  }
+
+  [[gnu::always_inline]] Moved MoveFour(Cost* costs, std::uint32_t* backs, const UnitId* units,
+                                        Lanes isUnit, Lanes most, const Moved& before) {
+    const Lanes idle = Lanes{} + kIdle;
+    Moved moved = {};
+    moved.cost = Load(costs);
+    moved.back = Load(backs);
+    const Lanes ahead = Shift(before.cost, moved.cost);
+    const Lanes isAhead = ahead <= moved.cost;
+    Lanes cost = isAhead ? ahead : moved.cost;
+    Lanes back = isAhead ? Shift(before.back, moved.back) : moved.back;
+    Lanes isLive = (cost <= most) & isUnit;
+    if constexpr (FramesPerStep == 1) {
+      cost = isLive ? cost + scores_.Of(units, isLive) - normaliser_ : idle;
+    } else {
+      moved.isHalfLive = isLive;
+      isLive = (moved.isHalfLive | Shift(before.isHalfLive, moved.isHalfLive)) & isUnit;
+      const Lanes score = scores_.Of(units, isLive);
+      moved.half = moved.isHalfLive ? cost + score - normaliser_ : idle;
+      moved.halfBack = back;
+      const Lanes halfAhead = Shift(before.half, moved.half);
+      const Lanes isHalfAhead = halfAhead <= moved.half;
+      cost = isLive ? (isHalfAhead ? halfAhead : moved.half) + score : idle;
+      back = isHalfAhead ? Shift(before.halfBack, back) : back;
+    }
+    Store(cost, costs);
+    Store(back, backs);
+    best_ = cost < best_ ? cost : best_;
+    nbrLive_ -= isLive;
+    moved.isLive = isLive;
+    return moved;
+  }
+
+  FrameScores scores_;
+  Cost threshold_;
+  Cost normaliser_;
+  Lanes best_ = Lanes{} + kIdle;
+  Lanes nbrLive_ = {};
+};
+
+}  // namespace tessal
