@@ -13,8 +13,7 @@
 // * A notice that the audio ended overtakes nothing: blocks hand it on after the last frame. Then
 //   the consumer ends within finitely many calls.
 // * Start undoes what it started when something fails; Stop reaches everybody, then throws the
-// first
-//   failure.
+//   first failure.
 //
 // Frames are counted from the start of the stream, in the frame rate of the consumer's input. The
 // frame offset is the number of the first frame of the running utterance.

@@ -439,11 +439,12 @@ void Fx::Finish(EndCode code) {
   u.hasBegun = true;
 }
 
-// What the searches behind are told about the end.
+// What the searches behind are told about the end. One that has decided by itself isn't told; its
+// next utterance is, if there is no more audio for it.
 void Fx::DeliverEndCode() {
   Utterance& u = utterance_;
+  if (u.hasConsumerDecided) return;
   const EndCode code = std::exchange(u.endCode, EndCode::None);
-  if (u.hasConsumerDecided || code == EndCode::None) return;
   const bool isUnconfirmed = u.phase == Phase::Started;
   if (isUnconfirmed && (code == EndCode::Silence || code == EndCode::Ended)) {
     consumer_->Notify(Notice::Withdrawn, 0);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -307,6 +308,60 @@ TEST_F(FxTest, ListensOnBehindAnUtterance) {
   EXPECT_NE(TimeOf(heard, kEventUtteranceEnd), 0xFFFFFFFF);
 }
 
+// Ends its first utterance by itself, with a given frame, and wants another one.
+class Decider final : public AudioConsumer {
+ public:
+  explicit Decider(std::size_t frame) : frame_(frame) {}
+  std::string log;
+
+  void SetAudioType(const AudioType&) override {}
+  void Start() override {
+    log += "Start ";
+    hasEnded_ = false;
+  }
+  PushResult PushData(std::span<const std::byte> frame) override {
+    if (hasEnded_) return {.ended = 1};
+    if (frame.empty() || ++nbrFrames_ != frame_) return {};
+    hasEnded_ = true;
+    return {.more = true, .event = {kEventUtteranceEnd | kEventDecided, 0, nullptr}};
+  }
+  void Stop() override { log += "Stop "; }
+  void SetFrameOffset(std::uint32_t) override {}
+  void Open() override {}
+  void Close() override {}
+  void Notify(Notice notice, std::uint32_t) override {
+    log += "Notice" + std::to_string(static_cast<std::uint32_t>(notice)) + " ";
+    hasEnded_ = true;
+  }
+  void ReportEvent(Observation, std::uint32_t, std::uint32_t) override {}
+  void PassParam(ParamId, ParamValue) override {}
+
+ private:
+  const std::size_t frame_;
+  std::size_t nbrFrames_ = 0;
+  bool hasEnded_ = false;
+};
+
+// The audio has ended, but its last frames are still on their way when the consumer decides.
+TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
+  TestSound sound(16000, 1);
+  sound.Vowel(1000, 120);
+  const std::size_t nbrFrames = Listen(sound.samples()).frames.size();
+  for (std::size_t frame = nbrFrames - 3; frame <= nbrFrames; ++frame) {
+    SCOPED_TRACE(frame);
+    Decider decider(frame);
+    fx_->ReleaseConsumer();
+    fx_->SetConsumer(decider);
+    fx_->Start();
+    testing::PushAll(*fx_, type_, sound.samples());
+    EXPECT_EQ(fx_->GetState(), kFxReady);
+    EXPECT_EQ(decider.log, "Start Start Notice3 ");
+    if (fx_->GetState() == kFxRunning) fx_->Stop();
+    fx_->ReleaseConsumer();
+    fx_->SetConsumer(consumer_);
+  }
+}
+
 TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   fx_->SetParam(kFxEndpointing, 1);
   TestSound sound(16000, 1);
@@ -364,6 +419,7 @@ TEST_F(FxTest, GoesOnWhereASessionEnded) {
 }
 
 TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
+  constexpr ParamValue kTenFeatures = 0xff0 | 3 << 16;
   struct Case {
     const char* problem;
     std::function<void(Fx&)> prepare;
@@ -387,6 +443,7 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
        setParam(kFxOutputMask, 2)},
       {"The specified output features require the presence of a NeuralNetwork in the FxConfig.",
        setParam(kFxOutputMask, 1 << 22)},
+      {"Too many features", setParam(kFxOutputMask, kTenFeatures | 1 << 18)},
       {"8000", setType(8000)},  // the text names the rates
   };
   for (const Case& c : cases) {
@@ -402,6 +459,9 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
     }
     EXPECT_EQ(fx_->GetState(), kFxReady);
   }
+  Make(16000);
+  fx_->SetParam(kFxOutputMask, kTenFeatures);
+  EXPECT_EQ(std::ranges::count(consumer_.type.record().components, 0, &AudioComponent::kind), 0);
   Make(16000);
   EXPECT_THROW(fx_->SetParam(kFxLowestHz, 9000), InconsistentError);
   fx_->SetParam(kFxLowestHz, 300);

@@ -106,7 +106,7 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
 
 AudioType MakeFeatureType(const AudioType& input, const FxNNConfig& model, std::uint32_t mask,
                           std::span<const FrontEndGraph::Feature> features) {
-  if (features.size() >= kMaxAudioComponents) throw LimitError("Too many features");
+  if (features.size() > kMaxAudioComponents) throw LimitError("Too many features");
   AudioTypeRecord record{};
   record.samplingFrequency = input.GetSamplingFrequency();
   record.upperBandLimit = input.GetUpperBandLimit();

@@ -77,12 +77,12 @@ static_assert(offsetof(AudioTypeRecord, components) == 32);
 static_assert(offsetof(AudioTypeRecord, byteOrder) == 112);
 static_assert(offsetof(AudioTypeRecord, channelTypes) == 120);
 
-// Setters that build a type work on an empty one only; SetPCM16 and SetMultiChannelPCM16 also
-// accept the values that are set already. All of them build and check a new record before they take
-// it over: a refused call changes nothing.
 // Which component has the features that a model reads.
 std::uint16_t FeatureComponentOf(const FxNNConfig& model) noexcept;
 
+// Setters that build a type work on an empty one only; SetPCM16 and SetMultiChannelPCM16 also
+// accept the values that are set already. All of them build and check a new record before they take
+// it over: a refused call changes nothing.
 class AudioType {
  public:
   // Empty: one channel, no components.
