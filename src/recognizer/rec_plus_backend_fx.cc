@@ -125,6 +125,7 @@ void RecPlusBackendFX::RemoveCtx(ICtx& context) {
   if ((state != RECSTATE_IDLE && state != RECSTATE_OPEN) || !model_) return;
   model_ = nullptr;
   backEnd_.DetachAcMod();
+  Route();
 }
 
 // Utterances.

@@ -66,6 +66,23 @@ TEST_F(RecPlusBackendFXTest, RepeatsTheFramesForTheSecondSearch) {
   EXPECT_NE(second, first);
 }
 
+TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
+  const testing::PhraseTask task;
+  testing::ScriptedSearches searches;
+  RecPlusBackendFX recognizer(searches, task.tables);
+  const auto grammar = testing::PhraseTask::MakeGrammar(task.MakeModel(), false);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(task.type);  // samples: that model needs a back end
+  recognizer.RemoveCtx(*grammar);
+  const auto plugin = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+  searches.scripts[plugin.get()] = {"a", {.finishesAt = 1}};
+  recognizer.AddCtx(plugin);
+  recognizer.Start();
+  EXPECT_EQ(recognizer.GetState(), RECSTATE_RUNNING);
+  recognizer.Stop();
+}
+
 // Of an endless stream only the running utterance is kept, frame by frame as it came.
 TEST(RecPlusBackendFXFrames, AreThoseOfTheUtterance) {
   testing::ScriptedSearches searches;

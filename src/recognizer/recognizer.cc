@@ -193,6 +193,7 @@ void Recognizer::CheckModelParams(AcMod* model) const {
 
 Recognizer::FrameLayout Recognizer::MakeFrameLayout(const AcMod* model) const {
   FrameLayout layout;
+  layout.inputBytes = inputType_.GetFrameSizeBytes();
   AudioTypeRecord record = inputType_.record();
   std::ranges::fill(record.components, AudioComponent{});
   std::size_t nbrComponents = 0;
@@ -605,7 +606,7 @@ void Recognizer::TellEnds() {
 PushResult Recognizer::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   RequireRunning();
-  if (!frame.empty() && (frame.size() != inputType_.GetFrameSizeBytes() || !events_.empty())) {
+  if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
     throw InternalError(0x7de650a4, "Not one frame");
   }
   notifier_.Enter(state_, IsSecondPassPending());

@@ -121,6 +121,7 @@ class Recognizer final : public AudioConsumer,
       std::size_t offset, size;
     };
     std::vector<Part> parts;
+    std::size_t inputBytes = 0;  // of a whole input frame
     AudioType decoderType;
     std::uint32_t flagOffset = 0;
     std::uint32_t featureBytes = 0;
