@@ -57,10 +57,11 @@ struct Task {
   std::uint32_t nbrWords;  // of a phrase
   bool isLoop;
   std::uint32_t noise;  // so strong that no search hears all words
+  std::uint32_t nbrUtterances;
 };
-constexpr Task kCommands{"commands", 50, 2, false, 600};
-constexpr Task kNames{"names", 20000, 2, false, 400};
-constexpr Task kLoop{"loop", 5000, 1, true, 260};
+constexpr Task kCommands{"commands", 50, 2, false, 600, 400};
+constexpr Task kNames{"names", 20000, 2, false, 400, 20};
+constexpr Task kLoop{"loop", 5000, 1, true, 260, 20};
 
 struct Workload {
   Ref<AcMod> model;
@@ -176,7 +177,7 @@ Workload MakeGrammar(const Task& task, Ref<AcMod> model) {
 Workload MakeWorkload(const Task& task) {
   Workload made = MakeGrammar(task, MakeModel());
   std::mt19937 random(1);
-  for (int i = 0; i < 20; ++i) {
+  for (std::uint32_t i = 0; i < task.nbrUtterances; ++i) {
     Utterance& utterance = made.utterances.emplace_back();
     for (std::uint32_t n = task.isLoop ? 8 : 1; n > 0; --n) {
       const std::vector<std::string>& phrase = made.phrases[random() % made.phrases.size()];
