@@ -138,6 +138,18 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
   }
 }
 
+TEST_F(FstSearchTest, HearsPhrasesWhoseWeightsDontCount) {
+  for (const ParamId id : {kLmFactor, kFirstPassLmFactor}) {
+    const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});
+    grammar->Config().SetParam(kLmFactorBase, 100);
+    grammar->Config().SetParam(kLmFactor, 50);
+    grammar->Config().SetParam(id, 0);
+    const auto result = Recognise(*grammar, Say("##to#kat##", 4));
+    ASSERT_TRUE(result);
+    EXPECT_EQ(Describe(*result).substr(0, 32), "two/102[8,16) cat/200[20,32) 800");
+  }
+}
+
 // What models that are networks get: two frames at a time. Words begin and end a frame early.
 TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
   const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});

@@ -33,6 +33,8 @@ void SetLmFactors(IConfig& config, IConfig& first) {
              static_cast<std::int32_t>(first.GetParam(kLmFactorBase)) >= 0) {
     base = first.GetParam(kLmFactorBase);
   }
+  // Weights that counted for nothing in the first search are 0 by now. No factor counts from there.
+  if (base == 0) base = 100;
   config.SetParam(kLmFactorBase, base);
   config.SetParam(kLmFactor, IsSet(first, kLmFactor) ? first.GetParam(kLmFactor) : kLmFactorUnset);
 }
