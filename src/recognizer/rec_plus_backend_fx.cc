@@ -121,8 +121,7 @@ void RecPlusBackendFX::AddCtx(Ref<ICtx> context) {
 
 void RecPlusBackendFX::RemoveCtx(ICtx& context) {
   recognizer_.RemoveCtx(context);
-  const std::uint32_t state = recognizer_.GetState();
-  if ((state != RECSTATE_IDLE && state != RECSTATE_OPEN) || !model_) return;
+  if (!model_ || recognizer_.FindModel() != nullptr) return;
   model_ = nullptr;
   backEnd_.DetachAcMod();
   Route();

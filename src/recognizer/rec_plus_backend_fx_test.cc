@@ -68,19 +68,22 @@ TEST_F(RecPlusBackendFXTest, RepeatsTheFramesForTheSecondSearch) {
 
 TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
   const testing::PhraseTask task;
-  testing::ScriptedSearches searches;
-  RecPlusBackendFX recognizer(searches, task.tables);
-  const auto grammar = testing::PhraseTask::MakeGrammar(task.MakeModel(), false);
-  recognizer.AddCtx(grammar);
-  recognizer.Open();
-  recognizer.SetAudioType(task.type);  // samples: that model needs a back end
-  recognizer.RemoveCtx(*grammar);
-  const auto plugin = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
-  searches.scripts[plugin.get()] = {"a", {.finishesAt = 1}};
-  recognizer.AddCtx(plugin);
-  recognizer.Start();
-  EXPECT_EQ(recognizer.GetState(), RECSTATE_RUNNING);
-  recognizer.Stop();
+  for (const bool isPluginFirst : {false, true}) {
+    testing::ScriptedSearches searches;
+    RecPlusBackendFX recognizer(searches, task.tables);
+    const auto grammar = testing::PhraseTask::MakeGrammar(task.MakeModel(), false);
+    const auto plugin = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+    searches.scripts[plugin.get()] = {"a", {.finishesAt = 1}};
+    if (isPluginFirst) recognizer.AddCtx(plugin);
+    recognizer.AddCtx(grammar);
+    recognizer.Open();
+    recognizer.SetAudioType(task.type);  // samples: that model needs a back end
+    recognizer.RemoveCtx(*grammar);
+    if (!isPluginFirst) recognizer.AddCtx(plugin);
+    recognizer.Start();
+    EXPECT_EQ(recognizer.GetState(), RECSTATE_RUNNING);
+    recognizer.Stop();
+  }
 }
 
 // Of an endless stream only the running utterance is kept, frame by frame as it came.

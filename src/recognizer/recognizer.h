@@ -112,6 +112,8 @@ class Recognizer final : public AudioConsumer,
   bool IsSecondPassPending() const noexcept;
   // The frames of this utterance come again, made anew.
   void StartReplay();
+  // That of the grammars; null when none of them has one.
+  AcMod* FindModel() const noexcept;
 
  private:
   // Which parts of an input frame the searches get, in this order: features, "don't adapt",
@@ -181,7 +183,6 @@ class Recognizer final : public AudioConsumer,
   void RequireNoFrameYet() const;
   bool IsGeneration6() const noexcept;
   bool UsesPhoneLoop() const;
-  AcMod* FindModel() const noexcept;
   std::uint32_t NbrContextsWithModel() const noexcept;
   std::uint32_t CountExtra(SearchNode::Type type) const noexcept;
 
