@@ -268,6 +268,46 @@ TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
   EXPECT_EQ(recognise(), "");
 }
 
+// With a second pause there are more ways to say each sentence. They aren't listed, so the list
+// stays as it is.
+TEST_F(WordPairSearchTest, WhatIsNotListedLeavesNoTrace) {
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  const auto parent = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  context->SetParentCtx(parent);
+  context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2, 3}});
+  context->AddWord({0, 0, 0, {{unit(7)}}, {2, 3}});
+  context->AddWord({11, kShown, 0, {{unit(0)}}, {4}});
+  context->AddWord({12, kShown, 0, {{unit(1)}}, {4}});
+  context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
+  for (std::uint32_t seed = 0; seed < 20; ++seed) {
+    std::mt19937 random(seed);
+    MatrixScores::Matrix matrix(30);
+    for (auto& row : matrix) {
+      for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {
+        row.push_back(static_cast<Score>(random() % 200));
+      }
+    }
+    std::vector<NBestHypothesis> lists[2];
+    for (const bool hasMore : {false, true}) {
+      context->SetEnabled(1, hasMore);
+      MatrixScores scores(matrix);
+      const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+      testing::Decode(*search, scores);
+      const Ref<IResult> result =
+          factory_.CreateResultBuilder(context->GetKind(), ResultType::NBest)
+              ->Build(*search, 3, kNoFrame);
+      const auto* const nBest = result->As<NBestResult>();
+      for (std::size_t n = 0; n < nBest->GetNbrHypotheses(); ++n) {
+        lists[hasMore ? 1 : 0].push_back(nBest->BorrowHypothesis(n));
+      }
+    }
+    EXPECT_EQ(lists[0].size(), 2u);
+    EXPECT_TRUE(lists[0] == lists[1]) << seed;
+  }
+}
+
 TEST_F(WordPairSearchTest, EndsAfterEnoughSilence) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };

@@ -51,8 +51,7 @@ class HypothesisMaker {
       begin = word.frame;
       before = word.score;
     }
-    mostConfidence_ = std::min(mostConfidence_, OfHypothesis());
-    hypothesis.conf = mostConfidence_;
+    hypothesis.conf = OfHypothesis();
     return hypothesis;
   }
 
@@ -125,8 +124,7 @@ class HypothesisMaker {
   const WordPairDP& search_;
   const WordPairContext& grammar_;
   const AcModHeader& header_;
-  std::uint32_t nbrInBest_ = 0;  // words shown of the best path that has any
-  std::uint32_t mostConfidence_ = 0xFFFFFFFF;
+  std::uint32_t nbrInBest_ = 0;         // words shown of the best path that has any
   std::vector<WordPairElement> words_;  // of the path at hand
 };
 
@@ -191,7 +189,12 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
     for (std::size_t n = 0; !search.RecordsUnits() && n < result->GetNbrHypotheses(); ++n) {
       isKnown |= HasSameWords(result->BorrowHypothesis(n), *hypothesis);
     }
-    if (!isKnown && !result->AddHypothesis(std::move(*hypothesis))) break;
+    if (isKnown) continue;
+    // Down the list they never rise.
+    if (const std::size_t nbrAdded = result->GetNbrHypotheses(); nbrAdded != 0) {
+      hypothesis->conf = std::min(hypothesis->conf, result->BorrowHypothesis(nbrAdded - 1).conf);
+    }
+    if (!result->AddHypothesis(std::move(*hypothesis))) break;
   }
   if (search.RecordsUnits()) result->AddCompanion(MakeTagResult(search, paths));
   return result;
