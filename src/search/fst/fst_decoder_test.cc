@@ -303,5 +303,52 @@ TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
   }
 }
 
+// A tag is worth what its words are, also when it stands in another one and comes more than once:
+//
+//   <dish> <name> hot </name> </dish> <dish> <name> milk </name> </dish>
+TEST_F(FstSearchTest, JudgesTagsByTheirWords) {
+  constexpr fst::Label kDish = 0x40000002;
+  constexpr fst::Label kName = 0x40000003;
+  testing::GrammarData data;
+  for (fst::StateId id = 0; id <= 10; ++id) {
+    data.fst.AddState(id, fst::FSTFlagStateIsTagged | (id == 10 ? fst::FSTFlagStateIsFinal : 0));
+  }
+  data.fst.SetInitialState(0);
+  data.AddWord("?");
+  fst::StateId state = 0;
+  for (const char* const word : {"hot", "milk"}) {
+    for (const fst::Label tag : {kDish, kName}) data.AddEpsilon(state, state + 1, tag), ++state;
+    data.AddWordArc(state, data.AddWord(word), state + 1);
+    ++state;
+    for (const fst::Label tag : {kName, kDish}) data.AddEpsilon(state, state + 1, tag), ++state;
+  }
+  data.extInfo->AddTag(kDish, "dish", {0, 77});
+  data.extInfo->AddTag(kName, "name", {0, 78});
+  model_ = testing::LetterModel();
+  spec_.phones.clear();
+  for (const char letter : std::string(".abcdefghijklmnopqrstuvwxyz")) {
+    spec_.phones.emplace_back(1, letter);
+  }
+  MatrixScores::Matrix matrix = Say("..hot..milk.", 4);
+  for (std::vector<Score>& row : matrix) {
+    std::fill_n(row.begin(), model_->GetHeader().nbrGroupStates, Score{kGood + 5});
+  }
+  const auto grammar = testing::LoadGrammar(testing::StoreGrammar(data, testing::Form::Words));
+  const auto result = Recognise(*grammar, matrix);
+  ASSERT_TRUE(result);
+  const std::vector<NBestItem>& items = result->BorrowHypothesis(0).items;
+  ASSERT_EQ(items.size(), 10u);
+  for (const std::size_t word : {2, 7}) {
+    EXPECT_LT(items[word].conf, 10000u);
+    for (std::size_t i = word - 2; i <= word + 2; ++i) {
+      SCOPED_TRACE(i);
+      EXPECT_EQ(items[i].conf, items[word].conf);
+      EXPECT_EQ(items[i].score, items[word].score);
+      EXPECT_EQ(items[i].beginFrame, i <= word ? items[word].beginFrame : items[word].endFrame);
+      EXPECT_EQ(items[i].endFrame, i < word ? items[word].beginFrame : items[word].endFrame);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace tessal

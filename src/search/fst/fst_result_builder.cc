@@ -107,7 +107,7 @@ class Judge {
     hypothesis.conf = mostConfidence_ = std::min(conf, mostConfidence_);
 
     hypothesis.minLongWordConf = kMostConfidence;
-    openTag_.reset();
+    if (lookup_ != nullptr) PairTags(items);
     for (std::size_t i = 0; i < items.size(); ++i) {
       NBestItem& item = items[i];
       if (item.kind != ItemKind::Word) {
@@ -179,57 +179,39 @@ class Judge {
         Confidence_OfWordInContext(word, shift_, scale_, silence_, garbage_, lastFrame_));
   }
 
-  std::optional<std::string_view> TagName(const NBestItem& item) const {
-    const IExtInfoLookup::TagName tag = lookup_->LookupTag(std::nullopt, item.label);
-    return tag.found ? tag.name : std::nullopt;
-  }
   bool IsWord(const NBestItem& item) const {
     if (item.kind == ItemKind::Word) return true;
     const IExtInfoLookup::RuleNames rule = lookup_->LookupRule(item.label);
     return !lookup_->LookupTag(std::nullopt, item.label).name && !rule.grammar && !rule.rule;
   }
 
-  // The other marker of the tag. Equal tags may follow each other, so it matters whether one is
-  // open.
-  std::optional<std::size_t> FindPartner(std::span<const NBestItem> items, std::size_t index) {
-    const auto name = TagName(items[index]);
-    if (!name) return std::nullopt;
-    const fst::Label label = items[index].label;
-    const auto isPartner = [&](std::size_t i) {
-      return items[i].kind != ItemKind::Word && TagName(items[i]) == name;
-    };
-    const auto before = [&]() -> std::optional<std::size_t> {
-      for (std::size_t i = index; i-- > 0;) {
-        if (isPartner(i)) return i;
+  // Finds the other marker of each tag. As in the result, a marker closes the latest open tag that
+  // equals it.
+  void PairTags(std::span<const NBestItem> items) {
+    std::vector<std::pair<std::size_t, IExtInfoLookup::TagName>> open;
+    partners_.assign(items.size(), std::nullopt);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      if (items[i].kind == ItemKind::Word) continue;
+      const IExtInfoLookup::TagName tag = lookup_->LookupTag(std::nullopt, items[i].label);
+      if (!tag.name) continue;
+      const auto found = std::find_if(open.rbegin(), open.rend(), [&](const auto& other) {
+        return other.second.name == tag.name && other.second.userId == tag.userId;
+      });
+      if (found == open.rend()) {
+        open.emplace_back(i, tag);
+        continue;
       }
-      return std::nullopt;
-    };
-    const auto after = [&]() -> std::optional<std::size_t> {
-      for (std::size_t i = index + 1; i < items.size(); ++i) {
-        if (isPartner(i)) return i;
-      }
-      return std::nullopt;
-    };
-    if (openTag_ == label) {
-      if (const auto found = before()) {
-        openTag_.reset();
-        return found;
-      }
-      return after();
+      partners_[i] = found->first;
+      partners_[found->first] = i;
+      open.erase(std::next(found).base());
     }
-    auto found = after();
-    if (!found) found = before();
-    if (found) openTag_ = label;
-    return found;
   }
 
   // A marker tells of all the words in the tag.
   void AssessTag(std::vector<NBestItem>& items, std::size_t index,
                  std::span<const LatticeElement> elements) {
-    const auto partner = FindPartner(items, index);
-    if (!partner) return;
-    const std::size_t low = std::min(index, *partner);
-    const std::size_t high = std::max(index, *partner);
+    if (!partners_[index]) return;
+    const auto [low, high] = std::minmax(index, *partners_[index]);
     std::size_t first = low + 1;
     while (first < high && !IsWord(items[first])) ++first;
     std::size_t last = high - 1;
@@ -279,11 +261,11 @@ class Judge {
   const IExtInfoLookup* lookup_;
   bool marksSpeech_;
   std::uint32_t mostConfidence_ = 0xFFFFFFFF;
-  std::optional<fst::Label> openTag_;
 
   // The words of the hypothesis.
   std::vector<std::uint32_t> begins_, ends_, scores_;
   std::vector<std::uint32_t> wordOfItem_;
+  std::vector<std::optional<std::size_t>> partners_;
   std::vector<std::uint32_t> flags_;
   std::vector<std::int32_t> perFrame_;
 };
