@@ -103,7 +103,13 @@ void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
   block_ = block;
   block_.Set(Half::readerInside, 0);
   block_.Set(Word::readerMark, MTHREADBUF_READER_MARK);
-  if (block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+  try {
+    if (block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { RemoveSharedMemory(); });
+    throw;
+  }
 }
 
 void MThreadBufReader::RemoveSharedMemory() {
@@ -468,6 +474,7 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
   switch (notice) {
     case Notice::Withdrawn:
       history_.Clear();
+      history_.SetBase(nbrRead_);
       nbrDelivered_ = 0;
       break;
     case Notice::Ended:
@@ -522,8 +529,8 @@ std::span<const std::byte> MThreadBufReader::NextFrame() {
     KeepFrame();
     return {frame_.data(), frameSize_};
   }
-  // Speech had ended by then.
-  while (phase_ == Phase::Reading && TakeFrame(current_, true)) {
+  // Speech had ended by then. The notice of it opens the end again when reading goes on.
+  while (phase_ == Phase::Reading && nbrRead_ > endFrame_ && TakeFrame(current_, true)) {
     KeepFrame();
     ReplayEvents();
   }

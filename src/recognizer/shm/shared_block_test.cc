@@ -362,37 +362,65 @@ TEST(SharedBlockTest, ReadsWhatOtherMachinesWrite) {
   }
 }
 
-// The consumer ends at frame 20, but the mark in frame 23 says that speech goes on.
-TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
+// What comes between the end of speech and the notice of it is dropped, but nothing behind that.
+TEST(SharedBlockTest, GoesOnBehindAnEnd) {
   Pair pair(60);
-  pair.reader.SetParam(kReaderKeepsHistory, 1);
-  AudioTypeRecord record = MakeType(1).record();
-  record.components[1].kind = 29;
-  AudioType type;
-  type.SetRecord(record);
-  pair.writer.SetAudioType(type);
+  pair.writer.SetParam(kContinuesAfterEnd, 1);
   pair.writer.Start();
-  pair.writer.PassParam(1, 2);
-  for (std::uint32_t i = 0; i < 35; ++i) {
+  for (std::uint32_t i = 0; i < 10; ++i) {
+    if (i == 6) {
+      pair.writer.Notify(Notice::EndOfSpeech, 2);
+      EXPECT_EQ(pair.writer.PushData({}).ended, 0u);
+    }
     std::byte frame[5] = {};
     std::memcpy(frame, &i, 4);
-    frame[4] = std::byte(i == 23 ? 4 : 1);
     pair.writer.PushData(frame);
   }
-  pair.consumer.endsAtFrame = 21;
+  pair.consumer.endCode = 0;  // it listens on
   pair.reader.Start();
-  while (pair.consumer.utterances.size() < 2) ASSERT_EQ(pair.reader.Process().ended, 0u);
-  pair.consumer.endsAtFrame = 1000;
-  pair.writer.Notify(Notice::Ended, 0);
-  while (pair.reader.Process().ended == 0) {
+  while (!pair.reader.Process().isIdle) {
   }
-  const Calls& second = pair.consumer.utterances[1];
-  EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});
-  EXPECT_EQ(second.observations, std::vector<std::string>{"confirmed24/0"});
-  ASSERT_GT(second.stream.size(), 3u);
-  EXPECT_EQ(second.stream[0], "offset16/0");
-  EXPECT_EQ(second.stream[1], "frame16/0");
-  EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
+  const std::vector<std::string> expected = {"frame0/0", "frame1/0", "frame2/0", "notice0/2",
+                                             "frame6/0", "frame7/0", "frame8/0", "frame9/0"};
+  EXPECT_EQ(pair.consumer.utterances.at(0).stream, expected);
+}
+
+// The consumer ends at frame 20, but the mark in frame 23 says that speech goes on. The same behind
+// a few frames that were withdrawn.
+TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
+  for (const std::uint32_t nbrWithdrawn : {0u, 5u}) {
+    SCOPED_TRACE(nbrWithdrawn);
+    Pair pair(60);
+    pair.reader.SetParam(kReaderKeepsHistory, 1);
+    AudioTypeRecord record = MakeType(1).record();
+    record.components[1].kind = 29;
+    AudioType type;
+    type.SetRecord(record);
+    pair.writer.SetAudioType(type);
+    pair.writer.Start();
+    pair.writer.PassParam(1, 2);
+    for (std::uint32_t i = 0; i < nbrWithdrawn + 35; ++i) {
+      if (i != 0 && i == nbrWithdrawn) pair.writer.Notify(Notice::Withdrawn, 0);
+      std::byte frame[5] = {};
+      std::memcpy(frame, &i, 4);
+      frame[4] = std::byte(i == nbrWithdrawn + 23 ? 4 : 1);
+      pair.writer.PushData(frame);
+    }
+    pair.consumer.endsAtFrame = 21;
+    pair.reader.Start();
+    while (pair.consumer.utterances.size() < 2) ASSERT_EQ(pair.reader.Process().ended, 0u);
+    pair.consumer.endsAtFrame = 1000;
+    pair.writer.Notify(Notice::Ended, 0);
+    while (pair.reader.Process().ended == 0) {
+    }
+    const Calls& second = pair.consumer.utterances[1];
+    EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});
+    EXPECT_EQ(second.observations, std::vector<std::string>{Text("confirmed", nbrWithdrawn + 24)});
+    ASSERT_GT(second.stream.size(), 3u);
+    EXPECT_EQ(second.stream[0], Text("offset", nbrWithdrawn + 16));
+    EXPECT_EQ(second.stream[1], Text("frame", nbrWithdrawn + 16));
+    EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
+  }
 }
 
 TEST(SharedBlockTest, RefusesDamagedBlocks) {
@@ -420,6 +448,10 @@ TEST(SharedBlockTest, RefusesDamagedBlocks) {
   EXPECT_THROW(reader.SetSharedMemory(data.data(), data.size()), ArgError);
   EXPECT_THROW(reader.SetSharedMemory(data.data(), 4647), LimitError);
   EXPECT_EQ(writer.GetState(), kWriterClosed);
+  pair.reader.RemoveSharedMemory();
+  pair.Poke(12, 77);
+  EXPECT_THROW(reader.SetSharedMemory(data.data(), data.size()), InternalError);
+  EXPECT_EQ(reader.GetState(), kReaderInitial) << "the host may free the block";
 }
 
 }  // namespace
