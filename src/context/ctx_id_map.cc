@@ -85,7 +85,15 @@ CtxIdMap::Entries::Entries(LazyBytes section) : bytes(std::move(section)) {
   }
 }
 
-CtxIdMap::Entry CtxIdMap::Entries::Get(std::uint32_t word) {
+const CtxIdMap::Entry& CtxIdMap::Entries::Get(std::uint32_t word) {
+  if (word != latestWord) {
+    latest = Read(word);
+    latestWord = word;
+  }
+  return latest;
+}
+
+CtxIdMap::Entry CtxIdMap::Entries::Read(std::uint32_t word) {
   std::uint8_t entryFlags = flags & (kHasId32 | kHasId64);
   std::span<const std::byte> data;
   if (nbrOffsets == 0) {

@@ -68,12 +68,17 @@ class CtxIdMap {
   // The section of entries.
   struct Entries {
     explicit Entries(LazyBytes section);
-    Entry Get(std::uint32_t word);
+    // Good until the next call. Who asks for the id of a word asks for its text next, so the latest
+    // entry is kept.
+    const Entry& Get(std::uint32_t word);
+    Entry Read(std::uint32_t word);
 
     LazyBytes bytes;
     std::uint32_t count = 0;
     std::uint32_t nbrOffsets = 0;
     std::uint8_t flags = 0;
+    std::uint32_t latestWord = 0xFFFFFFFF;
+    Entry latest;
   };
   // The section of texts.
   struct Texts {

@@ -33,6 +33,7 @@ std::vector<std::optional<std::string>> ReadFlatStringList(std::span<const std::
 
 std::vector<std::uint32_t> ReadIdArray(std::span<const std::byte> section) {
   ByteReader in(section, "size of initial buffer too small");
+  in.Check(section.empty() || section.size() >= 4);
   std::vector<std::uint32_t> values;
   in.ReadArray<std::uint32_t>(section.size() / 4, values);
   return values;
@@ -67,7 +68,7 @@ WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStrin
       throw DataError("Unexpected internal flat list string map exists in the buffer!");
     }
   } else if (flatList) {
-    if (hasPool) throw DataError("Cannot have both flatlist and stringpool sections");
+    if (hasPool) throw DataError("Cannot have both: flat list and string pool section.");
     isFlatList_ = true;
     texts_ = ReadFlatStringList(flatList->bytes());
   } else if (hasPool) {
@@ -85,10 +86,11 @@ WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStrin
   if (pool_ != nullptr) CheckSignature(stream);
 }
 
-void WordStrings::CheckSignature(const BlockStreamReader& stream) const {
+void WordStrings::CheckSignature(const BlockStreamReader& stream) {
   const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   if (!signature) throw DataError("Buffer not compatible (stringpool dependency not found)");
-  if (!pool_->VerifySignature(std::string(*signature))) {
+  storedSignature_ = *signature;
+  if (!pool_->VerifySignature(*storedSignature_)) {
     throw DataError("Buffer not compatible (invalid internal strigpool signature)");
   }
 }
@@ -155,7 +157,8 @@ void WordStrings::Archive(BlockStreamWriter& writer) const {
 }
 
 std::optional<std::string> WordStrings::GetPoolSignature() const {
-  return pool_ != nullptr ? pool_->GetSignature() : std::nullopt;
+  const auto signature = pool_ != nullptr ? pool_->GetSignature() : std::nullopt;
+  return signature ? signature : storedSignature_;
 }
 
 }  // namespace tessal

@@ -55,7 +55,7 @@ class WordStrings {
   std::optional<std::string> GetPoolSignature() const;
 
  private:
-  void CheckSignature(const BlockStreamReader& stream) const;
+  void CheckSignature(const BlockStreamReader& stream);
 
   bool isFlatList_ = false;
   std::vector<std::optional<std::string>> texts_;  // of the flat list
@@ -63,6 +63,8 @@ class WordStrings {
   bool ownsPool_ = false;
   bool hasKeyMap_ = false;  // else the word is its key
   std::vector<std::uint32_t> keys_;
+  // Of the stream: a pool of the host need not tell its own unless that changes.
+  std::optional<std::string> storedSignature_;
 };
 
 }  // namespace tessal

@@ -8,6 +8,7 @@
 #include "context/ctx_id_map.h"
 #include "platform/bytes.h"
 #include "platform/error.h"
+#include "testing/fst_probes.h"
 
 namespace tessal {
 namespace {
@@ -75,12 +76,14 @@ TEST(WordStringsTest, ComeBackFromTheirStream) {
   EXPECT_THROW(read(BINBLOCKCTX_SECTIONID_FLATLIST, {2, 0, 0}), DataError);
   EXPECT_THROW(read(BINBLOCKCTX_SECTIONID_FLATLIST, {0, 0, 0, 127}), DataError);
   EXPECT_THROW(read(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, {2, 0, 0, 0}), DataError);
+  EXPECT_THROW(ReadIdArray(Bytes({2, 0, 0})), DataError);
 }
 
 // A pool of a host, which counts what it lends.
 struct Host {
   std::vector<std::string> texts;
   std::string signature = "host";
+  bool tellsOnlyChanges = false;
   int lent = 0;
   int listeners = 0;
 
@@ -92,6 +95,7 @@ struct Host {
             [](void* self, const ZR_STRINGPOOL_INTERFACE::Listener* listener, void* context) {
               Host& host = *static_cast<Host*>(self);
               ++host.listeners;
+              if (host.tellsOnlyChanges) return 0u;
               return listener->onSignatureChanged(context, host.signature.c_str());
             },
             [](void* self, void*) {
@@ -145,6 +149,20 @@ TEST(WordStringsTest, WordsOfAnotherPoolGetKeysOfThisOne) {
   }
   EXPECT_EQ(host.lent, 0);
   EXPECT_EQ(host.listeners, 0);
+}
+
+TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
+  Host host;
+  host.texts = {"a"};
+  host.tellsOnlyChanges = true;
+  const auto pool = std::make_shared<HostStringPool>(Host::Functions(), &host);
+  const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, "host"};
+  const Stream stream([&](BlockStreamWriter& writer) {
+    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_STRINGKEYMAP, std::vector<std::uint32_t>{100});
+    writer.WriteDependencies({&dependency, 1});
+  });
+  const Stream again = Store(WordStrings(stream.Read(), pool));
+  EXPECT_EQ(WordStrings(again.Read(), pool).Fetch(0), "a");
 }
 
 using Words = std::vector<std::pair<std::optional<std::string>, CtxUserId>>;
@@ -228,6 +246,27 @@ TEST(CtxIdMapTest, ReadsEveryStoredForm) {
                                     }).Read(),
                                     false),
                DataError);
+}
+
+TEST(CtxIdMapTest, ReadsAnEntryOnce) {
+  const auto entries = Bytes({2, 0, 0, 0, 3, 0, 0, 0, 5, 0, 0, 0, 0, 0,   0, 0,
+                              6, 0, 0, 0, 8, 0, 0, 0, 5, 7, 0, 0, 0, 'a', 4, 'b'});
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource(), 1, kVersion);
+  writer.WriteSection(kCtxIdMapSection, kVersion, entries);
+  writer.Close();
+  const auto reader =
+      MakeRef<fst::CountingReader>(std::pmr::new_delete_resource(),
+                                   std::vector<std::byte>(out.bytes().begin(), out.bytes().end()));
+  const auto map = CtxIdMap::FromStream({reader, std::pmr::new_delete_resource()}, true);
+  for (std::uint32_t word = 0; word < 2; ++word) {
+    const auto before = reader->reads;
+    map->GetUserId(word);
+    const auto after = reader->reads;
+    EXPECT_GT(after, before);
+    EXPECT_EQ(map->FetchString(word), word == 0 ? "a" : "b");
+    EXPECT_EQ(reader->reads, after);
+  }
 }
 
 }  // namespace
