@@ -12,6 +12,7 @@
 #include "distance/model/ctx_stream_info.h"
 #include "platform/block_stream.h"
 #include "platform/config.h"
+#include "platform/error.h"
 
 namespace tessal {
 
@@ -28,6 +29,10 @@ class Context : public ICtx, protected ConfigObject {
   ICtx* BorrowParentCtx() const override { return parent_.get(); }
   void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
   IConfig& Config() override { return *this; }
+  // Hosts see the public parameters only.
+  std::pmr::vector<ParamId> ListAllParams() const override {
+    throw NotSupportedError("Context does not support IConfig_FetchAllParams");
+  }
   // Also for parameters that a host can't set.
   ParamDB& Params() noexcept { return params_; }
 

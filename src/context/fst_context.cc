@@ -264,14 +264,15 @@ std::int32_t FstContext::ComputeScoreFactor() const {
     throw NotSupportedError("Setting LMFACTOR not supported for this context.");
   }
 
-  std::int64_t factor = percent * fst::FSTScaleWeights::kOne / 100;
+  // Stored parameters may be of any size.
+  __int128 factor = percent * fst::FSTScaleWeights::kOne / 100;
   const std::int32_t compiled = GetParamAsInt(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
   const std::int32_t wanted = GetParamAsInt(kCtxWordPenalty);
   constexpr auto kNoPenalty = static_cast<std::int32_t>(kWordPenaltyUnset);
   if (compiled != kNoPenalty && compiled != 0 && wanted != kNoPenalty) {
-    factor = wanted * percent * fst::FSTScaleWeights::kOne / 100 / compiled;
+    factor = __int128{wanted} * percent * fst::FSTScaleWeights::kOne / 100 / compiled;
   }
-  return static_cast<std::int32_t>(std::clamp<std::int64_t>(
+  return static_cast<std::int32_t>(std::clamp<__int128>(
       factor, std::numeric_limits<std::int32_t>::min(), std::numeric_limits<std::int32_t>::max()));
 }
 
@@ -389,6 +390,12 @@ bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {
 }
 
 void FstContext::OnParamSet(ParamId id) {
+  // What a word costs is compiled in.
+  if (id == ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY && syntaxFst_ != nullptr) {
+    fst_ = nullptr;
+    scaled_ = nullptr;
+    NoteChange();
+  }
   if ((id == kLmFactor || id == kFirstPassLmFactor) && scaled_ != nullptr) {
     scaled_->factor = ComputeScoreFactor();
     NoteChange();

@@ -88,6 +88,35 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{17, 21}));
   config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
+
+  // Words of 200 instead of 40, -5 and 3 added, and then a fifth of it.
+  config.SetParam(kLmFactor, 100);
+  config.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 200);
+  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{195 * 25 / 128, 203 * 25 / 128}));
+  // A stored grammar may have what no host could set.
+  context->Params().RemoveParam(kCtxWordPenalty);
+  context->Params().AddPrivateReadOnlyParam(kCtxWordPenalty, 0x7FFFFFFF);
+  config.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 1);
+  context->Params().SetParam(kLmFactorBase, 1);
+  config.SetParam(kLmFactor, 0x7FFFFFFF);
+  EXPECT_GT(*weights().rbegin(), 1000000);
+}
+
+TEST(SimpleFstContextTest, ResetsAllParametersOrNone) {
+  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  IConfig& config = context->Config();
+  config.SetParam(ZR_CTX_PARAM_BEAM, 1234);
+  config.SetParam(kFstCacheSize, 10);
+  {
+    const SearchFst search = context->FetchSearchFst();
+    EXPECT_THROW(config.ResetAllParamsToFactorySetting(), StateError);
+    EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_BEAM), 1234u);
+  }
+  config.SetParam(kFstCacheSize, config.GetFactorySetting(kFstCacheSize));
+  const SearchFst search = context->FetchSearchFst();
+  config.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_BEAM), 2500u);
+  EXPECT_THROW(config.ListAllParams(), NotSupportedError);
 }
 
 TEST(SimpleFstContextTest, ComputesTheSizeOfTheSearch) {

@@ -49,8 +49,22 @@ class ConfigObject : public IConfig {
     Announce(id, old);
   }
   void ResetAllParamsToFactorySetting() override {
-    for (const ParamId id : params_.ListAllParams()) {
-      if (!IsReadOnly(params_.GetAccess(id))) ResetParamToFactorySetting(id);
+    std::pmr::vector<ParamId> ids = params_.ListAllParams();
+    // What has its factory setting need not be changeable now.
+    std::erase_if(ids, [this](ParamId id) {
+      return IsReadOnly(params_.GetAccess(id)) || GetParam(id) == GetFactorySetting(id);
+    });
+    std::pmr::vector<ParamValue> old(ids.get_allocator());
+    old.reserve(ids.size());
+    try {
+      for (const ParamId id : ids) {
+        old.push_back(GetParam(id));
+        ResetParamToFactorySetting(id);
+      }
+    } catch (...) {
+      // The last one was refused and has kept its value.
+      for (std::size_t i = old.size() - 1; i-- > 0;) SetParam(ids[i], old[i]);
+      throw;
     }
   }
   void UpdateComputedParam(ParamId id) override {
