@@ -1,5 +1,6 @@
 #include "result/lattice_result.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "context/grammarinfo/ext_info_interfaces.h"
@@ -38,7 +39,10 @@ void AddUnits(LatticeResult::Arc& arc, ISearchLattice::Arc&& source, const HMMDi
   const HMMDictEntry& entry = dict[source.entry];
   arc.phone = entry.centre();
   arc.states = std::move(source.alignment);
-  if (arc.states.empty()) arc.states.assign(entry.units().begin(), entry.units().end());
+  if (!arc.states.empty()) return;
+  arc.states.assign(entry.units().begin(), entry.units().end());
+  // The dictionary of a search that runs backward has the last unit first.
+  if ((dict.GetTypeFlags() & HMMDICT_FLAG_REVERSED) != 0) std::ranges::reverse(arc.states);
 }
 
 }  // namespace

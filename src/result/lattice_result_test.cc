@@ -95,6 +95,7 @@ TEST(LatticeResultTest, TellsWhatArcsMean) {
   dict->AddUnitSequence(std::vector<std::uint16_t>{4});
   dict->AddUnitSequence(std::vector<std::uint16_t>{5, 6});
   const LatticeResult result(lattice, *dict, ctx);
+  const LatticeResult backward(lattice, HMMDict(*dict, HMMDICT_FLAG_REVERSED), ctx);
   lattice.alignment = {5, 5, 6};
   const LatticeResult aligned(lattice, *dict, ctx);
   dict.reset();  // the result needs neither dictionary nor words any more
@@ -107,6 +108,7 @@ TEST(LatticeResultTest, TellsWhatArcsMean) {
   EXPECT_EQ(arcs[0].word, 33u);
   EXPECT_EQ(arcs[0].userId, (CtxUserId{1, 33}));
   EXPECT_EQ(arcs[0].states, (std::vector<std::uint16_t>{5, 6}));
+  EXPECT_EQ(backward.BorrowState(0).arcs[0].states, arcs[0].states) << "the lattice reads forward";
   EXPECT_EQ(aligned.BorrowState(0).arcs[0].states, (std::vector<std::uint16_t>{5, 5, 6}));
 
   EXPECT_EQ(arcs[1].text, std::nullopt);

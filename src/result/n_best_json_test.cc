@@ -305,7 +305,8 @@ TEST(NBestJSONTest, ArchiveHoldsEverything) {
   const Ref<NBestResult> result = MakeResult({hypothesis});
   MemoryOutputStream stream;
   BlockStreamWriter writer(stream, std::pmr::new_delete_resource());
-  result->Archive(writer);
+  IResult& any = *result;
+  any.As<IArchivable>()->Archive(writer);
   writer.Close();
   EXPECT_FALSE(result->GetLoggedFlag());
 

@@ -208,7 +208,7 @@ std::vector<std::string_view> NBestResult::FetchTagText(std::size_t n, const Tag
 
 JSONObject NBestResult::MakeJSONTree() const { return MakeNBestTree(*this, isLogged_); }
 
-void NBestResult::Archive(BlockStreamWriter& writer) const {
+void NBestResult::Archive(BlockStreamWriter& writer) {
   JSONCursor cursor([this] { return MakeNBestTree(*this, true); });
   JSONWriter text;
   PushJSON(cursor, text);

@@ -28,7 +28,7 @@ inline constexpr StreamType kNBestResultStream = 0x5ae0233a;
 inline constexpr SectionId kNBestResultText = 1;
 inline constexpr StreamVersion kNBestResultVersion = 0x10000;
 
-class NBestResult final : public JSONTreeResult {
+class NBestResult final : public JSONTreeResult, public IArchivable {
  public:
   enum class Status : std::uint32_t {
     Normal = 0,
@@ -114,7 +114,7 @@ class NBestResult final : public JSONTreeResult {
 
   // Writes into a stream that may have begun; the stream isn't closed. JSONNBestResultBuilder reads
   // the text.
-  void Archive(BlockStreamWriter& writer) const;
+  void Archive(BlockStreamWriter& writer) override;
 
   // --- IResult ---
   ICtx* BorrowCtx() const override { return context_.get(); }
