@@ -213,11 +213,15 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
     b.ReportEvent(Observation::SpeechConfirmed, 112, 110);
   };
   const auto end = [](JumpbackBuffer& b) { b.Notify(Notice::LongestSpeech, 5); };
+  const auto endSpeech = [](JumpbackBuffer& b) { b.Notify(Notice::EndOfSpeech, 112); };
+  const auto withdraw = [](JumpbackBuffer& b) { b.Notify(Notice::Withdrawn, 0); };
   const Case cases[] = {
       {"confirmed", 100, false, confirm, "start e112/110 @104 4-19 n3/0 "},
       {"ended", 100, false, end, "start n4/5 14-14 "},
+      {"speech ended", 100, false, endSpeech, "start n0/112 14-14 "},
       {"no room", 0, false, confirm, "start @113 e112/110 13-19 n3/0 "},
       {"full", 50, true, end, "start @100 0-12 n4/5 13-13 "},
+      {"full, then withdrawn", 50, true, withdraw, "start @100 0-12 n2/0 @113 13-19 n3/0 "},
       {"passes", 0, true, end, "start @100 0-12 n4/5 13-13 "},
   };
   for (const Case& c : cases) {
@@ -244,6 +248,23 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
       EXPECT_EQ(buffer.GetState(), JBSTATE_READY);
     }
   }
+}
+
+// The end of speech doesn't overtake the speech.
+TEST(JumpbackBufferTest, EndsBehindWhatItHeld) {
+  JumpbackBuffer buffer;
+  Recorder consumer;
+  buffer.SetParam(JB_PARAM_DURATION, 100);
+  buffer.SetConsumer(consumer);
+  buffer.Open();
+  buffer.SetAudioType(MakeType());
+  buffer.Start();
+  Push(buffer, 0, 13);
+  buffer.ReportEvent(Observation::SpeechConfirmed, 12, 10);
+  buffer.Notify(Notice::EndOfSpeech, 12);
+  EXPECT_EQ(Push(buffer, 0, 0), "");
+  EXPECT_EQ(Push(buffer, 0, 0), "ended 1");
+  EXPECT_EQ(consumer.Take(), "start e12/10 @3 3-12 n0/12 ");
 }
 
 TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {

@@ -93,6 +93,7 @@ void JumpbackBuffer::Notify(Notice notice, std::uint32_t value) {
       if (hadBegun) consumer_->Notify(notice, value);
       return;
     }
+    case Notice::EndOfSpeech:
     case Notice::Ended:
     case Notice::LongestSpeech:
     case Notice::NoSpeech:
@@ -143,6 +144,7 @@ PushResult JumpbackBuffer::Push(std::span<const std::byte> frame) {
     // What comes now would overtake the others.
     if (!frame.empty()) ring_.Append(frame);
   } else {
+    if (!frame.empty()) ring_.SetBase(ring_.GetFirstKept() + 1);  // it goes on counting
     result = consumer_->PushData(frame);
   }
   if (mode_ == Mode::Replaying && ring_.size() == 0) {
