@@ -1,6 +1,7 @@
 // The recogniser with the real searches, against an exact one.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "context/fst_context.h"
@@ -10,6 +11,7 @@
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
 #include "search/fst/fst_decoder.h"
+#include "search/plugin_context.h"
 #include "search/search_factory.h"
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
@@ -87,7 +89,9 @@ class RecognizerSearchTest : public ::testing::Test {
     return matrix;
   }
 
-  Ref<NBestResult> Recognise(Recognizer& recognizer, const Frames& frames) {
+  // `onFrame` is called before each frame.
+  Ref<NBestResult> Recognise(
+      Recognizer& recognizer, const Frames& frames, const std::function<void()>& onFrame = [] {}) {
     Ref<NBestResult> result;
     const auto push = [&](std::span<const std::byte> frame) {
       PushResult answer = recognizer.PushData(frame);
@@ -100,7 +104,10 @@ class RecognizerSearchTest : public ::testing::Test {
       }
     };
     recognizer.Start();
-    for (const std::vector<std::byte>& frame : frames) push(frame);
+    for (const std::vector<std::byte>& frame : frames) {
+      onFrame();
+      push(frame);
+    }
     recognizer.Notify(Notice::Ended, 0);
     push({});
     EXPECT_EQ(recognizer.GetState(), RECSTATE_READY);
@@ -235,8 +242,77 @@ TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
         EXPECT_EQ(results.log, expected);
         EXPECT_EQ(results.log.substr(0, 12), "two cat tall");
       }
+      // The host may change its mind at any time.
+      ParamValue batchSize = 0;
+      testing::ResultRecorder results;
+      results.PushResult(
+          Recognise(recognizer, MakeFrames(1, "##ttookkaatt##ttaall", nbrFrames), [&] {
+            batchSize = (batchSize + 5) % 24;
+            recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+          }));
+      EXPECT_EQ(results.log, expected);
     }
   }
+}
+
+// A recogniser of the host beside a grammar gets each frame at once, however many the grammar has
+// scored ahead. When the grammar's result ends its work, the next utterance knows nothing of it.
+TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
+  const auto grammar =
+      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}});
+  for (const ParamId id : {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE}) {
+    grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
+  }
+  grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100);
+  const ZR_PLUGINCTX_INTERFACE functions{
+      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfbeginaudio = [](void*, const char*) -> std::uint32_t { return 0; },
+      .pfsendaudio = [](void* nbrSent, const void*, std::size_t) -> std::uint32_t {
+        ++*static_cast<std::uint32_t*>(nbrSent);
+        return 0;
+      },
+      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfendaudio = [](void*) -> std::uint32_t { return 0; },
+      .pfcancel = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfhasresult = [](void*, std::uint32_t* hasResult) -> std::uint32_t {
+        *hasResult = 0;
+        return 0;
+      },
+      .pffetchresult = nullptr,
+      .pfreturnresult = nullptr,
+      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
+  std::uint32_t nbrSent = 0;
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
+  recognizer.Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
+  recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, 8);
+  recognizer.AddCtx(grammar);
+  recognizer.AddCtx(MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, &nbrSent));
+  recognizer.Open();
+  AudioTypeRecord record = type_.record();
+  record.components[2] = {kSamples, 2, 1, 0};
+  AudioType type;
+  type.SetRecord(record);
+  recognizer.SetAudioType(type);
+  testing::ResultRecorder results;
+  recognizer.SetResultConsumer(results);
+  recognizer.Start();
+  std::uint32_t nbrFrames = 0;
+  for (int utterance = 0; utterance < 3; ++utterance) {
+    for (std::vector<std::byte>& frame : MakeFrames(1, "#to#", 24)) {
+      frame.resize(type.GetFrameSizeBytes());
+      PushResult answer = recognizer.PushData(frame);
+      EXPECT_EQ(nbrSent, ++nbrFrames);
+      while (answer.more) answer = recognizer.PushData({});
+    }
+    // The next frames end the utterance.
+    recognizer.ReportEvent(Observation::TrailingSilence, nbrFrames - 3, 100 | 100 << 16);
+  }
+  const std::string log = results.Take();
+  EXPECT_NE(log.find("two"), std::string::npos) << log;
+  EXPECT_EQ(log.find("other"), std::string::npos) << log;
+  recognizer.Stop();
+  recognizer.ReleaseResultConsumer();
 }
 
 // What any phones explain much better than the grammar was something else.

@@ -23,13 +23,14 @@ DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSet
                          std::unique_ptr<IDecoder> decoder, bool usesPrefetcher)
     : SearchNode(type, pass, *setup.reports, setup.observer),
       setup_(setup),
+      scores_(type == Type::Plugin ? nullptr : setup.scores),
       decoder_(std::move(decoder)),
       usesPrefetcher_(usesPrefetcher && setup.prefetcher != nullptr),
       framesPerStep_(decoder_->GetNbrFramesPerStep()) {
   ICtx* const context = decoder_->BorrowContext();
   if (usesPrefetcher_ && context != nullptr) setup_.prefetcher->AddContext(*context);
-  if (setup_.scores != nullptr && decoder_->AcceptsBatches()) {
-    setup_.scores->RegisterFixedBatchSize(framesPerStep_);
+  if (scores_ != nullptr && decoder_->AcceptsBatches()) {
+    scores_->RegisterFixedBatchSize(framesPerStep_);
   }
 }
 
@@ -39,8 +40,7 @@ DecoderNode::~DecoderNode() {
 }
 
 void DecoderNode::Start() {
-  framesPerBatch_ = setup_.scores != nullptr ? setup_.scores->GetBatchSize() : framesPerStep_;
-  vectors_.reserve(framesPerBatch_);
+  vectors_.reserve(WindowSize());
   zeroFrame_.assign(setup_.frames->itemSize(), 0);
   if (usesPrefetcher_) setup_.prefetcher->Rebuild();
   decoder_->Start(0);
@@ -68,7 +68,11 @@ void DecoderNode::Handle(const NodeCommand& command) {
     isFinished_ = true;
     decoder_->ReleaseSearchData();
   } else if (const auto* const stop = std::get_if<StopAtFrame>(&command)) {
-    EndNoLaterThan(stop->frame);
+    // Later searches find their frames there. An end that is decided now must not cut them short,
+    // it only says that no more will come.
+    const bool isLate = type() == Type::SecondPass || type() == Type::Adapt;
+    if (isLate) UpdateAvailable();
+    EndNoLaterThan(isLate ? available_ : stop->frame);
   } else if (std::holds_alternative<BeginSearch>(command)) {
     hasBegun_ = true;
   } else if (const auto* const silence = std::get_if<TrailingSilence>(&command)) {
@@ -102,7 +106,7 @@ void DecoderNode::UpdateAvailable() {
 }
 
 bool DecoderNode::HasFramesForStep() const noexcept {
-  return position_ + framesPerBatch_ <= available_ ||
+  return position_ + WindowSize() <= available_ ||
          (HasEnd() && position_ < std::min(endFrame_, available_));
 }
 
@@ -122,7 +126,8 @@ void DecoderNode::CollectFrames(std::uint32_t flags, std::uint32_t step) {
   const bool isBackward = (flags & kFrameBackward) != 0;
   vectors_.clear();
   noAdapt_ = false;
-  for (std::uint32_t i = 0; i < framesPerBatch_; ++i) {
+  const std::uint32_t count = WindowSize();
+  for (std::uint32_t i = 0; i < count; ++i) {
     const std::uint32_t frame = isBackward ? first - i : first + i;
     if (frame >= available_) {  // also before the first one: the difference has wrapped around
       vectors_.push_back(zeroFrame_.data());
@@ -144,7 +149,7 @@ bool DecoderNode::ScoreFrames(std::uint32_t flags, std::uint32_t step) {
   frame.flags = flags;
   frame.framesPerStep = framesPerStep_;
   frame.noAdapt = noAdapt_;
-  return setup_.scores->SetFrameFeatures(frame);
+  return scores_->SetFrameFeatures(frame);
 }
 
 void DecoderNode::Decode() {
@@ -155,11 +160,11 @@ void DecoderNode::Decode() {
 void DecoderNode::StepFrames(std::uint32_t flags, std::uint32_t step) {
   if (isFirstStep_) flags |= kFrameRestart;
   isFirstStep_ = false;
-  if (setup_.scores == nullptr) {
+  if (scores_ == nullptr) {
     Decode();
   } else if (ScoreFrames(flags, step)) {
     Decode();
-    setup_.scores->ResetFrame();
+    scores_->ResetFrame();
   }
 }
 

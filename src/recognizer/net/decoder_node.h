@@ -56,7 +56,7 @@ class DecoderNode : public SearchNode {
   void Advance(std::uint32_t frames) noexcept;
 
   // Scores and decodes a step. `flags` as in score_source.h.
-  virtual void StepFrames(std::uint32_t flags, std::uint32_t step);
+  void StepFrames(std::uint32_t flags, std::uint32_t step);
   // Sets the frames of a step in the score source; false when there are none.
   bool ScoreFrames(std::uint32_t flags, std::uint32_t step);
   // One look at what was set.
@@ -73,6 +73,7 @@ class DecoderNode : public SearchNode {
   std::uint32_t FramesPerStep() const noexcept { return framesPerStep_; }
 
   const SearchNetSetup& setup_;
+  ScoreSource* const scores_;  // null: this search needs none
   std::unique_ptr<IDecoder> decoder_;
   std::uint32_t available_ = 0;
   std::uint32_t endFrame_ = kOpenEnd;
@@ -87,11 +88,14 @@ class DecoderNode : public SearchNode {
   std::uint32_t speechEndFrame_ = kOpenEnd;  // and where the search may stop because of it
 
  private:
+  // How many frames are scored at once; a host may change it at any time.
+  std::uint32_t WindowSize() const noexcept {
+    return scores_ != nullptr ? scores_->GetBatchSize() : framesPerStep_;
+  }
   void CollectFrames(std::uint32_t flags, std::uint32_t step);
 
   bool usesPrefetcher_;
   std::uint32_t framesPerStep_;
-  std::uint32_t framesPerBatch_ = 1;
   std::uint32_t maxFrames_ = 0;         // 0: no limit
   std::uint32_t markedEnd_ = kOpenEnd;  // the silence that is marked ends here
   bool wasResumed_ = false;

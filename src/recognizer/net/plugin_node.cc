@@ -4,6 +4,7 @@ namespace tessal {
 
 void PluginNode::Start() {
   ForwardNode::Start();
+  plugin_.Reset();  // the last utterance may have ended with a cancel whose result nobody wanted
   hasHeardBegin_ = false;
   isCancelled_ = false;
 }
@@ -25,8 +26,6 @@ void PluginNode::Handle(const NodeCommand& command) {
   }
   ForwardNode::Handle(command);
 }
-
-void PluginNode::StepFrames(std::uint32_t, std::uint32_t) { decoder_->ProcessFrame(); }
 
 void PluginNode::Finish() {
   if (!isFinished_) StepFrames(0, 0);  // what the host didn't take yet

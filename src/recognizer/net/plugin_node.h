@@ -20,8 +20,6 @@ class PluginNode final : public ForwardNode {
   void Finish() override;
   bool IsReadyToReport() override;
   void Report() override;
-  // No scores are needed.
-  void StepFrames(std::uint32_t flags, std::uint32_t step) override;
 
  private:
   void Cancel();

@@ -83,9 +83,9 @@ void BackwardNode::Handle(const NodeCommand& command) {
 // Only has the frame scored, so that the search finds its scores ready.
 void BackwardNode::ScoreNext() {
   if (!HasFramesForStep()) return;
-  if (position_ % FramesPerStep() == 0 && setup_.scores != nullptr &&
+  if (position_ % FramesPerStep() == 0 && scores_ != nullptr &&
       ScoreFrames(kFrameRecording, position_ / FramesPerStep())) {
-    setup_.scores->ResetFrame();
+    scores_->ResetFrame();
   }
   Advance(1);
 }
