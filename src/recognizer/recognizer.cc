@@ -666,7 +666,7 @@ void Recognizer::RestartByItself(PushResult& answer) {
 }
 
 bool Recognizer::NeedsAnotherCall() const noexcept {
-  if (!events_.empty() || state_ != RECSTATE_RUNNING) return true;
+  if (!events_.empty() || !ready_.empty() || state_ != RECSTATE_RUNNING) return true;
   if (CountExtra(SearchNode::Type::SecondPass) != 0) return utterance_.nbrReplayed == 0;
   if (utterance_.nbrBackward != 0 || CountExtra(SearchNode::Type::Result) != 0) return true;
   if (utterance_.nbrEndReports < contexts_.size() && !utterance_.isEndNotified) return false;

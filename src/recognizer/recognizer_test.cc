@@ -29,7 +29,7 @@ class Consumer final : public IResultConsumer {
   }
   void EndResults() override { log += "end "; }
   void Stop() override { log += "stop "; }
-  Status PollStatus() override { return status; }
+  Status PollStatus() override { return std::exchange(status, Status::Busy); }
   bool IsPending() const override { return isPending; }
 };
 
@@ -236,6 +236,28 @@ TEST(RecognizerTest, SearchesSeveralGrammarsAtOnce) {
   }
 }
 
+// The chain may end the utterance at any time, also when a second search or an alignment is about
+// to begin: they go through all frames nevertheless.
+TEST(RecognizerTest, IsNotCutShortByALateEnd) {
+  for (int lateCall = 0; lateCall < 12; ++lateCall) {
+    SCOPED_TRACE(lateCall);
+    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
+    driver.searches.hasSecondPass = true;
+    driver.recognizer->Start();
+    PushResult answer;
+    const std::vector<std::byte> frame(160);
+    for (int i = 0; i < 3; ++i) answer = driver.recognizer->PushData(frame);
+    for (int call = 0; answer.ended == 0; ++call) {
+      ASSERT_LT(call, 20);
+      if (call == lateCall) driver.recognizer->Notify(Notice::EndOfSpeech, 2);
+      answer = driver.recognizer->PushData({});
+    }
+    EXPECT_EQ(driver.searches.TakeLog(),
+              "a.Start a.Frame*3 a.Finish a.Release 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release "
+              "2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release");
+  }
+}
+
 TEST(RecognizerTest, BeginsTheNextUtteranceByItself) {
   Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
   driver.recognizer->Config().SetParam(REC_PARAM_AUTORESTART, 1);
@@ -272,6 +294,20 @@ TEST(RecognizerTest, HandsResultsToAConsumer) {
 
   driver.recognizer->ReleaseResultConsumer();
   EXPECT_THROW(driver.recognizer->ReleaseResultConsumer(), InconsistentError);
+}
+
+// An event of the consumer comes between two results of the same frame, and doesn't hold up the
+// second one.
+TEST(RecognizerTest, PassesOnEventsOfTheConsumer) {
+  Driver driver(Driver::Scripts{
+      {"a", {.finishesAt = 3}}, {"b", {.finishesAt = 3}}, {"c", {.finishesAt = 6}}});
+  driver.recognizer->SetResultConsumer(driver.consumer);
+  driver.recognizer->Start();
+  driver.Push(2);
+  driver.consumer.status = IResultConsumer::Status::WantsEvent;
+  EXPECT_EQ(driver.Push(1), "4@30 4000@30 4@30 4000@30 8@30 a 200000@30 8@30 b ");
+  driver.recognizer->Stop();
+  driver.recognizer->ReleaseResultConsumer();
 }
 
 TEST(RecognizerTest, WaitsForConfirmedSpeech) {
