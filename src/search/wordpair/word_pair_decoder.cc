@@ -1,6 +1,7 @@
 #include "search/wordpair/word_pair_decoder.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "context/fst_context.h"
@@ -82,11 +83,11 @@ void WordPairDP::ReadPairs() {
 
 void WordPairDP::OnStart() {
   nBest_.reset();
-  for (const std::uint32_t visit : live_) {
-    pairs_[visits_[visit].pair].visit = kNone;
-    freeVisits_.push_back(visit);
-  }
+  // Of all pairs, since a failure may have left some that are in no list.
+  for (Pair& pair : pairs_) pair.visit = kNone;
   live_.clear();
+  freeVisits_.resize(visits_.size());
+  std::iota(freeVisits_.begin(), freeVisits_.end(), 0u);
   std::ranges::fill(wordEndOf_, kNone);
   history_.Reset();
   ReadPairs();

@@ -9,6 +9,7 @@
 #include "distance/utterance/tag_result.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/allocation_counter.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
@@ -305,6 +306,37 @@ TEST_F(WordPairSearchTest, WhatIsNotListedLeavesNoTrace) {
     }
     EXPECT_EQ(lists[0].size(), 2u);
     EXPECT_TRUE(lists[0] == lists[1]) << seed;
+  }
+}
+
+TEST_F(WordPairSearchTest, StartsAgainAfterMemoryRanOut) {
+  MakeModel(false);
+  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  std::vector<UnitId> said;
+  for (std::uint32_t word = 0; word < 8; ++word) {
+    said.push_back(static_cast<UnitId>(firstUnit_ + word));
+    context->AddWord({word, kEnds, 0, {{said.back()}}, {0, 1, 2, 3, 4, 5, 6, 7}});
+  }
+  MatrixScores scores(Say(said));
+  const DecoderSetup setup = SetupFor(context, scores);
+  const std::size_t before = testing::GlobalAllocations();
+  WordPairDP(setup).Start(0);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  bool hasFailed = true;
+  for (std::size_t i = 0; hasFailed; ++i) {
+    SCOPED_TRACE(i);
+    WordPairDP search(setup);
+    testing::FailGlobalAfter(i);
+    try {
+      testing::Decode(search, scores);
+      hasFailed = false;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    testing::Decode(search, scores);
+    const auto paths = search.FetchNBest().Fetch(1);
+    ASSERT_EQ(paths.size(), 1u);
+    ASSERT_EQ(paths[0].score, 20 * 8);
   }
 }
 
