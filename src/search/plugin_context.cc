@@ -38,7 +38,7 @@ std::string WithResultType(const std::string& json) {
 PluginContext::PluginContext(const ZR_PLUGINCTX_INTERFACE& functions, void* user)
     : ConfigObject(std::pmr::new_delete_resource()), functions_(functions), user_(user) {
   Check(functions_.pfversion(user_, kVersion), "ZR_PLUGINCTX_INTERFACE::pfversion");
-  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kPluginResultType, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kPluginResultType, IsResultType);
   params_.AddPublicParam(ZR_CTX_PARAM_MAXDURATION, 0, IsZeroOr100To5000);
   params_.AddPublicParam(ZR_CTX_PARAM_TSILENCE_FX, 0, IsZeroOr100To5000);
   params_.AddPublicParam(kMaxSearchMs, 0, IsShort);
