@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/error.h"
+#include "platform/first_failure.h"
 
 namespace tessal {
 
@@ -12,6 +13,12 @@ using Half = SharedBlock::Half;
 
 MThreadBufWriter::MThreadBufWriter() : ConfigObject(std::pmr::new_delete_resource()) {
   params_.AddPublicParam(kContinuesAfterEnd, 0, ParameterCheck_Boolean);
+}
+
+MThreadBufWriter::~MThreadBufWriter() {
+  FirstFailure ignored;
+  if (isRunning_) ignored.Try([&] { Stop(); });
+  ignored.Try([&] { RemoveSharedMemory(); });
 }
 
 std::uint32_t MThreadBufWriter::GetState() const noexcept {

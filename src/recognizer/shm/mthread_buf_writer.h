@@ -26,6 +26,7 @@ inline constexpr std::uint32_t kEventNearlyFull = 0x400;
 class MThreadBufWriter final : public AudioConsumer, public AudioEventSource, public ConfigObject {
  public:
   MThreadBufWriter();
+  ~MThreadBufWriter() override;
 
   // Refused while running. DataError when another writer has the block.
   void SetSharedMemory(std::byte* data, std::uint64_t size);

@@ -309,6 +309,24 @@ TEST(SharedBlockTest, WakesAndHoldsBack) {
   EXPECT_EQ(push(5), "8000 0 5");
 }
 
+TEST(SharedBlockTest, GetsAnotherWriter) {
+  Pair pair(10);
+  pair.writer.RemoveSharedMemory();
+  const auto data = std::as_writable_bytes(std::span(pair.memory));
+  {
+    MThreadBufWriter gone;
+    gone.Open();
+    gone.SetAudioType(MakeType(1));
+    gone.SetSharedMemory(data.data(), data.size());
+    pair.reader.Start();
+    gone.Start();
+    EXPECT_EQ(pair.reader.Process().ended, 0u);
+  }
+  EXPECT_EQ(pair.reader.Process().ended, 4u);
+  pair.writer.SetSharedMemory(data.data(), data.size());
+  pair.writer.Start();
+}
+
 // Blocks written on machines with other byte orders.
 TEST(SharedBlockTest, ReadsWhatOtherMachinesWrite) {
   for (const std::uint32_t order : {0x01020304u, 0x02010403u, 0x03040102u}) {

@@ -254,8 +254,8 @@ class SingleThreadRec final : public IRecognizer,
   Fx fx_;
   GateRec gate_;
   GateControl gateControl_{*this};
+  std::vector<std::uint32_t> buffer_;  // outlives both of its users
   MThreadBufWriter writer_;
-  std::vector<std::uint32_t> buffer_;
   MThreadBufReader reader_;
   RecordPlaybackTap tap_;
   EndConsumer endConsumer_;
