@@ -135,6 +135,7 @@ void RecPlusBackendFX::Start() {
   // Back ends that work for one recogniser needn't wait for more frames than it does.
   backEnd_.SetParam(kBackEndIsPrompt, Config().GetParam(REC_PRIVPARAM_BATCHSIZE_ONE));
   endNotice_ = {Notice::Ended, 0};
+  lateNotice_.reset();
   isReplaying_ = wantsMore_ = false;
   nextReplayed_ = firstFrame_ = 0;
   if (input_) input_->Clear();
@@ -155,9 +156,16 @@ void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
 
 void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
   RequireRunning();
+  const bool isEnd =
+      notice == Notice::EndOfSpeech || (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
+  if (isReplaying_ && isEnd) {
+    lateNotice_ = {notice, value};  // overtakes no frame
+    return;
+  }
   if (notice == Notice::Withdrawn) {
     if (input_) DropBefore(firstFrame_ + input_->size());
     isReplaying_ = false;
+    lateNotice_.reset();
   } else if (notice == Notice::EndOfSpeech || notice == Notice::Ended ||
              notice == Notice::LongestSpeech) {
     endNotice_ = {notice, value};
@@ -194,6 +202,10 @@ PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
   if (nextReplayed_ == input_->size()) {
     ++nextReplayed_;
     Target().Notify(endNotice_.first, endNotice_.second);
+  }
+  if (nextReplayed_ > input_->size() && lateNotice_) {
+    const auto [notice, value] = *std::exchange(lateNotice_, std::nullopt);
+    Target().Notify(notice, value);
   }
   if (nextReplayed_ > input_->size() && !recognizer_.IsSecondPassPending()) isReplaying_ = false;
   result.more = true;

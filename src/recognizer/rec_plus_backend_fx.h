@@ -95,6 +95,7 @@ class RecPlusBackendFX final : public AudioConsumer,
   std::uint32_t nextReplayed_ = 0;  // behind the last frame once the back end knows that it was
   bool wantsMore_ = false;          // the target, while frames come again
   std::pair<Notice, std::uint32_t> endNotice_;
+  std::optional<std::pair<Notice, std::uint32_t>> lateNotice_;  // came while frames came again
 };
 
 }  // namespace tessal

@@ -4,6 +4,7 @@
 
 #include "audio/timing_events.h"
 #include "fst/stored_reader.h"
+#include "recognizer/record_playback_tap.h"
 #include "search/search_factory.h"
 #include "testing/ctx_double.h"
 #include "testing/fx_config_builder.h"
@@ -64,6 +65,40 @@ TEST_F(RecPlusBackendFXTest, RepeatsTheFramesForTheSecondSearch) {
   EXPECT_GT(logger_.nbrReplayed, 50);
   EXPECT_NE(second.find(":"), std::string::npos) << second;
   EXPECT_NE(second, first);
+}
+
+// Others, who hear the same audio, may have decided that it is over. The second search needs all
+// frames nevertheless.
+TEST_F(RecPlusBackendFXTest, EndsWhenItIsToldSoAmongRepeatedFrames) {
+  const std::string expected = Hear(1, true);
+  RecordedAudio features;
+  testing::ChainRecorder nobody;
+  RecordPlaybackTap tap;
+  tap.SetRecording(features);
+  tap.SetConsumer(nobody);
+  task_.Listen(tap, 1, *task_.MakeModel());
+  tap.ReleaseConsumer();
+
+  RecPlusBackendFX recognizer(searches_, task_.tables);
+  recognizer.SetLogger(&logger_);
+  recognizer.SetResultConsumer(results_);
+  recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), true));
+  tap.SetConsumer(recognizer);
+  tap.StartPlayback();
+  logger_.nbrReplayed = 0;
+  bool isTold = false, hasEnded = false;
+  for (int i = 0; i < 5000 && !hasEnded; ++i) {
+    hasEnded = tap.PlaybackStep().ended != 0;
+    if (!isTold && logger_.nbrReplayed == 20) {
+      recognizer.Notify(Notice::Ended, 0);
+      isTold = true;
+    }
+  }
+  EXPECT_TRUE(isTold && hasEnded);
+  EXPECT_EQ(results_.Take(), expected);
+  if (!hasEnded) tap.StopPlayback();
+  tap.ReleaseConsumer();
+  recognizer.ReleaseResultConsumer();
 }
 
 TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
