@@ -448,6 +448,25 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   expected.startsInside = true;
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 0u);
   EXPECT_EQ(TextsOf(*grammar), expected.Phrases());
+// A search reads the dictionary as long as it lasts.
+TEST_P(LayersTest, RulesCanBeSwitchedDuringASearch) {
+  fst::TestRandom random(9);
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  host->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}};
+  expected.merged = {{0, TextsOf(*guest)}};
+  {
+    const HMMDict* const dictionary = host->BorrowHmmDict();
+    const SearchFst searching = host->FetchSearchFst();
+    host->QueryInterface<ICtxRuleActivation>()->DeactivateRule("greet");
+    EXPECT_EQ(host->BorrowHmmDict(), dictionary);
+  }
+  expected.greet = false;
+  EXPECT_EQ(TextsOf(*host), expected.Phrases());
+}
+
   EXPECT_EQ(grammar->GetState(), kCtxStateFieldsActive);
   fields.ResetFields();
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);

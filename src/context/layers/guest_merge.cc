@@ -34,7 +34,11 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
   }
   if ((changes & kEverythingShown) != 0) {
     CtxView merged = view;
-    if (view.hmmDict) {
+    // Rules may be switched during a search, which goes on reading the dictionary.
+    const bool joinsDicts = (changes & kHmmDictChanged) != 0;
+    if (!joinsDicts) {
+      merged.hmmDict = merged_.hmmDict;
+    } else if (view.hmmDict) {
       merged.hmmDict = std::make_shared<HMMDict>(
           *view.hmmDict, view.hmmDict->GetTypeFlags() & HMMDICT_FLAG_REVERSED);
     }
@@ -45,8 +49,8 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
     for (Guest& guest : placed) {
       Place(guest, last, view);
       const CtxView& shown = guest.stay->view();
-      guest.units.clear();
-      if (merged.hmmDict && shown.hmmDict) {
+      if (joinsDicts) guest.units.clear();
+      if (joinsDicts && merged.hmmDict && shown.hmmDict) {
         const auto units = merged.hmmDict->Merge(*shown.hmmDict);
         guest.units.assign(units.begin(), units.end());
       }
