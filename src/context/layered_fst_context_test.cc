@@ -278,6 +278,27 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
 }
 
 // Slots weigh 100, which the factor of the grammar scales too.
+// Guests come and go for as long as the host runs, and each may have labels up to any number.
+TEST_P(LayersTest, SlotsCanAlwaysBeFilledAgain) {
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
+  GrammarData data;
+  data.AddWord("?");
+  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
+  data.AddEpsilon(0, 2, 0x4FFFFFFF);
+  data.AddWordArc(2, data.AddWord("rome", 7), 1);
+  data.fst.SetInitialState(0);
+  data.extInfo->AddTag(0x4FFFFFFF, "tag", {0, 1});
+  const auto guest = LoadGrammar(StoreGrammar(std::move(data), Form::Words));
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}};
+  for (int i = 0; i < 12; ++i) {
+    const std::string slot = i % 2 == 0 ? "name" : "town";
+    host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, guest, false);
+    expected.slots[slot] = {"<tag>=0:1 rome=0:7"};
+    ASSERT_EQ(TextsOf(*host), expected.Phrases()) << i;
+  }
+}
+
 TEST_P(LayersTest, WeightsFollowTheFactor) {
   fst::TestRandom random(6);
   const auto host = Make(FullGrammar({}));

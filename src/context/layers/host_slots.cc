@@ -126,14 +126,25 @@ void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBl
 
   std::vector<Guest> changed = guests();
   std::erase_if(changed, [&](const Guest& other) { return other.group == index; });
-  const CtxView& below = inner().view();
-  Place(guest, changed.empty() ? nullptr : &changed.back(), below);
-  if (below.hmmDict && guest.stay->view().hmmDict) {
-    // What the dictionary has gained stays: entries never move.
-    const auto units = below.hmmDict->Merge(*guest.stay->view().hmmDict);
-    guest.units.assign(units.begin(), units.end());
-  }
   changed.push_back(std::move(guest));
+  const CtxView& below = inner().view();
+  const auto placeFrom = [&](std::size_t first) {
+    for (std::size_t i = first; i < changed.size(); ++i) {
+      Place(changed[i], i == 0 ? nullptr : &changed[i - 1], below);
+    }
+  };
+  try {
+    placeFrom(changed.size() - 1);
+  } catch (const LimitError&) {
+    // Those who left have taken their ranges with them, over time all that there are.
+    placeFrom(0);
+  }
+  Guest& added = changed.back();
+  if (below.hmmDict && added.stay->view().hmmDict) {
+    // What the dictionary has gained stays: entries never move.
+    const auto units = below.hmmDict->Merge(*added.stay->view().hmmDict);
+    added.units.assign(units.begin(), units.end());
+  }
   ChangeGuests(std::move(changed), kGuestsChanged);
 }
 

@@ -38,8 +38,8 @@ class ICtxHostSlots {
 };
 
 // Words and labels of a guest follow those of the one that was added before it, so that a guest
-// keeps its words as long as it stands here, whoever else leaves. Its units are added to the host's
-// dictionary.
+// keeps its words as long as it stands here, whoever else leaves. Only when the numbers run out are
+// all of them given anew. Its units are added to the host's dictionary.
 //
 // Another grammar, or other grammar information, begins with empty slots.
 class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {

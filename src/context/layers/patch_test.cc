@@ -6,6 +6,7 @@
 #include <memory_resource>
 #include <optional>
 
+#include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
 #include "testing/fst_probes.h"
 #include "testing/full_grammar.h"
