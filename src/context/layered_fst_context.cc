@@ -230,7 +230,8 @@ void LayeredFstContext::Archive(BlockStreamWriter& writer) {
   SlotArchive filled;
   if (slots_ != nullptr && !wakeUpWords_) {
     for (const auto& [name, guest] : slots_->ListFilledSlots()) {
-      filled.slots.push_back({name, guest.stay->ctx()});
+      // A slot that came with an update isn't saved, as the update isn't.
+      if (extInfo_->FindSlotByName(name)) filled.slots.push_back({name, guest.stay->ctx()});
     }
   }
   if (!filled.slots.empty()) filled.Archive(writer, kSlotArchiveStream);

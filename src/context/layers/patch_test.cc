@@ -196,6 +196,35 @@ TEST(PatchTest, UpdatesOfWordNetworksNameLastingStates) {
   EXPECT_EQ(PhrasesOf(*grammar), before);
 }
 
+// Neither an update nor what fills its slots is saved with the grammar.
+TEST(PatchTest, SavedGrammarsAreAsBeforeTheUpdate) {
+  const auto grammar = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Compiled, "grammar"));
+  const Texts before = TextsOf(*grammar);
+  const fst::StateId greet = grammar->BorrowExtInfo()->FindActivatable(kGreet)->states[0];
+  constexpr fst::Label kMore = 0x40000009;
+  UpdateSpec update{1 << 20, nullptr};
+  fst::FSTFlatBuilder network;
+  network.AddState(0);
+  network.SetInitialState(0);
+  network.AddArc(0, fst::FSTPatched::kDeltaArc);
+  network.AddArc(0, {update.firstState + 1, fst::kLabelNoInput, kMore, 0});
+  network.AddState(1, fst::FSTFlagStateIsFinal);
+  update.network = network.Finish();
+  update.map.U32(greet);
+  update.map.U32(0);
+  update.madeFor = "grammar";
+  ExtInfo info;
+  info.AddSlot(kMore, "more", std::vector<ExtInfo::SlotEntry>{{greet, update.firstState + 1, 0}});
+  update.extInfo = &info;
+  grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(WriteUpdate(update)), nullptr);
+
+  fst::TestRandom random(5);
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  grammar->QueryInterface<ICtxHostSlots>()->AddGuest("more", guest, false);
+  EXPECT_GT(TextsOf(*grammar).size(), before.size());
+  EXPECT_EQ(TextsOf(*LoadGrammar(SaveGrammar(*grammar))), before);
+}
+
 TEST(PatchTest, DamagedUpdatesChangeNothing) {
   fst::TestRandom random(9);
   const auto grammar =
