@@ -111,8 +111,8 @@ LayeredFstContext::LayeredFstContext(const CtxFactory::Source& source)
   }
   const auto merged =
       SlotArchive::FromStream(source.stream, kMergedGuestsSection, source.loadGuest);
-  for (const SlotArchive::Slot& slot : merged.slots) {
-    if (slot.guest) merge_->AddGuest(slot.guest, ICtxGuestMerge::kStoredGuests);
+  for (const Ref<ICtx>& guest : merged.guests) {
+    merge_->AddGuest(guest, ICtxGuestMerge::kStoredGuests);
   }
 }
 

@@ -12,6 +12,7 @@
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
+#include "context/layers/slot_archive.h"
 #include "context/simple_fst_context.h"
 #include "testing/allocation_counter.h"
 #include "testing/fst_probes.h"
@@ -368,6 +369,16 @@ TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
   // Nobody is left with an open update.
   loadedSlots.RemoveGuest("name");
   EXPECT_THAT(loadedSlots.FetchFreeSlots(), ElementsAre("name"));
+
+  // Merged guests need no names.
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory);
+  other->Archive(writer);
+  SlotArchive{{}, {guest}}.Archive(writer, kMergedGuestsSection);
+  writer.Close();
+  Texts both = TextsOf(*other);
+  both.merge(TextsOf(*guest));
+  EXPECT_EQ(TextsOf(*LoadGrammar(out.bytes())), both);
 
   // Whatever is damaged, it is an error or a grammar that can be searched.
   int nbrLoaded = 0;

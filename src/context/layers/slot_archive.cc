@@ -50,36 +50,35 @@ SlotArchive SlotArchive::FromStream(const BlockStreamReader& owner, SectionId se
     while (const char letter = static_cast<char>(in.U8())) name += letter;
   }
 
-  std::vector<Ref<ICtx>> guests;
   for (std::uint32_t i = 0; i < nbrGuests; ++i) {
     const auto guest = stream->OpenSubStream(kGuestSection, i);
     if (!guest) throw DataError("Context data for prefilled slot not found in buffer");
-    guests.push_back(load(*guest));
+    archive.guests.push_back(load(*guest));
   }
   for (std::uint32_t i = 0; i < nbrSlots; ++i) {
-    if (guestOf[i] != kNoGuest) archive.slots[i].guest = guests[guestOf[i]];
+    if (guestOf[i] != kNoGuest) archive.slots[i].guest = archive.guests[guestOf[i]];
   }
   return archive;
 }
 
 void SlotArchive::Archive(BlockStreamWriter& owner, SectionId section) const {
-  std::vector<Ref<ICtx>> guests;
+  std::vector<Ref<ICtx>> stored = guests;
   ByteWriter guestOf;
   ByteWriter names;
   for (const Slot& slot : slots) {
     auto index = kNoGuest;
     if (slot.guest) {
-      const auto found = std::ranges::find(guests, slot.guest);
-      index = static_cast<std::uint32_t>(found - guests.begin());
-      if (found == guests.end()) guests.push_back(slot.guest);
+      const auto found = std::ranges::find(stored, slot.guest);
+      index = static_cast<std::uint32_t>(found - stored.begin());
+      if (found == stored.end()) stored.push_back(slot.guest);
     }
     guestOf.U32(index);
     names.Bytes(AsBytes(slot.name.c_str(), slot.name.size() + 1));
   }
-  if (guests.size() > kMaxGuests) throw LimitError("Too many guest contexts");
+  if (stored.size() > kMaxGuests) throw LimitError("Too many guest contexts");
   ByteWriter info;
   info.U32(static_cast<std::uint32_t>(slots.size()));
-  info.U32(static_cast<std::uint32_t>(guests.size()));
+  info.U32(static_cast<std::uint32_t>(stored.size()));
   info.Bytes(guestOf.bytes());
   info.Bytes(names.bytes());
 
@@ -87,7 +86,7 @@ void SlotArchive::Archive(BlockStreamWriter& owner, SectionId section) const {
   BlockStreamWriter stream(owner.BeginSubStream(section, kVersion), memory, kSlotArchiveStream,
                            kVersion);
   stream.WriteSection(kInfoSection, kVersion, info.bytes());
-  for (const Ref<ICtx>& guest : guests) {
+  for (const Ref<ICtx>& guest : stored) {
     auto* const archivable = guest->QueryInterface<IGuestFstCtx>();
     if (archivable == nullptr) throw NotSupportedError("Slot context is not archivable");
     BlockStreamWriter nested(stream.BeginSubStream(kGuestSection, kGuestVersion), memory);

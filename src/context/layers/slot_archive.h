@@ -25,6 +25,8 @@ struct SlotArchive {
     Ref<ICtx> guest;  // null: the slot is known, but empty
   };
   std::vector<Slot> slots;
+  // All guests, each once. Archive() adds those of the slots itself.
+  std::vector<Ref<ICtx>> guests;
 
   // Reads what `owner` holds in the section; no slots when it has none. A guest that stands in
   // several slots is made once. DataError when the archive is damaged, and all that `load` throws.
