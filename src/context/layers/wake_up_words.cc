@@ -149,7 +149,6 @@ void WakeUpWords::AddFrame(const std::string& base, const std::optional<std::str
   if (type_.hasKeywords) {
     fst_->AddState(kKeywordsBegin, kBoundary);
     epsilon(0, kKeywordRule, kKeywordsBegin);
-    target_.extInfo.AddRule(kKeywordRule, base + "#akw", kKeywordsBegin);
   }
   if (type_.kind != WuwType::Alone) fst_->AddState(kRestEnd, kFinal);
   if (type_.kind == WuwType::BeforePause) {
@@ -160,7 +159,9 @@ void WakeUpWords::AddFrame(const std::string& base, const std::optional<std::str
     const ExtInfo::SlotEntry place{kEnd, kRestEnd, 0};
     target_.extInfo.AddSlot(kSlot, base + "#" + *slot, {&place, 1});
   }
+  // The first rule is the one by which results call the grammar.
   target_.extInfo.AddRule(kWuwRule, base + "#wuw", kWordsBegin);
+  if (type_.hasKeywords) target_.extInfo.AddRule(kKeywordRule, base + "#akw", kKeywordsBegin);
   const bool isAlone = type_.kind != WuwType::BeforePhrase;
   target_.extInfo.AddTag(kWuwTag, base + (isAlone ? "#WUW" : "#GC"), {});
 }

@@ -82,6 +82,8 @@ TEST(WakeUpWordsTest, KeywordsAreWhatIsNearlySaid) {
                                    "...bc (<my#akw> akw_X akw_X)", "a...c (<my#akw> akw_X akw_X)",
                                    "ab... (<my#akw> akw_X akw_X)"));
 }
+  // Results call the grammar by its first rule.
+  EXPECT_EQ(ctx->BorrowExtInfoLookup()->GetRuleName(0), "my#wuw");
 
 TEST(WakeUpWordsTest, SomethingMayFollow) {
   const auto before = Make({WuwType::BeforePause, false, false});
