@@ -143,8 +143,13 @@ LayeredFstContext::~LayeredFstContext() {
 }
 
 void LayeredFstContext::AddLayer(std::unique_ptr<CtxLayer> layer) {
-  layers_.push_back(std::move(layer));
-  layers_.back()->NotifyChange(kAllChanged);
+  try {
+    layer->NotifyChange(kAllChanged);
+    layers_.push_back(std::move(layer));
+  } catch (...) {
+    top_->SetOuter(data_.get());
+    throw;
+  }
   top_ = layers_.back().get();
   top_->SetOuter(data_.get());
   NoteChange();

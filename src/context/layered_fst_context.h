@@ -85,7 +85,8 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
  protected:
   // The outermost link, which everybody sees.
   CtxLink& top() const noexcept { return *top_; }
-  // Puts a layer on top. REQUIRES: it was made over top(), and nobody searches the context.
+  // Puts a layer on top. When that fails, the context stays as it was. REQUIRES: it was made over
+  // top(), and nobody searches the context.
   void AddLayer(std::unique_ptr<CtxLayer> layer);
 
   void* QueryInterfaceById(InterfaceId id) override;

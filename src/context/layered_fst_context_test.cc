@@ -278,7 +278,6 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
       DataError);
 }
 
-// Slots weigh 100, which the factor of the grammar scales too.
 // Guests come and go for as long as the host runs, and each may have labels up to any number.
 TEST_P(LayersTest, SlotsCanAlwaysBeFilledAgain) {
   const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
@@ -300,6 +299,7 @@ TEST_P(LayersTest, SlotsCanAlwaysBeFilledAgain) {
   }
 }
 
+// Slots weigh 100, which the factor of the grammar scales too.
 TEST_P(LayersTest, WeightsFollowTheFactor) {
   fst::TestRandom random(6);
   const auto host = Make(FullGrammar({}));
@@ -448,6 +448,25 @@ TEST_P(LayersTest, SearchesDontDisturbEachOther) {
   }
 }
 
+// A search reads the dictionary as long as it lasts.
+TEST_P(LayersTest, RulesCanBeSwitchedDuringASearch) {
+  fst::TestRandom random(9);
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  host->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}};
+  expected.merged = {{0, TextsOf(*guest)}};
+  {
+    const HMMDict* const dictionary = host->BorrowHmmDict();
+    const SearchFst searching = host->FetchSearchFst();
+    host->QueryInterface<ICtxRuleActivation>()->DeactivateRule("greet");
+    EXPECT_EQ(host->BorrowHmmDict(), dictionary);
+  }
+  expected.greet = false;
+  EXPECT_EQ(TextsOf(*host), expected.Phrases());
+}
+
 // States that were read from the file outlive the utterance, but not a change.
 TEST(OnDemandTest, KeptStatesFollowChanges) {
   Expected expected;
@@ -480,25 +499,6 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   expected.startsInside = true;
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 0u);
   EXPECT_EQ(TextsOf(*grammar), expected.Phrases());
-// A search reads the dictionary as long as it lasts.
-TEST_P(LayersTest, RulesCanBeSwitchedDuringASearch) {
-  fst::TestRandom random(9);
-  const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
-  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
-  host->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
-  Expected expected;
-  expected.tuples = {{0, 0, 0, 0}};
-  expected.merged = {{0, TextsOf(*guest)}};
-  {
-    const HMMDict* const dictionary = host->BorrowHmmDict();
-    const SearchFst searching = host->FetchSearchFst();
-    host->QueryInterface<ICtxRuleActivation>()->DeactivateRule("greet");
-    EXPECT_EQ(host->BorrowHmmDict(), dictionary);
-  }
-  expected.greet = false;
-  EXPECT_EQ(TextsOf(*host), expected.Phrases());
-}
-
   EXPECT_EQ(grammar->GetState(), kCtxStateFieldsActive);
   fields.ResetFields();
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);

@@ -11,6 +11,7 @@
 #include "context/layers/host_slots.h"
 #include "context/layers/unit_expansion.h"
 #include "testing/compare_fst.h"
+#include "testing/full_grammar.h"
 #include "testing/model_builder.h"
 #include "testing/phrases.h"
 
@@ -81,9 +82,9 @@ TEST(WakeUpWordsTest, KeywordsAreWhatIsNearlySaid) {
               UnorderedElementsAre("abc (<my#wuw> <my#WUW> wuw_X wuw_X <my#WUW>)",
                                    "...bc (<my#akw> akw_X akw_X)", "a...c (<my#akw> akw_X akw_X)",
                                    "ab... (<my#akw> akw_X akw_X)"));
-}
   // Results call the grammar by its first rule.
   EXPECT_EQ(ctx->BorrowExtInfoLookup()->GetRuleName(0), "my#wuw");
+}
 
 TEST(WakeUpWordsTest, SomethingMayFollow) {
   const auto before = Make({WuwType::BeforePause, false, false});
@@ -203,6 +204,23 @@ TEST(SearchedAgainTest, AnySpeechStandsInSlots) {
   EXPECT_THAT(words, ElementsAre(2, 3));
   ctx->expansion().SetSlotIds({});
   EXPECT_THAT(Spoken(*ctx), ElementsAre());
+}
+
+// The model has no unit for speech.
+class NeverSearchedAgain final : public LayeredFstContext {
+ public:
+  NeverSearchedAgain()
+      : LayeredFstContext(testing::LetterModel(), {}, std::nullopt, std::nullopt) {}
+  void Expand() {
+    AddLayer(std::make_unique<CtxLayerUnitExpansion>(top(), *testing::LetterModel()));
+  }
+};
+
+TEST(SearchedAgainTest, LayersThatFailLeaveNothingBehind) {
+  const auto ctx = fst::MakeFST<NeverSearchedAgain>();
+  EXPECT_THROW(ctx->Expand(), DataError);
+  Add(*ctx, {"a"});
+  EXPECT_EQ(testing::PhrasesOf(*ctx).size(), 1u);
 }
 
 }  // namespace
