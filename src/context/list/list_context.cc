@@ -221,7 +221,7 @@ std::uint32_t ListContext::GetState() const {
   if (IsUsed(CtxUse::Recognizer)) return LISTCTX_STATE_INUSE;
   if (IsInUse()) return LISTCTX_STATE_UPDATING;
   if (isModified_) return LISTCTX_STATE_MODIFIED;
-  return committedLevel_ == 0 ? LISTCTX_STATE_EDITABLE : LISTCTX_STATE_COMPACT;
+  return phrases_ ? LISTCTX_STATE_EDITABLE : LISTCTX_STATE_COMPACT;
 }
 
 std::optional<std::string> ListContext::FetchString(std::uint32_t word) {

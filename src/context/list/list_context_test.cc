@@ -295,6 +295,9 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   EXPECT_FALSE(config.IsParamValueValid(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1));
   EXPECT_THROW(config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1), NotSupportedError);
   EXPECT_THROW(add(*list), StateError);
+  // Whatever level is stored with it: a network can't be edited.
+  list->Params().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0);
+  EXPECT_EQ(Load(Save(*list))->GetState(), LISTCTX_STATE_COMPACT);
 }
 
 // The weights are those of the word penalty or of the choice, whatever the level, once.
