@@ -333,7 +333,8 @@ TEST_F(FstSearchTest, JudgesTagsByTheirWords) {
   for (std::vector<Score>& row : matrix) {
     std::fill_n(row.begin(), model_->GetHeader().nbrGroupStates, Score{kGood + 5});
   }
-  const auto grammar = testing::LoadGrammar(testing::StoreGrammar(data, testing::Form::Words));
+  const std::vector<std::byte> stored = testing::StoreGrammar(data, testing::Form::Words);
+  const auto grammar = testing::LoadGrammar(stored);
   const auto result = Recognise(*grammar, matrix);
   ASSERT_TRUE(result);
   const std::vector<NBestItem>& items = result->BorrowHypothesis(0).items;
