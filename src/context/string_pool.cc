@@ -51,12 +51,13 @@ std::uint32_t HostStringPool::AddString(const std::string& text) {
   return key;
 }
 
-std::string HostStringPool::FetchString(std::uint32_t key) {
+std::optional<std::string> HostStringPool::FetchString(std::uint32_t key) {
   const char* text = nullptr;
   Check(functions_.FetchString(user_, key, &text), "FetchString");
+  if (text == nullptr) return std::nullopt;
   std::string copy;
   try {
-    if (text != nullptr) copy = text;
+    copy = text;
   } catch (...) {
     functions_.ReturnString(user_, text);
     throw;
@@ -126,8 +127,8 @@ std::uint32_t StringPool::AddString(const std::string& text) {
   return at->second;
 }
 
-std::string StringPool::FetchString(std::uint32_t key) {
-  if (key >= texts_.size()) throw ArgError("key");
+std::optional<std::string> StringPool::FetchString(std::uint32_t key) {
+  if (key >= texts_.size()) return std::nullopt;
   return *texts_[key];
 }
 

@@ -43,7 +43,8 @@ class IStringPool {
   virtual std::optional<std::string> GetSignature() const = 0;
   // Finds or adds a text.
   virtual std::uint32_t AddString(const std::string& text) = 0;
-  virtual std::string FetchString(std::uint32_t key) = 0;
+  // Nothing when the pool has no such text.
+  virtual std::optional<std::string> FetchString(std::uint32_t key) = 0;
   virtual std::uint32_t GetKey(const std::string& text) = 0;
 };
 
@@ -59,7 +60,7 @@ class HostStringPool final : public IStringPool {
   bool VerifySignature(const std::string& signature) override;
   std::optional<std::string> GetSignature() const override { return signature_; }
   std::uint32_t AddString(const std::string& text) override;
-  std::string FetchString(std::uint32_t key) override;
+  std::optional<std::string> FetchString(std::uint32_t key) override;
   std::uint32_t GetKey(const std::string& text) override;
 
  private:
@@ -81,7 +82,7 @@ class StringPool final : public IStringPool {
   bool VerifySignature(const std::string& signature) override;
   std::optional<std::string> GetSignature() const override { return SignatureOf(texts_.size()); }
   std::uint32_t AddString(const std::string& text) override;
-  std::string FetchString(std::uint32_t key) override;
+  std::optional<std::string> FetchString(std::uint32_t key) override;
   std::uint32_t GetKey(const std::string& text) override;
 
  private:

@@ -128,7 +128,11 @@ void WordStrings::Import(const BlockStreamReader& stream) {
   std::vector<std::uint32_t> keys = ReadIdArray(section->bytes());
   if (!areKeysGood) {
     StringPool theirs(*theirPool);
-    for (std::uint32_t& key : keys) key = pool_->AddString(theirs.FetchString(key));
+    for (std::uint32_t& key : keys) {
+      const std::optional<std::string> text = theirs.FetchString(key);
+      if (!text) throw DataError("Damaged string pool");
+      key = pool_->AddString(*text);
+    }
   }
   keys_.insert(keys_.end(), keys.begin(), keys.end());
 }

@@ -110,6 +110,7 @@ struct Host {
             },
             [](void* self, std::uint32_t key, const char** text) {
               Host& host = *static_cast<Host*>(self);
+              if (key - 100 >= host.texts.size()) return 0u;  // there is none
               ++host.lent;
               *text = host.texts[key - 100].c_str();
               return 0u;
@@ -158,11 +159,14 @@ TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
   const auto pool = std::make_shared<HostStringPool>(Host::Functions(), &host);
   const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, "host"};
   const Stream stream([&](BlockStreamWriter& writer) {
-    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_STRINGKEYMAP, std::vector<std::uint32_t>{100});
+    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_STRINGKEYMAP, std::vector<std::uint32_t>{100, 7});
     writer.WriteDependencies({&dependency, 1});
   });
   const Stream again = Store(WordStrings(stream.Read(), pool));
-  EXPECT_EQ(WordStrings(again.Read(), pool).Fetch(0), "a");
+  const WordStrings strings(again.Read(), pool);
+  EXPECT_EQ(strings.Fetch(0), "a");
+  EXPECT_EQ(strings.Fetch(1), std::nullopt);
+  EXPECT_EQ(host.lent, 0);
 }
 
 using Words = std::vector<std::pair<std::optional<std::string>, CtxUserId>>;
