@@ -17,9 +17,24 @@
 
 namespace tessal {
 
-// Passes costs on until none gets better. A circle that pays would never end, so there are at most
-// as many rounds as states. `improve(state, cost)` enters a state, and returns its node when that
-// made it better; it may add nodes.
+// Far more than any path costs that lives. What a network asks is cut there, so that sums of a few
+// such weights and costs fit into 32 bits.
+inline constexpr std::int32_t kMostWeight = 1 << 26;
+constexpr std::int32_t LimitWeight(fst::Weight weight) noexcept {
+  return std::clamp(weight, -kMostWeight, kMostWeight);
+}
+
+// Whether the best way to `node` leads through `other`, along epsilon arcs.
+template <class Node>
+bool ComesThrough(const Node* node, const Node* other) noexcept {
+  while (node != nullptr && node != other) node = node->bestFrom;
+  return node != nullptr;
+}
+
+// Passes costs on until none gets better, in at most as many rounds as there are states.
+// `improve(state, cost, from)` enters a state from a node, and returns its node when that made it
+// better; it may add nodes. It must refuse a node through which `from` ComesThrough: that is a
+// circle that pays, and would never end.
 template <class Node, class Improve>
 void SettleEpsilons(std::vector<Node*>& entered, std::int32_t threshold, Improve improve) {
   bool isBetter = true;
@@ -28,9 +43,9 @@ void SettleEpsilons(std::vector<Node*>& entered, std::int32_t threshold, Improve
     for (std::size_t i = 0; i < entered.size(); ++i) {
       Node* const node = entered[i];
       for (std::uint32_t k = 0; k < node->nbrEpsilons; ++k) {
-        const std::int64_t cost = std::int64_t{node->cost} + node->epsilons[k].weight;
+        const std::int32_t cost = std::max(node->cost + node->epsilons[k].weight, -4 * kMostWeight);
         if (cost > threshold) continue;
-        Node* const target = improve(node->epsilons[k].target, static_cast<std::int32_t>(cost));
+        Node* const target = improve(node->epsilons[k].target, cost, node);
         if (target == nullptr) continue;
         target->bestFrom = node;
         isBetter = true;

@@ -29,7 +29,7 @@ FstHashSearchSpace::Node* FstHashSearchSpace::AddNode(fst::StateId state) {
     const fst::FSTState fetched = settings_.network->FetchState(state, fst::kQueryAny);
     for (const fst::FSTArc& arc : fetched.EpsilonArcs()) {
       if (arc.weight == fst::kWeightBlocked) continue;
-      node.epsilons.push_back({arc.target, arc.output, arc.weight});
+      node.epsilons.push_back({arc.target, arc.output, LimitWeight(arc.weight)});
     }
   }
   node.nbrEpsilons = static_cast<std::uint32_t>(node.epsilons.size());
@@ -39,10 +39,11 @@ FstHashSearchSpace::Node* FstHashSearchSpace::AddNode(fst::StateId state) {
   return &node;
 }
 
-FstHashSearchSpace::Node* FstHashSearchSpace::Improve(fst::StateId state, Cost cost) {
+FstHashSearchSpace::Node* FstHashSearchSpace::Improve(fst::StateId state, Cost cost,
+                                                      const Node* from) {
   const auto found = nodes_.find(state);
   Node* const node = found != nodes_.end() ? found->second : AddNode(state);
-  if (cost >= node->cost) return nullptr;
+  if (cost >= node->cost || ComesThrough(from, node)) return nullptr;
   node->cost = cost;
   node->bestFrom = nullptr;
   return node;
@@ -63,8 +64,9 @@ void FstHashSearchSpace::ForgetNodes() noexcept {
 }
 
 void FstHashSearchSpace::Settle() {
-  SettleEpsilons(entered_, threshold_,
-                 [&](fst::StateId state, Cost cost) { return Improve(state, cost); });
+  SettleEpsilons(entered_, threshold_, [&](fst::StateId state, Cost cost, const Node* from) {
+    return Improve(state, cost, from);
+  });
   SortByEpsilons(entered_, sorted_,
                  [&](const Node& node, const Epsilon& epsilon) { return TargetOf(node, epsilon); });
 }
@@ -103,7 +105,7 @@ void FstHashSearchSpace::Release() noexcept {
 void FstHashSearchSpace::Reset() noexcept {
   Release();
   lattice_.Reset();
-  threshold_ = kMostCost;
+  threshold_ = kIdle - 1;
   wordEndBeam_ = kIdle;
   best_ = 0;
   total_ = 0;
@@ -168,9 +170,9 @@ void FstHashSearchSpace::Expand(const Node& node, std::span<const Arc> before) {
       tokens = last_.TokensOf(before.front());
       before = before.subspan(1);
     }
-    const bool isEntered = std::int64_t{node.cost} + arc.weight <=
-                           (best_ == kIdle ? kMostCost : best_ + settings_.beam);
-    Update({node.state, own, 0, 0, arc.target, arc.input, arc.output, arc.weight}, tokens,
+    const std::int32_t weight = LimitWeight(arc.weight);
+    const bool isEntered = best_ == kIdle || node.cost + weight <= best_ + settings_.beam;
+    Update({node.state, own, 0, 0, arc.target, arc.input, arc.output, weight}, tokens,
            isEntered ? &node : nullptr);
   }
 }
@@ -224,7 +226,7 @@ void FstHashSearchSpace::Update(const Arc& arc, std::span<const Token> before,
 void FstHashSearchSpace::Prune() {
   nbrSlotsVisited_ += bins_.count();
   if (best_ == kIdle) return;
-  Cost most = std::min(best_ + settings_.beam, best_ + kMostCost);
+  Cost most = best_ + settings_.beam;
   // The best path always lives.
   if (bins_.count() > settings_.maxActive) {
     most = std::max(std::min(most, bins_.FindCost(settings_.maxActive)), best_);

@@ -33,7 +33,6 @@ class FstHashSearchSpace final : public IFstSearchSpace {
  private:
   using Cost = std::int32_t;
   static constexpr Cost kIdle = 0x3FFFFFFF;
-  static constexpr Cost kMostCost = 30000;
 
   struct Token {
     Cost cost;  // relative to the best one of the last step
@@ -84,7 +83,7 @@ class FstHashSearchSpace final : public IFstSearchSpace {
   };
 
   // Null unless it became better.
-  Node* Improve(fst::StateId state, Cost cost);
+  Node* Improve(fst::StateId state, Cost cost, const Node* from = nullptr);
   Node* AddNode(fst::StateId state);
   Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
   void ForgetNodes() noexcept;

@@ -12,7 +12,7 @@ namespace tessal {
 namespace {
 
 constexpr std::uint32_t kNone = SearchLattice::kNone;
-constexpr std::size_t kFewNodes = 8192;
+constexpr std::size_t kFewNodeBytes = 1 << 20;
 constexpr std::uint32_t kStepsBetweenSweeps = 10;
 
 }  // namespace
@@ -51,6 +51,7 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   node->state = id;
   node->flags = state.flags();
   node->blockSize = size;
+  nodeBytes_ += size;
   node->step = kNone;
   node->cost = kIdle;
   node->lattice = kNone;
@@ -60,8 +61,12 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     const std::span<const UnitId> units = dictionary[arc.input].units();
-    *next = {nullptr,    arc.target, arc.input,
-             arc.output, arc.weight, static_cast<std::uint32_t>(units.size()),
+    *next = {nullptr,
+             arc.target,
+             arc.input,
+             arc.output,
+             LimitWeight(arc.weight),
+             static_cast<std::uint32_t>(units.size()),
              false};
     std::fill_n(next->costs(), next->nbrSlots(), kIdle);
     std::fill_n(next->backs(), next->nbrSlots(), kNone);
@@ -72,7 +77,7 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   }
   for (const fst::FSTArc& arc : state.EpsilonArcs()) {
     if (arc.weight == fst::kWeightBlocked) continue;
-    node->epsilons[node->nbrEpsilons++] = {arc.target, arc.output, arc.weight};
+    node->epsilons[node->nbrEpsilons++] = {arc.target, arc.output, LimitWeight(arc.weight)};
   }
   node->isSimple =
       node->nbrArcs == 1 && node->nbrEpsilons == 0 && (node->flags & fst::FSTFlagStateIsFinal) == 0;
@@ -95,6 +100,7 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::FindOrExpand(fst::StateId s
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Free(Node* node) noexcept {
+  nodeBytes_ -= node->blockSize;
   memory_.deallocate(node, node->blockSize, kAlignment);
 }
 
@@ -102,7 +108,7 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::FreeAll() noexcept {
   for (const auto& [state, node] : nodes_) Free(node);
   nodes_.clear();
-  mostNodes_ = kFewNodes;
+  mostNodeBytes_ = kFewNodeBytes;
   live_.clear();
   wordEnds_.clear();
   lateEnds_.clear();
@@ -125,7 +131,7 @@ void FstSearchSpace<N>::FreeIdle() {
     if (isIdle) Free(node);
     return isIdle;
   });
-  mostNodes_ = std::max(kFewNodes, 2 * nodes_.size());
+  mostNodeBytes_ = std::max(kFewNodeBytes, 2 * nodeBytes_);
 }
 
 // States that are entered.
@@ -154,12 +160,16 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::TargetOf(const Node& node,
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Settle() {
-  SettleEpsilons(branched_, threshold_, [&](fst::StateId state, Cost cost) -> Node* {
-    Node* const target = FindOrExpand(state);
-    if (IsDeadEnd(*target) || (target->step == step_ && cost >= target->cost)) return nullptr;
-    Enter(*target, cost);
-    return target;
-  });
+  SettleEpsilons(
+      branched_, threshold_, [&](fst::StateId state, Cost cost, const Node* from) -> Node* {
+        Node* const target = FindOrExpand(state);
+        if (IsDeadEnd(*target)) return nullptr;
+        if (target->step == step_ && (cost >= target->cost || ComesThrough(from, target))) {
+          return nullptr;
+        }
+        Enter(*target, cost);
+        return target;
+      });
   SortByEpsilons(branched_, sorted_, [&](const Node& node, const Epsilon& epsilon) {
     Node* const target = TargetOf(node, epsilon);
     return target != nullptr && target->nbrEpsilons != 0 ? target : nullptr;
@@ -167,7 +177,7 @@ void FstSearchSpace<N>::Settle() {
 }
 
 template <std::uint32_t N>
-bool FstSearchSpace<N>::IsTaken(Arc& arc, std::int64_t cost) const noexcept {
+bool FstSearchSpace<N>::IsTaken(Arc& arc, Cost cost) const noexcept {
   const Cost first = arc.costs()[1];
   // With two frames, who enters an arc of two units matters even to those who are there.
   return (cost > first) & (first <= threshold_) & (N == 1 || arc.nbrUnits != 2);
@@ -183,8 +193,8 @@ void FstSearchSpace<N>::EnterArcs(Node& node) {
   }
   Arc* arc = node.arcs;
   for (std::uint32_t i = 0; i < node.nbrArcs; ++i, arc = arc->Next()) {
-    const std::int64_t cost = std::int64_t{node.cost} + arc->weight;
-    if (cost <= kMostCost && !IsTaken(*arc, cost)) EnterArc(node, *arc, static_cast<Cost>(cost));
+    const Cost cost = node.cost + arc->weight;
+    if (!IsTaken(*arc, cost)) EnterArc(node, *arc, cost);
   }
 }
 
@@ -216,12 +226,12 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
   for (Arc* const end : simpleEnds_) {
     Node& node = *end->target;
     Arc& arc = *node.arcs;
-    const std::int64_t cost = std::int64_t{end->costs()[end->nbrUnits]} + arc.weight;
+    const Cost cost = end->costs()[end->nbrUnits] + arc.weight;
     if (node.step != step_) {
       node.step = step_;
       node.lattice = kNone;
     }
-    if (cost <= kMostCost && cost < arc.costs()[0]) EnterArc(node, arc, static_cast<Cost>(cost));
+    if (cost < arc.costs()[0]) EnterArc(node, arc, cost);
     WriteEnd(*end);
   }
   if (lattice_.IsFull()) {
@@ -245,7 +255,7 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::Reset() noexcept {
   Release();
   lattice_.Reset();
-  threshold_ = kMostCost;
+  threshold_ = kIdle - 1;
   normaliser_ = best_ = 0;
   total_ = 0;
   nbrSlotsVisited_ = 0;
@@ -312,7 +322,7 @@ void FstSearchSpace<N>::ComputeThreshold() noexcept {
   nbrSlotsVisited_ += nbrLiveSlots_;
   total_ += normaliser_;
   normaliser_ = best_ == kIdle ? 0 : best_;
-  threshold_ = std::min(normaliser_ + settings_.beam, kMostCost);
+  threshold_ = normaliser_ + settings_.beam;
   if (nbrLiveSlots_ <= settings_.maxActive) return;
   CountCosts();
   // The best path always lives.
@@ -340,7 +350,7 @@ void FstSearchSpace<N>::EndWords() {
     Node& target = *arc->target;
     const Cost cost = arc->costs()[arc->nbrUnits];
     if (target.isSimple) {
-      const bool isLate = IsTaken(*target.arcs, std::int64_t{cost} + target.arcs->weight);
+      const bool isLate = IsTaken(*target.arcs, cost + target.arcs->weight);
       lateEnds_[nbrLate] = simpleEnds_[nbrSimple] = arc;
       nbrLate += isLate;
       nbrSimple += !isLate;
@@ -390,7 +400,7 @@ void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
   Settle();
   GoOn(N * step + (settings_.isBackward ? 0 : 1));
   if (isLimitExceeded_) return;
-  if (nodes_.size() > mostNodes_) FreeIdle();
+  if (nodeBytes_ > mostNodeBytes_) FreeIdle();
   if (step_ % kStepsBetweenSweeps == 0) SweepLattice();
 }
 

@@ -13,7 +13,8 @@
 // - Costs are relative to the best one, and paths that are much worse than it are dropped (the
 //   beam), as are the worst ones when there are too many (counted in bins, not sorted).
 // - Only arcs with a live slot are visited. They stand in one compact list.
-// - States that nobody is in any more stay until there are many: most are entered again at once.
+// - States that nobody is in any more stay until they take much memory: most are entered again at
+//   once.
 // - Where a path has been is written down only when it goes on in another arc, in the lattice.
 // - The innermost loop has no branches that depend on costs: a processor can't foresee them.
 #pragma once
@@ -97,7 +98,6 @@ class FstSearchSpace final : public IFstSearchSpace {
  private:
   using Cost = std::int32_t;
   static constexpr Cost kIdle = SlotMover<FramesPerStep>::kIdle;
-  static constexpr Cost kMostCost = 30000;  // of a path that lives, relative to the best
   static constexpr std::size_t kAlignment = 16;
 
   static constexpr std::size_t RoundUp(std::size_t size) noexcept {
@@ -171,7 +171,7 @@ class FstSearchSpace final : public IFstSearchSpace {
   // Lets paths go on along epsilon arcs, and sorts the states that have some.
   void Settle();
   // Whether somebody who is there already is better than one who enters.
-  bool IsTaken(Arc& arc, std::int64_t cost) const noexcept;
+  bool IsTaken(Arc& arc, Cost cost) const noexcept;
   void EnterArcs(Node& node);
   void EnterArc(Node& node, Arc& arc, Cost cost);
   void WriteEnd(Arc& arc);
@@ -189,7 +189,8 @@ class FstSearchSpace final : public IFstSearchSpace {
   SearchLattice lattice_;
   BlockPool memory_;
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
-  std::size_t mostNodes_ = 0;  // then idle ones go
+  std::size_t nodeBytes_ = 0;
+  std::size_t mostNodeBytes_ = 0;  // then idle ones go
   std::vector<Arc*> live_;
   std::vector<Arc*> wordEnds_;               // those whose end a good path reached in this step
   std::vector<Arc*> simpleEnds_, lateEnds_;  // see EndWords

@@ -181,6 +181,46 @@ TEST(FstSearchSpace, FindsWhatAnExactSearchFinds) {
   }
 }
 
+// The only way is taken, however dear it is. On it lies a circle without units that pays; nobody
+// goes round there.
+TEST(FstSearchSpace, TakesWeightsOfAnySize) {
+  HMMDict dictionary(nullptr);
+  dictionary.AddUnitSequence(std::vector<UnitId>{0});
+  fst::FSTFlatBuilder builder;
+  for (fst::StateId id = 0; id < 5; ++id) {
+    builder.AddState(id, fst::FSTFlagStateIsTagged | (id == 4 ? fst::FSTFlagStateIsFinal : 0));
+  }
+  const auto addEpsilon = [&](fst::StateId from, fst::StateId to, fst::Weight weight) {
+    builder.AddArc(from, {to, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, weight});
+  };
+  addEpsilon(0, 1, 50000);
+  builder.AddArc(1, {2, 0, 1, 40000});
+  addEpsilon(2, 3, -100);
+  addEpsilon(3, 2, -100);
+  builder.AddArc(3, {4, 0, 2, -35000});
+  builder.AddArc(3, {4, 0, 3, 10 - 35000});
+  builder.SetInitialState(0);
+  const Ref<fst::FSTFlat> network = builder.Finish();
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (IFstSearchSpace* const space :
+       std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+    FstSearchSettings settings;
+    settings.network = SearchFst(network);
+    settings.dictionary = &dictionary;
+    space->Start(std::move(settings), 0);
+    MatrixScores scores(MatrixScores::Matrix(8, {7}));
+    testing::ForEachStep(scores, space->framesPerStep(), false,
+                         [&](std::uint32_t step) { space->Process(step, scores); });
+    ASSERT_TRUE(space->Close());
+    const auto paths = FindLatticePaths(space->lattice(), {.count = 3});
+    ASSERT_EQ(paths.size(), 2u);
+    EXPECT_EQ(paths[0].cost, 50000 + 40000 - 100 - 35000 + 8 * 7);
+    EXPECT_EQ(paths[1].cost, paths[0].cost + 10);
+  }
+}
+
 // A circle of so many states that those left behind are forgotten, and met again.
 TEST(FstSearchSpace, GoesRoundALargeNetwork) {
   constexpr std::uint32_t kNbrStates = 10000;
