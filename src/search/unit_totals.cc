@@ -28,12 +28,14 @@ void UnitTotals::AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t
                          std::uint32_t extra) {
   if (nbrFrames == 0) throw InternalError(0x7de65101, "A search takes no frames");
   if (isFirstStep_) isBackward_ = frame != 0;
-  const std::uint32_t current = scores.GetFrameIndex();
   for (std::uint32_t i = 0; i < nbrFrames; ++i) {
     // The total at `to` is that at `from` with this frame.
     const std::uint32_t to = isBackward_ ? frame + nbrFrames - 1 - i : frame + i + 1;
     const std::uint32_t from = isBackward_ ? to + 1 : to - 1;
-    const std::uint32_t scored = isBackward_ ? current - i : current + i;
+    // Some windows go backward too, and hold the frames that follow then. In others, the frames of
+    // a step may share a row.
+    const bool isWindowBackward = scores.FetchFrameScores().backward;
+    const std::uint32_t scored = isWindowBackward ? frame - i : std::min(from, to);
     for (std::size_t k = 0; k <= kNbrUnits; ++k) {
       std::vector<std::uint32_t>& totals = totals_[k];
       if (totals.size() <= std::max(from, to)) totals.resize(std::max(from, to) + 1);

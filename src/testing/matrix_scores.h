@@ -12,7 +12,8 @@
 namespace tessal::testing {
 
 // One row for each frame, one score for each state. Scores appear when somebody asks for them, for
-// a whole window of frames; without a window, all are there from the start.
+// a whole window of frames; without a window, all are there from the start. Frames of a step share
+// a row.
 class MatrixScores final : public ScoreSource {
  public:
   using Matrix = std::vector<std::vector<Score>>;
@@ -30,7 +31,8 @@ class MatrixScores final : public ScoreSource {
   bool SetFrameFeatures(const FrameFeatures& frame) override {
     frame_ = frame.frameIndex;
     hasFrame_ = true;
-    block_.backward = (frame.flags & kFrameBackward) != 0;
+    isBackward_ = (frame.flags & kFrameBackward) != 0;
+    block_.backward = isBackward_ && frame.framesPerStep == 1;
     block_.anchorFrame = frame_;
     block_.frameDivisor = frame.framesPerStep;
     block_.currentRow = block_.Row(frame_);
@@ -43,7 +45,8 @@ class MatrixScores final : public ScoreSource {
   }
   void ComputeStateScore(std::uint32_t stateId) noexcept override {
     for (std::uint32_t i = 0; i < window_; ++i) {
-      const std::uint32_t frame = block_.backward ? frame_ - i : frame_ + i * block_.frameDivisor;
+      const std::uint32_t ahead = i * block_.frameDivisor;
+      const std::uint32_t frame = isBackward_ ? frame_ - ahead : frame_ + ahead;
       if (frame >= matrix_.size()) continue;
       block_.Row(frame)[StateIndex(stateId)] = matrix_[frame][StateIndex(stateId)];
     }
@@ -68,6 +71,7 @@ class MatrixScores final : public ScoreSource {
   std::vector<Score> ring_;
   std::uint32_t frame_ = 0;
   bool hasFrame_ = false;
+  bool isBackward_ = false;
 };
 
 // Calls `step` for each step of frames, with the frame set, in the order of the search.

@@ -13,7 +13,7 @@ namespace {
 // Not 0: in a final state the boundary unit counts as silence.
 constexpr ParamId kCountsBoundaryUnit = 0xa013c1bb;
 constexpr std::int32_t kBeamReserve = 512;
-// Costs of paths that live are below it.
+// Paths that are so much worse than the best one never win.
 constexpr std::int32_t kMostBeam = 30000;
 
 ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
@@ -118,6 +118,11 @@ std::uint32_t FSTDP::Step(std::uint32_t frame) {
 
 void FSTDP::Finish() {
   if (!hasBegun_) StartSpace(0);
+}
+
+void FSTDP::ReleaseSearchData() {
+  hasBegun_ = true;  // Finish() must not fetch the network again
+  space_->Release();
 }
 
 std::uint32_t FSTDP::GetNbrSentencesToKeep() const {

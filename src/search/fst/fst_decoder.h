@@ -26,7 +26,7 @@ class FSTDP final : public DecoderBase {
   explicit FSTDP(const DecoderSetup& setup, std::unique_ptr<IFstSearchSpace> space = nullptr);
 
   void Finish() override;
-  void ReleaseSearchData() override { space_->Release(); }
+  void ReleaseSearchData() override;
   std::uint32_t GetNbrFramesPerStep() const override { return space_->framesPerStep(); }
   // The limit counts silence behind a complete sentence.
   bool IsFinished() const override { return space_->GetSilentFrames() >= frameLimit(); }

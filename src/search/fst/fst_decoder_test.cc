@@ -224,6 +224,49 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
   EXPECT_GT(confidences.size(), 50u) << "they must have something to tell";
 }
 
+// With two frames a step, both are in the row of their step.
+TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
+  constexpr std::uint32_t kNbrFrames = 12;
+  std::mt19937 random(1);
+  MatrixScores::Matrix matrix;
+  while (matrix.size() < kNbrFrames) {
+    std::vector<Score> row;
+    for (int i = 0; i < 3; ++i) row.push_back(static_cast<Score>(random() % 1000));
+    matrix.insert(matrix.end(), 2, row);
+  }
+  for (const std::uint32_t framesPerStep : {1u, 2u}) {
+    for (const std::uint32_t window : {1u, 3u}) {
+      UnitTotals totals[2] = {UnitTotals(model_->GetHeader()), UnitTotals(model_->GetHeader())};
+      for (const bool isBackward : {false, true}) {
+        totals[isBackward].Start();
+        MatrixScores scores(matrix, window);
+        testing::ForEachStep(scores, framesPerStep, isBackward, [&](std::uint32_t step) {
+          totals[isBackward].AddStep(scores, step * framesPerStep, framesPerStep);
+        });
+      }
+      std::uint32_t total = 0;
+      for (std::uint32_t frame = 0; frame <= kNbrFrames; ++frame) {
+        SCOPED_TRACE(std::to_string(framesPerStep) + " " + std::to_string(frame));
+        EXPECT_EQ(totals[0].garbage()[frame], total);
+        EXPECT_EQ(totals[1].garbage()[frame], totals[1].garbage()[0] - total);
+        if (frame < kNbrFrames) total += matrix[frame][2];
+      }
+      EXPECT_EQ(totals[1].garbage()[0], total);
+    }
+  }
+}
+
+// A search that ends before it has begun.
+TEST_F(FstSearchTest, LeavesTheGrammarToItsHost) {
+  const auto grammar = MakeGrammar({"one cat"});
+  MatrixScores scores(Say("#", 1));
+  const auto search = factory_.CreateDecoder(SetupFor(grammar, scores));
+  search->Start(0);
+  search->ReleaseSearchData();
+  search->Finish();
+  EXPECT_NO_THROW(grammar->SetFst(nullptr));
+}
+
 // From the hypothesis back to the sound: which state each frame was in.
 TEST_F(FstSearchTest, AlignsWhatItHeard) {
   const std::string said = "##to#kat##";
