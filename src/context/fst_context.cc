@@ -49,7 +49,9 @@ class FstContext::Guard final : public fst::FSTUnaryOperator {
   }
   std::string FetchStateLabel(fst::StateId id) override { return source().FetchStateLabel(id); }
   void Reset() override {
-    if (uses_->counts[static_cast<std::size_t>(CtxUse::Search)] == 0) source().Reset();
+    if (uses_->counts[static_cast<std::size_t>(CtxUse::Search)] != 0) return;
+    ++uses_->nbrResets;
+    source().Reset();
   }
 
  private:
@@ -294,22 +296,29 @@ Ref<fst::FST> FstContext::FetchNetwork(bool forHost) {
   if (guard_ == nullptr || guard_->BorrowComponentFst(0) != network.get()) {
     guard_ = fst::MakeFST<Guard>(network, uses_);
   }
-  // States that are read from a file are worth keeping, those of networks in memory aren't.
+  // States that are read from a file are worth keeping, those of networks in memory aren't. But a
+  // cache that a host has got stays where it is.
   const std::uint32_t size = std::max(GetSearchCacheSize(), GetWantedCacheSize());
-  if (size == 0) {
-    cache_ = nullptr;
-    return guard_;
-  }
+  if (size == 0 && cache_ == nullptr) return guard_;
   if (cache_ == nullptr || cache_->BorrowComponentFst(0) != guard_.get()) {
     cache_ = fst::MakeFST<fst::FSTCache>(guard_, size);
   }
-  if (!IsSearched()) {
-    if (cache_->size() != size) cache_->Resize(size);
-    if (cachedChange_ != CountChanges()) cache_->SetKeepsStates(false);
-    cache_->SetKeepsStates(KeepsSearchStates());
-    cachedChange_ = CountChanges();
-  }
+  if (!IsSearched() && cache_->size() != size) cache_->Resize(size);
+  RefreshCache();
   return forHost && !KeepsSearchStates() ? guard_ : cache_;
+}
+
+void FstContext::RefreshCache() {
+  if (cache_ == nullptr || IsSearched()) return;
+  if (cachedChange_ != CountChanges()) cache_->SetKeepsStates(false);
+  cache_->SetKeepsStates(KeepsSearchStates());
+  cachedChange_ = CountChanges();
+}
+
+void FstContext::BeginUse(CtxUse use) {
+  // A guest that stands here and elsewhere in the same host may just have been reset from there.
+  if (use == CtxUse::Search) RefreshCache();
+  ++Uses(use);
 }
 
 SearchFst FstContext::FetchSearchFst() {

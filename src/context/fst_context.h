@@ -94,8 +94,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   CtxView FetchGuestView() override;
   std::uint32_t GetNbrWords() const override { return std::max(GetNbrIds(), GetNbrStrings()); }
   std::uint32_t GetSearchCacheSize() const override;
-  std::uint64_t CountChanges() const override { return nbrChanges_; }
-  void BeginUse(CtxUse use) override { ++Uses(use); }
+  std::uint64_t CountChanges() const override { return nbrChanges_ + uses_->nbrResets; }
+  void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override { --Uses(use); }
   bool Contains(const ICtx&) const override { return false; }
   void SetParamByHost(ParamId id, ParamValue value) override { SetParam(id, value); }
@@ -164,12 +164,15 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   // Outlives the context as long as somebody holds its network.
   struct UseCounts : RefCounted {
     std::array<std::uint32_t, kNbrCtxUses> counts{};
+    std::uint64_t nbrResets = 0;
   };
   std::uint32_t& Uses(CtxUse use) noexcept { return uses_->counts[static_cast<std::size_t>(use)]; }
   std::uint32_t GetWantedCacheSize() const;
   bool KeepsSearchStates() const { return params_.GetParam(kKeepSearchStates) != 0; }
   // The network with its guard and, where it is worth it, its cache. Null without a grammar.
   Ref<fst::FST> FetchNetwork(bool forHost);
+  // Drops the states that were kept if the network has changed since, or given them other ids.
+  void RefreshCache();
 
   void AddParams();
   void LoadFsts(const BlockStreamReader& stream);

@@ -48,13 +48,15 @@ class IGuestFstCtx {
   static constexpr InterfaceId kInterfaceId = 0x80e0db44;
   virtual ~IGuestFstCtx() = default;
 
-  // What searches see of it. Throws a StateError when there is no grammar.
+  // What searches see of it. Throws a StateError when there is no grammar. The network stays the
+  // same as long as the grammar is a guest, but what it has kept of its states is good for another
+  // search only after this was called.
   virtual CtxView FetchGuestView() = 0;
   // The larger of the numbers of texts and of user ids; 0: words are their own ids.
   virtual std::uint32_t GetNbrWords() const = 0;
   // How many states a search should keep at hand; 0: it needn't.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
-  // Grows whenever the network or its weights change.
+  // Grows whenever the network or its weights change, or its states get other ids.
   virtual std::uint64_t CountChanges() const = 0;
 
   // Throws a StateError when it can't be used so now.

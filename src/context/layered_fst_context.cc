@@ -66,6 +66,7 @@ class LayeredFstContext::Data final : public CtxLink {
   void EndUse(CtxUse use) noexcept override { context_.FstContext::EndUse(use); }
   bool Contains(const ICtx&) const override { return false; }
   void SetParam(ParamId id, ParamValue value) override { context_.FstContext::SetParam(id, value); }
+  void RefreshGuests() override {}
   std::uint32_t GetSearchCacheSize() const override {
     return context_.FstContext::GetSearchCacheSize();
   }

@@ -96,7 +96,10 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   template <class Layer, class... Args>
   Layer* Add(Args&&... args);
 
-  Ref<fst::FST> BuildSearchFst() override { return top().view().fst; }
+  Ref<fst::FST> BuildSearchFst() override {
+    top().RefreshGuests();
+    return top().view().fst;
+  }
   CtxView DescribeGrammar() const override { return top().view(); }
   bool CanModifyParam(ParamId id) const override;
 

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <map>
 #include <memory_resource>
 
 #include "context/layers/fields.h"
@@ -502,6 +504,113 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   EXPECT_EQ(grammar->GetState(), kCtxStateFieldsActive);
   fields.ResetFields();
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);
+}
+
+// Grammars that stand in each other, some of them in several places, some with states that outlive
+// the utterance. Whatever happens to one of them shows in all that have it inside.
+class SharedGuestsTest : public ::testing::Test {
+ protected:
+  struct Node {
+    std::vector<std::byte> stored;
+    Ref<LayeredFstContext> ctx;
+    Expected own;
+    std::map<std::string, std::size_t> slots;
+    std::vector<std::size_t> merged;
+  };
+
+  void AddGrammar(fst::TestRandom& random) {
+    Node& node = nodes_.emplace_back();
+    for (int i = 0; i < 3; ++i)
+      node.own.tuples.insert({random() % 3, random() % 3, random() % 3, random() % 3});
+    constexpr Form kForms[] = {Form::Words, Form::Compiled, Form::Packed};
+    node.stored = StoreGrammar(FullGrammar(node.own.tuples), kForms[random() % 3]);
+    node.ctx = LoadGrammar(node.stored);
+    TakeGuests(random);
+  }
+  // The last one gets new guests, of those that came before it.
+  void TakeGuests(fst::TestRandom& random) {
+    Node& node = nodes_.back();
+    if (nodes_.size() == 1) return;
+    const auto pick = [&] { return random() % (nodes_.size() - 1); };
+    auto& slots = *node.ctx->QueryInterface<ICtxHostSlots>();
+    for (const std::string slot : {"name", "town"}) {
+      slots.RemoveGuest(slot);
+      node.slots.erase(slot);
+      if (random.Percent(50)) continue;
+      const std::size_t guest = node.slots[slot] = pick();
+      slots.AddGuest(slot, nodes_[guest].ctx, false);
+    }
+    auto& merge = *node.ctx->QueryInterface<ICtxGuestMerge>();
+    merge.RemoveGroup(0);
+    node.merged.clear();
+    if (random.Percent(60)) return;
+    node.merged.push_back(pick());
+    merge.AddGuest(nodes_[node.merged[0]].ctx, 0);
+  }
+  Texts PhrasesOfNode(const Node& node) const {
+    Expected all = node.own;
+    for (const auto& [slot, guest] : node.slots) all.slots[slot] = PhrasesOfNode(nodes_[guest]);
+    for (const std::size_t guest : node.merged)
+      all.merged.emplace_back(0, PhrasesOfNode(nodes_[guest]));
+    return all.Phrases();
+  }
+  void ChangeSomething(Node& node, fst::TestRandom& random) {
+    auto& fields = *node.ctx->QueryInterface<ICtxFieldActivation>();
+    switch (random() % 5) {
+      case 0:
+        node.own.greet = !node.own.greet;
+        if (node.own.greet) {
+          node.ctx->QueryInterface<ICtxRuleActivation>()->ActivateRule("greet");
+        } else {
+          node.ctx->QueryInterface<ICtxRuleActivation>()->DeactivateRule("greet");
+        }
+        break;
+      case 1:
+        fields.ResetFields();
+        node.own.start = random() % kFields;
+        node.own.startsInside = node.own.start > 0;
+        fields.ActivateField("F" + std::to_string(node.own.start), {}, FieldStatus::Open);
+        break;
+      case 2:
+        node.ctx->Config().SetParam(kKeepSearchStates, random() % 2);
+        break;
+      case 3:
+        TakeGuests(random);
+        break;
+      default:
+        SearchAPart(node, random);
+    }
+  }
+  // Meets states in an order of its own.
+  void SearchAPart(Node& node, fst::TestRandom& random) {
+    const SearchFst network = node.ctx->FetchSearchFst();
+    std::vector<fst::StateId> met{network->GetInitialStateId()};
+    for (int i = 0; i < 30; ++i) {
+      const fst::FSTState state = network->FetchState(met[random() % met.size()], fst::kQueryAny);
+      if (!state || state.Arcs().empty()) continue;
+      const fst::FSTArc& arc = state.Arcs()[random() % state.Arcs().size()];
+      if (arc.input != fst::kLabelNoInput) met.push_back(arc.target);
+      // Somebody else begins meanwhile.
+      if (i == 5 && random.Percent(30)) SearchAPart(nodes_[random() % nodes_.size()], random);
+    }
+  }
+
+  std::deque<Node> nodes_;
+};
+
+TEST_F(SharedGuestsTest, AreTheSameEverywhere) {
+  for (std::uint32_t seed = 1; seed <= 600; ++seed) {
+    SCOPED_TRACE(seed);
+    fst::TestRandom random(seed);
+    // Those with guests go first.
+    while (!nodes_.empty()) nodes_.pop_back();
+    for (int i = 0; i < 5; ++i) AddGrammar(random);
+    for (int step = 0; step < 40; ++step) {
+      ChangeSomething(nodes_[random() % nodes_.size()], random);
+      const Node& node = nodes_[random() % nodes_.size()];
+      ASSERT_EQ(TextsOf(*node.ctx), PhrasesOfNode(node)) << step;
+    }
+  }
 }
 
 }  // namespace

@@ -54,6 +54,8 @@ class CtxLink {
   virtual bool Contains(const ICtx& ctx) const = 0;
 
   virtual void SetParam(ParamId id, ParamValue value) = 0;
+  // Call it before a search begins: guests may have changed.
+  virtual void RefreshGuests() = 0;
   // As those of IGuestFstCtx.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
   virtual std::uint64_t CountChanges() const = 0;
@@ -94,6 +96,7 @@ class CtxLayer : public CtxLink {
   void EndUse(CtxUse use) noexcept override { inner_.EndUse(use); }
   bool Contains(const ICtx& ctx) const override { return inner_.Contains(ctx); }
   void SetParam(ParamId id, ParamValue value) override { inner_.SetParam(id, value); }
+  void RefreshGuests() override { inner_.RefreshGuests(); }
   std::uint32_t GetSearchCacheSize() const override { return inner_.GetSearchCacheSize(); }
   std::uint64_t CountChanges() const override { return inner_.CountChanges(); }
   void* QueryInterface(InterfaceId id) override { return inner_.QueryInterface(id); }

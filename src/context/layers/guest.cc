@@ -174,14 +174,13 @@ CtxUserId CtxLayerGuests::GetUserId(std::uint32_t word) {
 
 // Guests are in an update as long as they stand here: one of the host's adds nothing to it.
 void CtxLayerGuests::BeginUse(CtxUse use) {
-  CtxLayer::BeginUse(use);
-  if (use != CtxUse::Recognizer && use != CtxUse::Search) return;
+  const bool reachesGuests = use == CtxUse::Recognizer || use == CtxUse::Search;
   std::size_t begun = 0;
   try {
-    for (; begun < guests_.size(); ++begun) guests_[begun].stay->BeginUse(use);
+    for (; reachesGuests && begun < guests_.size(); ++begun) guests_[begun].stay->BeginUse(use);
+    CtxLayer::BeginUse(use);
   } catch (...) {
     while (begun != 0) guests_[--begun].stay->EndUse(use);
-    CtxLayer::EndUse(use);
     throw;
   }
   if (use == CtxUse::Recognizer) ++nbrLoads_;
@@ -226,6 +225,11 @@ void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
     CtxLayer::SetParam(id, old);
     throw;
   }
+}
+
+void CtxLayerGuests::RefreshGuests() {
+  CtxLayer::RefreshGuests();
+  for (const Guest& guest : guests_) guest.stay->guest().FetchGuestView();
 }
 
 std::uint64_t CtxLayerGuests::CountChanges() const {

@@ -68,6 +68,7 @@ class CtxLayerGuests : public CtxLayer {
   bool Contains(const ICtx& ctx) const override;
   // Guests that follow the host's language-model factor get it too: all or none.
   void SetParam(ParamId id, ParamValue value) override;
+  void RefreshGuests() override;
   std::uint32_t GetSearchCacheSize() const override;
   std::uint64_t CountChanges() const override;
 

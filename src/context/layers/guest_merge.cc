@@ -32,13 +32,13 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
     merged_ = {};
     return changes;
   }
-  if ((changes & kEverythingShown) != 0) {
+  // Switched rules change what is in the network, not the network. Whoever reads it and its
+  // dictionary, in a search or as our host, must find them where they were.
+  const bool isSameNetwork = (changes & kHmmDictChanged) == 0 && merged_.fst != nullptr &&
+                             merged_.fst->BorrowComponentFst(0) == view.fst.get();
+  if ((changes & kEverythingShown) != 0 && !isSameNetwork) {
     CtxView merged = view;
-    // Rules may be switched during a search, which goes on reading the dictionary.
-    const bool joinsDicts = (changes & kHmmDictChanged) != 0;
-    if (!joinsDicts) {
-      merged.hmmDict = merged_.hmmDict;
-    } else if (view.hmmDict) {
+    if (view.hmmDict) {
       merged.hmmDict = std::make_shared<HMMDict>(
           *view.hmmDict, view.hmmDict->GetTypeFlags() & HMMDICT_FLAG_REVERSED);
     }
@@ -49,8 +49,8 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
     for (Guest& guest : placed) {
       Place(guest, last, view);
       const CtxView& shown = guest.stay->view();
-      if (joinsDicts) guest.units.clear();
-      if (joinsDicts && merged.hmmDict && shown.hmmDict) {
+      guest.units.clear();
+      if (merged.hmmDict && shown.hmmDict) {
         const auto units = merged.hmmDict->Merge(*shown.hmmDict);
         guest.units.assign(units.begin(), units.end());
       }
