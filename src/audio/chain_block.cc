@@ -16,16 +16,14 @@ void ChainBlock::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
   if (consumer_ != nullptr) throw StateError(GetState());
   consumer.Open();
-  if (const AudioType* const type = BorrowOutputType()) {
-    try {
-      consumer.SetAudioType(*type);
-    } catch (...) {
-      consumer.Close();
-      throw;
-    }
+  try {
+    if (const AudioType* const type = BorrowOutputType()) consumer.SetAudioType(*type);
+    node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  } catch (...) {
+    consumer.Close();
+    throw;
   }
   consumer_ = &consumer;
-  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
 }
 
 void ChainBlock::ReleaseConsumer() {

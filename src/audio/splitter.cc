@@ -23,18 +23,24 @@ void Splitter::Check(bool isAllowed) const {
   if (!isAllowed) throw StateError(GetState());
 }
 
+void Splitter::SetEndMode(EndMode endMode) {
+  Check(!isRunning_);
+  endMode_ = endMode;
+}
+
 void Splitter::AddConsumer(AudioConsumer& consumer) {
   Check(!isRunning_);
   if (consumers_.size() >= maxNrConsumers_) throw LimitError("Too many consumers");
   consumer.Open();
   try {
     if (type_.HasFormat()) consumer.SetAudioType(type_);
-    consumers_.push_back({&consumer});
+    consumers_.reserve(consumers_.size() + 1);
+    node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   } catch (...) {
     consumer.Close();
     throw;
   }
-  node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
+  consumers_.push_back({&consumer});
 }
 
 void Splitter::RemoveConsumer(AudioConsumer& consumer) {

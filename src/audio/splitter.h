@@ -29,6 +29,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
 
   // ArgError for no consumers.
   Splitter(std::uint32_t maxNrConsumers, EndMode endMode);
+  void SetEndMode(EndMode endMode);
 
   void AddConsumer(AudioConsumer& consumer);
   void RemoveConsumer(AudioConsumer& consumer);
@@ -74,7 +75,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
   AudioEvent MakeEvent(std::uint32_t bits);
 
   const std::uint32_t maxNrConsumers_;
-  const EndMode endMode_;
+  EndMode endMode_;
   ProcessingNode node_;
   AudioType type_;
   std::vector<Consumer> consumers_;

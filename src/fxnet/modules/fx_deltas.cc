@@ -26,7 +26,7 @@ FxDeltas::FxDeltas(const FxParams& params) : FxModule(1, 1), nbrValues_(params.G
 
 void FxDeltas::SetActive(bool isActive) noexcept { isActive ? AttachInputs() : DetachInputs(); }
 
-void FxDeltas::Restart() noexcept {
+void FxDeltas::Restart() {
   std::ranges::fill(values_, zeros_);
   std::ranges::fill(first_, zeros_);
   second_ = zeros_;

@@ -18,7 +18,7 @@ class FxDeltas final : public FxModule {
 
   // Only an active one takes frames.
   void SetActive(bool isActive) noexcept;
-  void Restart() noexcept;
+  void Restart();
   // No frame with this number or a higher one comes out.
   void EndBefore(std::uint32_t frame) noexcept { endFrame_ = frame; }
 

@@ -60,6 +60,8 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
 
   // Whether it runs, but there is no utterance.
   bool IsWaiting() const noexcept { return phase_ == Phase::Waiting; }
+  // Whether there is another utterance than those that are done. REQUIRES: a block.
+  bool HasNewUtterance() const noexcept;
 
   // Null: nobody wants to know. Must outlive the reader.
   void SetLogger(EventLogger* logger) noexcept;
@@ -89,7 +91,6 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   void Check(bool isAllowed) const;
   void CheckWriter(const char* problem);
   static bool IsAbortPending(const SharedBlock& block) noexcept;
-  bool HasNewUtterance() const noexcept;
   void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;
 
   // --- utterances; a false answer: the writer was stopped ---

@@ -17,7 +17,10 @@ SingleThreadRec::SingleThreadRec(const Setup& setup)
   fx_.SetConsumer(gate_);
   source_.SetConsumer(fx_);
   reader_.SetConsumer(tap_);
-  BuildSplitters();
+  tap_.SetConsumer(readingSplitter_);
+  gate_.SetConsumer(liveSplitter_);
+  readingSplitter_.AddConsumer(endConsumer_);
+  liveSplitter_.AddConsumer(writer_);
 }
 
 SingleThreadRec::~SingleThreadRec() {
@@ -29,7 +32,10 @@ SingleThreadRec::~SingleThreadRec() {
     ignored.Try([&] { Unload(loaded); });
   }
   if (gateContext_) ignored.Try([&] { gate_.RemoveCtx(); });
-  ignored.Try([&] { ReleaseSplitters(); });
+  ignored.Try([&] { tap_.ReleaseConsumer(); });
+  ignored.Try([&] { gate_.ReleaseConsumer(); });
+  ignored.Try([&] { readingSplitter_.RemoveAllConsumers(); });
+  ignored.Try([&] { liveSplitter_.RemoveAllConsumers(); });
   ignored.Try([&] { reader_.RemoveSharedMemory(); });
   ignored.Try([&] { writer_.RemoveSharedMemory(); });
   ignored.Try([&] { reader_.ReleaseConsumer(); });
@@ -54,58 +60,27 @@ void SingleThreadRec::SetLogger(EventLogger* logger) {
 
 // The chain.
 
+// The reader always needs somebody who ends the utterance.
 void SingleThreadRec::Attach(Record& record) {
-  Splitter& splitter = SplitterOf(record.isLive);
-  if (!record.isLive && isEndConsumerAttached_) {
-    splitter.RemoveConsumer(endConsumer_);
-    isEndConsumerAttached_ = false;
-  }
-  splitter.AddConsumer(*record.recognizer);
+  const bool isFirst = std::ranges::none_of(records_, [](const auto& r) { return !r->isLive; });
+  SplitterOf(record.isLive).AddConsumer(*record.recognizer);
+  if (!record.isLive && isFirst) readingSplitter_.RemoveConsumer(endConsumer_);
 }
 
-// The reader always needs somebody who ends the utterance.
 void SingleThreadRec::Detach(Record& record) {
   SplitterOf(record.isLive).RemoveConsumer(*record.recognizer);
   const bool hasOthers = std::ranges::any_of(
       records_, [&](const auto& other) { return other.get() != &record && !other->isLive; });
-  if (!record.isLive && !hasOthers) {
-    readingSplitter_->AddConsumer(endConsumer_);
-    isEndConsumerAttached_ = true;
-  }
-}
-
-// What becomes of the other searches once one has a result is decided between recognisers as it is
-// within them.
-void SingleThreadRec::BuildSplitters() {
-  constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
-                                          Splitter::EndMode::StopWhenIdle};
-  const Splitter::EndMode mode =
-      kModes[std::min<ParamValue>(defaults_.Config().GetParam(REC_PARAM_FIRSTRESULT_ACTION), 2)];
-  constexpr std::uint32_t kReserve = 4;
-  readingSplitter_ =
-      std::make_unique<Splitter>(static_cast<std::uint32_t>(records_.size()) + kReserve, mode);
-  liveSplitter_ = std::make_unique<Splitter>(2, mode);
-  tap_.SetConsumer(*readingSplitter_);
-  gate_.SetConsumer(*liveSplitter_);
-  liveSplitter_->AddConsumer(writer_);
-  readingSplitter_->AddConsumer(endConsumer_);
-  isEndConsumerAttached_ = true;
-  for (const auto& record : records_) Attach(*record);
-}
-
-void SingleThreadRec::ReleaseSplitters() {
-  tap_.ReleaseConsumer();
-  gate_.ReleaseConsumer();
-  readingSplitter_->RemoveAllConsumers();
-  liveSplitter_->RemoveAllConsumers();
+  if (!record.isLive && !hasOthers) readingSplitter_.AddConsumer(endConsumer_);
 }
 
 void SingleThreadRec::UpdateBuffer() {
   const std::uint64_t bytes = writer_.GetRequiredMemorySize(setup_.bufferMs);
   if (bytes <= buffer_.size() * sizeof buffer_[0]) return;
+  std::vector<std::uint32_t> larger(bytes / sizeof buffer_[0] + 1);
   reader_.RemoveSharedMemory();
   writer_.RemoveSharedMemory();
-  buffer_.assign(bytes / sizeof buffer_[0] + 1, 0);
+  buffer_ = std::move(larger);
   const std::span<std::byte> memory = std::as_writable_bytes(std::span(buffer_));
   writer_.SetSharedMemory(memory.data(), memory.size());
   reader_.SetSharedMemory(memory.data(), memory.size());
@@ -132,8 +107,13 @@ std::vector<IConfig*> SingleThreadRec::GetParts() const {
 
 void SingleThreadRec::OnParamSet(ParamId id, ParamValue value) {
   if (id == REC_PARAM_FIRSTRESULT_ACTION) {
-    ReleaseSplitters();
-    BuildSplitters();
+    // What becomes of the other searches once one has a result is decided between recognisers as it
+    // is within them.
+    constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
+                                            Splitter::EndMode::StopWhenIdle};
+    for (Splitter* const splitter : {&readingSplitter_, &liveSplitter_}) {
+      splitter->SetEndMode(kModes[value]);
+    }
   } else if (id == kFxContinuous) {
     // Then frames say whether speech goes on, and the reader listens to that.
     reader_.SetParam(kReaderKeepsHistory, value != 0 ? 1 : 0);
@@ -202,10 +182,7 @@ SingleThreadRec::Record& SingleThreadRec::CreateRecord(AcMod* model, bool isLive
     if (recognizer.Config().HasParam(id)) recognizer.Config().SetParam(id, defaults.GetParam(id));
   }
   if (consumer_ != nullptr) recognizer.SetResultConsumer(relay_);
-  if (!isLive && readingSplitter_->GetNrFreeConsumerSlots() == 0) {
-    ReleaseSplitters();
-    BuildSplitters();
-  }
+  records_.reserve(records_.size() + 1);
   Attach(*record);
   records_.push_back(std::move(record));
   return *records_.back();
@@ -352,7 +329,7 @@ void SingleThreadRec::SetUtteranceFlag() {
 void SingleThreadRec::SetResultConsumer(IResultConsumer& consumer) {
   RequireIdle();
   if (consumer_ != nullptr) {
-    throw InconsistentError("The ResultProducer has already a set ResultConsumer");
+    throw InconsistentError("The ResultProducer already has a set ResultConsumer");
   }
   consumer.Attach();
   consumer_ = &consumer;

@@ -210,11 +210,9 @@ class SingleThreadRec final : public IRecognizer,
   void UpdateBuffer();
 
   // --- the chain ---
-  Splitter& SplitterOf(bool isLive) noexcept { return isLive ? *liveSplitter_ : *readingSplitter_; }
+  Splitter& SplitterOf(bool isLive) noexcept { return isLive ? liveSplitter_ : readingSplitter_; }
   void Attach(Record& record);
   void Detach(Record& record);
-  void BuildSplitters();
-  void ReleaseSplitters();
 
   // --- runs, in single_thread_run.cc ---
   enum class Pull;
@@ -234,6 +232,7 @@ class SingleThreadRec final : public IRecognizer,
   AudioEvent Step(Run& run);
   AudioEvent StepSource(Run& run, bool isAfterEnd);
   AudioEvent StepReader(Run& run);
+  bool StartsAgain();
   void FetchAudio(Run& run, bool isAfterEnd);
   bool HasAudio(const Run& run);
   void ReturnAudio(Run& run);
@@ -259,13 +258,13 @@ class SingleThreadRec final : public IRecognizer,
   MThreadBufReader reader_;
   RecordPlaybackTap tap_;
   EndConsumer endConsumer_;
-  std::unique_ptr<Splitter> readingSplitter_, liveSplitter_;
+  Splitter readingSplitter_{0xFFFFFFFF, Splitter::EndMode::GoOn};
+  Splitter liveSplitter_{2, Splitter::EndMode::GoOn};
   // Its parameters are those that recognisers get when they are made.
   Recognizer defaults_;
   std::vector<std::unique_ptr<Record>> records_;
   std::vector<Loaded> contexts_;
   ResultRelay relay_{*this};
-  bool isEndConsumerAttached_ = false;
 
   // The run.
   AudioEventSource* resultSource_ = nullptr;

@@ -116,6 +116,51 @@ class Host {
   std::size_t at_ = 0;
 };
 
+// A recogniser of the host, which needs a while for its answer.
+struct Plugin {
+  std::size_t nbrBytes = 0;
+  int nbrPolls = 0;
+  bool hasEnded = false;
+  std::string calls;
+
+  Ref<ICtx> MakeContext() {
+    static const auto self = [](void* user) -> Plugin& { return *static_cast<Plugin*>(user); };
+    using Result = ZR_PLUGINCTX_INTERFACE::Result;
+    const ZR_PLUGINCTX_INTERFACE functions{
+        .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+        .pfbeginaudio = [](void* user, const char* type) -> std::uint32_t {
+          self(user).calls += std::string(type) + " ";
+          return 0;
+        },
+        .pfsendaudio = [](void* user, const void*, std::size_t size) -> std::uint32_t {
+          self(user).nbrBytes += size;
+          return 0;
+        },
+        .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+        .pfendaudio = [](void* user) -> std::uint32_t {
+          self(user).calls += "end ";
+          self(user).hasEnded = true;
+          return 0;
+        },
+        .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
+          self(user).calls += "cancel ";
+          return 0;
+        },
+        .pfhasresult = [](void* user, std::uint32_t* hasResult) -> std::uint32_t {
+          *hasResult = self(user).hasEnded && ++self(user).nbrPolls > 5 ? 1 : 0;
+          return 0;
+        },
+        .pffetchresult = [](void* user, Result* result) -> std::uint32_t {
+          self(user).hasEnded = false;
+          *result = {R"({"text":"x"})", 1, 0};
+          return 0;
+        },
+        .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 0; },
+        .pfsleep = [](void*) -> std::uint32_t { return 0; }};
+    return MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, this);
+  }
+};
+
 class SingleThreadRecTest : public ::testing::Test {
  protected:
   // A recogniser with a grammar for a fresh model.
@@ -216,7 +261,8 @@ TEST_F(SingleThreadRecTest, RecoversFromFailuresOfTheHost) {
   }
 }
 
-// One call for a stream of several utterances, which begin and end by themselves.
+// One call for a stream of several utterances, which begin and end by themselves. Also when a
+// plugin ends the searches of each, which leaves the front end ahead of them.
 TEST_F(SingleThreadRecTest, ListensOn) {
   testing::TestSound sound(16000, 2);
   for (int i = 0; i < 3; ++i) {
@@ -225,14 +271,29 @@ TEST_F(SingleThreadRecTest, ListensOn) {
   }
   sound.Pause(1500);
   task_.samples.assign(sound.samples().begin(), sound.samples().end());
-  Host host(task_);
-  Make(host);
-  recognizer_->SetParam(kFxContinuous, 1);
-  recognizer_->SetParam(kFxEndSilenceMs, 500);
-  recognizer_->ProcessAudio(host.audio, &host);
-  const std::string results = host.Take();
-  EXPECT_EQ(std::ranges::count(results, ':'), 3) << results;
-  EXPECT_EQ(host.nbrStarts, host.nbrStops);
+  struct Case {
+    bool hasPlugin;
+    ParamValue firstResultAction;
+    int nbrHeard;  // by the grammar: for action 2 it may come too late
+  };
+  for (const Case& c : {Case{false, 0, 3}, {true, 1, 3}, {true, 2, 1}}) {
+    SCOPED_TRACE(c.firstResultAction);
+    Host host(task_);
+    Make(host);
+    Plugin plugin;
+    if (c.hasPlugin) recognizer_->AddCtx(plugin.MakeContext());
+    recognizer_->SetParam(kFxKeepsSamples, c.hasPlugin ? 1 : 0);
+    recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.firstResultAction);
+    recognizer_->SetParam(kFxContinuous, 1);
+    recognizer_->SetParam(kFxEndSilenceMs, 500);
+    host.nbrSteps = 100000;
+    recognizer_->ProcessAudio(host.audio, &host);
+    EXPECT_NE(host.nbrSteps, 0u);
+    const std::string results = host.Take();
+    EXPECT_GE(std::ranges::count(results, ':'), c.nbrHeard) << results;
+    EXPECT_GE(std::ranges::count(results, 'r'), c.hasPlugin ? 3 : 0) << results;  // "other"
+    EXPECT_EQ(host.nbrStarts, host.nbrStops);
+  }
 }
 
 // Memory may run out anywhere in the engine.
@@ -263,6 +324,29 @@ TEST_F(SingleThreadRecTest, RecoversWhenMemoryRunsOut) {
   EXPECT_GT(nbrFailures, 0u);
 }
 
+TEST_F(SingleThreadRecTest, TakesAGrammarAtTheSecondTryWhenMemoryRanOut) {
+  Host host(task_);
+  Make(host);
+  const std::size_t before = testing::GlobalAllocations();
+  const auto other = task_.MakeGrammar(task_.MakeModel(), false);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  bool hasFailed = true;
+  for (std::size_t i = 0; hasFailed; i += 1 + i / 20) {
+    SCOPED_TRACE(i);
+    testing::FailGlobalAfter(i);
+    try {
+      recognizer_->AddCtx(other);
+      hasFailed = false;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    if (hasFailed) recognizer_->AddCtx(other);
+    recognizer_->ProcessAudio(host.audio, &host);
+    ASSERT_EQ(std::ranges::count(host.Take(), ':'), 2);
+    recognizer_->RemoveCtx(*other);
+  }
+}
+
 TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {
   Host host(task_);
   Make(host);
@@ -274,7 +358,17 @@ TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {
   }
   host.nbrSteps = 0;
   host.Take();
-  recognizer_->ProcessAudio(host.audio, &host);
+  RecordedAudio recording;
+  recognizer_->ProcessAudio(host.audio, &host, &recording);
+  EXPECT_NE(host.Take(), "");
+  // Recordings need no format of live audio.
+  recognizer_.emplace(host.setup);
+  host.recognizer = &*recognizer_;
+  recognizer_->AddCtx(grammar_);
+  host.nbrSteps = 20;
+  recognizer_->ProcessRecording(recording);
+  EXPECT_EQ(host.Take(), "");
+  recognizer_->ProcessRecording(recording);
   EXPECT_NE(host.Take(), "");
 }
 
@@ -316,7 +410,7 @@ TEST_F(SingleThreadRecTest, WorksWithoutGrammars) {
   EXPECT_EQ(host.events & kEventResultReady, 0u);
 }
 
-// The grammar comes while audio is waiting already.
+// Grammars come while audio is waiting already, here for as many models.
 TEST_F(SingleThreadRecTest, AsksForGrammars) {
   Host host(task_);
   Make(host);
@@ -326,19 +420,26 @@ TEST_F(SingleThreadRecTest, AsksForGrammars) {
   recognizer_->RemoveCtx(*grammar_);
   recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
   struct Poll {
-    ICtx* context;
+    std::vector<ICtx*> contexts;
     int nbrPolls;
-  } poll{grammar_.get(), 60};
+  } poll{{grammar_.get()}, 60};
+  std::vector<Ref<ICtx>> others;
+  std::string expectedOfAll = expected;
+  for (int i = 0; i < 5; ++i) {
+    others.push_back(task_.MakeGrammar(task_.MakeModel(), false));
+    poll.contexts.push_back(others.back().get());
+    expectedOfAll += expected;
+  }
   const SingleThreadRecPollCallbacks functions{
       [](void* user, std::uint32_t, ICtx* const** contexts, std::uint32_t* count) -> std::uint32_t {
         Poll& asked = *static_cast<Poll*>(user);
         if (--asked.nbrPolls > 0) return 0;
-        *contexts = &asked.context;
-        *count = 1;
+        *contexts = asked.contexts.data();
+        *count = static_cast<std::uint32_t>(asked.contexts.size());
         return 0;
       }};
   recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
-  EXPECT_EQ(host.Take(), expected);
+  EXPECT_EQ(host.Take(), expectedOfAll);
 }
 
 // Each block times its work, from the audio source to the searches.
@@ -431,51 +532,12 @@ TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
 
 // A recogniser of the host gets the samples of the speech, and answers beside the grammars.
 TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
-  struct Plugin {
-    std::size_t nbrBytes = 0;
-    int nbrPolls = 0;
-    bool hasEnded = false;
-    std::string calls;
-  } plugin;
-  static const auto self = [](void* user) -> Plugin& { return *static_cast<Plugin*>(user); };
-  using Result = ZR_PLUGINCTX_INTERFACE::Result;
-  const ZR_PLUGINCTX_INTERFACE functions{
-      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfbeginaudio = [](void* user, const char* type) -> std::uint32_t {
-        self(user).calls += std::string(type) + " ";
-        return 0;
-      },
-      .pfsendaudio = [](void* user, const void*, std::size_t size) -> std::uint32_t {
-        self(user).nbrBytes += size;
-        return 0;
-      },
-      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfendaudio = [](void* user) -> std::uint32_t {
-        self(user).calls += "end ";
-        self(user).hasEnded = true;
-        return 0;
-      },
-      .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
-        self(user).calls += "cancel ";
-        return 0;
-      },
-      .pfhasresult = [](void* user, std::uint32_t* hasResult) -> std::uint32_t {
-        *hasResult = self(user).hasEnded && ++self(user).nbrPolls > 5 ? 1 : 0;
-        return 0;
-      },
-      .pffetchresult = [](void* user, Result* result) -> std::uint32_t {
-        self(user).hasEnded = false;
-        *result = {R"({"text":"x"})", 1, 0};
-        return 0;
-      },
-      .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 0; },
-      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
+  Plugin plugin;
   Host host(task_);
   Make(host);
   recognizer_->ProcessAudio(host.audio, &host);
   const std::string alone = host.Take();
-  const auto context = MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, &plugin);
-  recognizer_->AddCtx(context);
+  recognizer_->AddCtx(plugin.MakeContext());
   recognizer_->SetParam(kFxKeepsSamples, 1);
   for (int utterance = 0; utterance < 2; ++utterance) {
     plugin = {};

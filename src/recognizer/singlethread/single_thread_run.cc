@@ -209,6 +209,10 @@ AudioEvent SingleThreadRec::Step(Run& run) {
 
 AudioEvent SingleThreadRec::StepSource(Run& run, bool isAfterEnd) {
   const AudioSource::Answer answer = source_.Process();
+  if (isAfterEnd && StartsAgain()) {
+    isAfterEnd = false;
+    run.next = Pull::Feed;
+  }
   if (isAfterEnd) {
     if (answer.ended != 0) {
       run.next = Pull::Done;
@@ -227,6 +231,14 @@ AudioEvent SingleThreadRec::StepSource(Run& run, bool isAfterEnd) {
   return answer.event;
 }
 
+// A front end that listens on may have begun another utterance before or after the searches have
+// ended.
+bool SingleThreadRec::StartsAgain() {
+  if (!reader_.HasNewUtterance()) return false;
+  reader_.Start();
+  return true;
+}
+
 AudioEvent SingleThreadRec::StepReader(Run& run) {
   const MThreadBufReader::Answer answer = reader_.Process();
   const bool hasEnded = answer.ended != 0;
@@ -243,7 +255,7 @@ AudioEvent SingleThreadRec::StepReader(Run& run) {
       break;
     default:
       if (hasEnded) {
-        run.next = Pull::Done;
+        if (!StartsAgain()) run.next = Pull::Done;
       } else if (reader_.IsWaiting()) {
         run.next = Pull::Stop;  // the gate stayed closed: nothing will come
       }
@@ -304,7 +316,7 @@ void SingleThreadRec::StopAudio(Run& run) {
     consumer_->Stop();
     isAnnounced_ = false;
   }
-  reader_.SkipPendingUtterances();
+  if (reader_.GetState() == kReaderReady) reader_.SkipPendingUtterances();
 }
 
 // After a failure: nobody is to remember this run.
