@@ -78,7 +78,7 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   tessal::AudioType type;
   type.SetPCM16(recording.samplingFrequency, 40);  // whole frames at all usual rates
   std::vector<std::int16_t> padded = recording.samples;
-  const std::size_t frame = type.GetFrameShift();
+  const std::size_t frame = std::max<std::size_t>(type.GetFrameShift(), 1);
   padded.resize((padded.size() + frame - 1) / frame * frame);
 
   tessal::testing::ChainRecorder recorder;

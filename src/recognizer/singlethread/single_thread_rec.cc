@@ -125,18 +125,16 @@ void SingleThreadRec::OnParamSet(ParamId id, ParamValue value) {
 
 Ref<FxNNSections> SingleThreadRec::GetCommonSections() {
   Ref<FxNNSections> common;
-  if (gateContext_ && gateContext_->BorrowAcMod() != nullptr) {
-    common = gateContext_->BorrowAcMod()->CreateFxNNSectionsCopy();
-  }
-  for (const auto& record : records_) {
-    const Ref<FxNNSections> sections = record->recognizer->CheckCtxCompatibility();
-    if (!sections) continue;
+  const auto add = [&common](const AcMod* model) {
+    if (model == nullptr) return;
     if (!common) {
-      common = sections;
-    } else if (!common->Merge(*sections)) {
+      common = model->CreateFxNNSectionsCopy();
+    } else if (!common->Merge(model->BorrowFxNNSections())) {
       throw InconsistentError("Contexts are not compatible.");
     }
-  }
+  };
+  if (gateContext_) add(gateContext_->BorrowAcMod());
+  for (const auto& record : records_) add(record->model);
   return common;
 }
 

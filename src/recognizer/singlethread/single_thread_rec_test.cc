@@ -60,6 +60,7 @@ class Host {
   SingleThreadRec* recognizer = nullptr;
   std::string results;
   std::uint32_t events = 0;
+  ICtx* candidate = nullptr;   // a grammar that could be added
   std::uint32_t nbrSteps = 0;  // after so many the host wants no more; 0: never
 
   int nbrStarts = 0, nbrStops = 0;
@@ -81,6 +82,7 @@ class Host {
   }
   std::uint32_t OnEvent(std::uint32_t bits, std::uint32_t timeMs) {
     events |= bits;
+    EXPECT_TRUE(candidate == nullptr || recognizer->CheckCtx(*candidate));
     if ((bits & kEventGateOpened) != 0) {
       testing::ResultRecorder recorder;
       recorder.PushResult(recognizer->gate().FetchResult());
@@ -390,6 +392,7 @@ TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
   recognizer_->RemoveCtx(*grammar_);
   recognizer_->RemoveCtx(*same);
   EXPECT_THROW(recognizer_->RemoveCtx(*same), ArgError);
+  host.candidate = same.get();
   recognizer_->ProcessAudio(host.audio, &host);
   EXPECT_NE(host.Take(), "");
   recognizer_->RemoveCtx(*other);
