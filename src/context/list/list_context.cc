@@ -316,8 +316,9 @@ void ListContext::SetWordScoreMode(ParamValue mode) {
   if (mode == before) return;
   const ParamValue penalty =
       BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
-  params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
-                   mode == ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY ? penalty : 0);
+  // As the mode itself, it stays when a host resets the parameters.
+  params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
+                          mode == ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY ? penalty : 0);
   isCompilerStale_ = true;
 }
 

@@ -336,6 +336,20 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
   }
 }
 
+TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
+  const auto list = MakeList();
+  IConfig& config = list->Config();
+  // As with a model that has a word penalty.
+  list->Params().SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 40);
+  config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+  config.SetParam(ZR_CTX_PARAM_BEAM, 1234);
+  config.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_BEAM), 2500u);
+  EXPECT_EQ(config.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE),
+            ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+  EXPECT_EQ(config.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY), 0u);
+}
+
 TEST(ListContextEditingTest, WordTablesHaveTheStatedBytes) {
   const auto list = MakeList(ListIds::Both, 32);
   const Element word{"ab", {5, 7}, {"a"}};
