@@ -208,7 +208,7 @@ void* FstContext::QueryInterfaceById(InterfaceId id) {
 // Changing the grammar.
 
 void FstContext::CheckNotSearched() const {
-  if (IsSearched()) throw StateError(GetState());
+  if (IsSearched() || IsUsed(CtxUse::Guest)) throw StateError(GetState());
 }
 
 void FstContext::SetFst(Ref<fst::FST> fst) {

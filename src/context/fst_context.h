@@ -118,7 +118,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   bool IsUsed(CtxUse use) const noexcept {
     return uses_->counts[static_cast<std::size_t>(use)] != 0;
   }
-  // StateError while it is searched.
+  // StateError while it is searched, or stands in another grammar, which would go on showing it as
+  // it was.
   void CheckNotSearched() const;
   // These replace the grammar; a syntax FST comes with the pronunciations of its words.
   void SetFst(Ref<fst::FST> fst);

@@ -36,6 +36,18 @@ Ref<RandomReader> OpenBytes(std::span<const std::byte> bytes) {
   return OpenMemoryReader(bytes, kMemory);
 }
 
+// "rome", behind a tag with a large label.
+GrammarData GrammarWithOneWord() {
+  GrammarData data;
+  data.AddWord("?");
+  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
+  data.AddEpsilon(0, 2, 0x4FFFFFFF);
+  data.AddWordArc(2, data.AddWord("rome", 7), 1);
+  data.fst.SetInitialState(0);
+  data.extInfo->AddTag(0x4FFFFFFF, "tag", {0, 1});
+  return data;
+}
+
 class LayersTest : public ::testing::TestWithParam<Form> {
  protected:
   Ref<LayeredFstContext> Make(GrammarData data) {
@@ -251,6 +263,12 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
   auto& inner = *guest->QueryInterface<ICtxGuestMerge>();
   const auto third = LoadGrammar(StoreGrammar(ListGrammar(random, "third"), Form::Compiled));
   EXPECT_THROW(inner.AddGuest(third, 0), StateError);
+  const auto simple = fst::MakeFST<SimpleFstContext>(LetterModel(), GrammarWithOneWord().words);
+  simple->SetFst(GrammarWithOneWord().fst.Finish());
+  slots.AddGuest("town", simple, false);
+  EXPECT_THROW(simple->SetFst(GrammarWithOneWord().fst.Finish()), StateError);
+  slots.RemoveGuest("town");
+  simple->SetFst(GrammarWithOneWord().fst.Finish());
   LineLog log;
   LineLog guestLog;
   host->SetLogger(&log);
@@ -283,14 +301,7 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
 // Guests come and go for as long as the host runs, and each may have labels up to any number.
 TEST_P(LayersTest, SlotsCanAlwaysBeFilledAgain) {
   const auto host = Make(FullGrammar({{0, 0, 0, 0}}));
-  GrammarData data;
-  data.AddWord("?");
-  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
-  data.AddEpsilon(0, 2, 0x4FFFFFFF);
-  data.AddWordArc(2, data.AddWord("rome", 7), 1);
-  data.fst.SetInitialState(0);
-  data.extInfo->AddTag(0x4FFFFFFF, "tag", {0, 1});
-  const auto guest = LoadGrammar(StoreGrammar(std::move(data), Form::Words));
+  const auto guest = LoadGrammar(StoreGrammar(GrammarWithOneWord(), Form::Words));
   Expected expected;
   expected.tuples = {{0, 0, 0, 0}};
   for (int i = 0; i < 12; ++i) {
