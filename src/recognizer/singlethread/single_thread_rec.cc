@@ -146,17 +146,15 @@ void SingleThreadRec::ConfigureFrontEnd() {
 
 void SingleThreadRec::SetFrontEndSections(Ref<FxNNSections> sections) {
   RequireIdle();
-  if (sections) {
-    fx_.SetFxConfig(*sections);
-    hostSections_ = std::move(sections);
-    UpdateBuffer();
+  Require(sections || Has(kStrHasHostSections));
+  if (const Ref<FxNNSections> wanted = sections ? sections : GetCommonSections()) {
+    fx_.SetFxConfig(*wanted);
   } else {
-    Require(Has(kStrHasHostSections));
-    hostSections_ = nullptr;
     fx_.ReleaseFxConfig();
-    ConfigureFrontEnd();
   }
+  hostSections_ = std::move(sections);
   Set(kStrHasHostSections, hostSections_ != nullptr);
+  UpdateBuffer();
 }
 
 // Grammars.

@@ -400,6 +400,42 @@ TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
   EXPECT_THROW(recognizer_->ProcessAudio(host.audio, &host), StateError);
 }
 
+TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
+  Host host(task_);
+  Make(host);
+  testing::ModelSpec spec;
+  testing::RandomMixtures mixtures(2, 9, 2, 24);
+  mixtures.FillIn(spec);
+  spec.frontEnd.noiseMode = 2;
+  const auto stranger =
+      MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, testing::LoadModel(spec));
+  EXPECT_FALSE(recognizer_->CheckCtx(*stranger));
+  const std::uint32_t state = recognizer_->GetState();
+  const auto expectRefusal = [](auto call) {
+    try {
+      call();
+      ADD_FAILURE();
+    } catch (const InconsistentError& error) {
+      EXPECT_STREQ(error.what(), "Contexts are not compatible.");
+    }
+  };
+  expectRefusal([&] { recognizer_->AddCtx(stranger); });
+  EXPECT_EQ(recognizer_->GetState(), state);
+  EXPECT_EQ(recognizer_->GetNbrCtx(), 1u);
+  // Who says which features to make has taken care of it, as long as that stands.
+  recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+  recognizer_->AddCtx(stranger);
+  expectRefusal([&] { recognizer_->SetFrontEndSections(nullptr); });
+  EXPECT_EQ(recognizer_->GetState(), state | kStrHasHostSections);
+  EXPECT_EQ(recognizer_->frontEnd().GetState(), kFxReady);
+  recognizer_->RemoveCtx(*stranger);
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+  recognizer_->SetFrontEndSections(nullptr);
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+}
+
 // The host only wants to know when speech begins and ends.
 TEST_F(SingleThreadRecTest, WorksWithoutGrammars) {
   Host host(task_);
