@@ -152,15 +152,6 @@ void PhoneLoopNode::Process() {
 
 // ResultNode
 
-// What a search gives that found nothing.
-static Ref<IResult> MakeEmptyResult(const IDecoder& decoder) {
-  const auto result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), 0u, Ref<ICtx>(decoder.BorrowContext()));
-  if (decoder.IsLimitExceeded()) result->SetStatus(NBestResult::Status::LimitExceeded);
-  if (decoder.IsStopped()) result->SetTimeoutState(3);
-  return result;
-}
-
 void ResultNode::Start() {
   SearchNode::Start();
   position_ = frame_;
@@ -182,7 +173,8 @@ void ResultNode::Process() {
   context_ =
       builder->Build(decoder_, from.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS), silenceStart_);
   if (context_ == nullptr) {
-    Send(ResultReported{MakeEmptyResult(decoder_)});
+    Send(ResultReported{
+        MakeEmptyNBestResult(Ref<ICtx>(&first), decoder_.IsLimitExceeded(), decoder_.IsStopped())});
     return;
   }
   IConfig& to = context_->Config();
