@@ -337,7 +337,8 @@ void Recognizer::StartUtterance() {
     network_->proxy->SetSwitch88(1);
   }
   nodes_ = SearchNodeList();
-  if (network_->phoneLoop && UsesPhoneLoop()) nodes_.Add(network_->phoneLoop);
+  utterance_.hasPhoneLoop = network_->phoneLoop && UsesPhoneLoop();
+  if (utterance_.hasPhoneLoop) nodes_.Add(network_->phoneLoop);
   for (const Ref<SearchNode>& node : network_->contextNodes) nodes_.Add(node);
 }
 
@@ -694,7 +695,7 @@ Ref<IResult> Recognizer::FetchResult() {
   if (NBestResult* const nBest = result->As<NBestResult>()) {
     if (utterance_.endReason == 3) {
       nBest->SetTimeoutState(utterance_.timeoutKind);
-    } else if (UsesPhoneLoop() && network_->phoneLoop) {
+    } else if (utterance_.hasPhoneLoop) {
       nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
     }
     if (params_.GetParam(REC_PRIVPARAM_MARKRESULTS) != 0) nBest->SetLoggedFlag(true);

@@ -156,6 +156,7 @@ class Recognizer final : public AudioConsumer,
     std::uint32_t endReason = 0;    // as PushResult::ended: 1 end of speech, 2 stopped, 3 timeout
     std::uint32_t timeoutKind = 0;
     bool restarts = false;
+    bool hasPhoneLoop = false;
     bool hasBegun = false;
     bool isEndNotified = false;
     bool hasTimeoutResult = false;

@@ -339,6 +339,11 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
                 isSpeech || !isOn ? NBestResult::IsSpeech::Yes : NBestResult::IsSpeech::No);
     }
   }
+  // Switched on while an utterance runs, it counts from the next one on.
+  const auto result = Recognise(recognizer, MakeFrames(1, "#tokat#", 21, 5), [&] {
+    recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 1);
+  });
+  EXPECT_EQ(result->GetIsSpeech(), NBestResult::IsSpeech::Yes);
 }
 
 // A voice whose features are a little smaller than those of the model fits better and better.
