@@ -20,7 +20,8 @@ FSTIncrementalMinimization::FSTIncrementalMinimization(Ref<FSTStatePool> pool)
 
 FSTState FSTIncrementalMinimization::FetchState(StateId id, FSTQuery query) {
   if (!Has(id)) return {};
-  FSTState state = nodes_[id].arcs.Lend(id, nodes_[id].isFinal ? FSTFlagStateIsFinal : 0);
+  const std::uint32_t finalFlag = nodes_[id].isFinal ? FSTFlagStateIsFinal : 0;
+  FSTState state = nodes_[id].arcs.Lend(id, FSTFlagStateIsTagged | finalFlag);
   return CheckQuery(state.flags(), query) ? state : FSTState();
 }
 
@@ -303,7 +304,9 @@ Ref<FSTIncrementalMinimization> FSTIncrementalMinimization::FromStored(const Sto
   std::vector<StateId> ids(flat->NbrStates(), kNoState);
   for (const StateId storedId : order.finished) {
     const FSTState state = flat->FetchState(storedId, kQueryAny);
-    CheckFSTBuffer((state.flags() & ~(FSTFlagStateIsFinal | FSTFlagStateHasEpsilonArcs)) == 0 &&
+    constexpr std::uint32_t kFlags =
+        FSTFlagStateIsFinal | FSTFlagStateIsTagged | FSTFlagStateHasEpsilonArcs;
+    CheckFSTBuffer((state.flags() & ~kFlags) == 0 &&
                    (!state.IsFinal() || state.finalWeight() == 0));
     const bool isInitial = storedId == flat->GetInitialStateId();
     const StateId id = isInitial ? kInitial : read->NewNode(ArcList(*read->statePool()), false);

@@ -33,7 +33,8 @@ namespace tessal::fst {
 
 // It can be read as any FST between two changes. Fetched states stay as they are; ids are good
 // until the next change, but for that of the initial state, which is always 0. No state has a
-// weight, nor a flag but FSTFlagStateIsFinal.
+// weight. All are FSTFlagStateIsTagged: sequences consist of words, between which a search expects
+// pauses.
 class FSTIncrementalMinimization final : public FST {
  public:
   explicit FSTIncrementalMinimization(Ref<FSTStatePool> pool = {});

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "context/fst_context.h"
+#include "context/list/list_context.h"
 #include "distance/utterance/tag_result.h"
 #include "result/lattice_result.h"
 #include "result/n_best_result.h"
@@ -147,6 +148,31 @@ TEST_F(FstSearchTest, HearsPhrasesWhoseWeightsDontCount) {
     const auto result = Recognise(*grammar, Say("##to#kat##", 4));
     ASSERT_TRUE(result);
     EXPECT_EQ(Describe(*result).substr(0, 32), "two/102[8,16) cat/200[20,32) 800");
+  }
+}
+
+// Whatever a list was made into, pauses stand between its words, and each word is heard for itself.
+TEST_F(FstSearchTest, HearsThePhrasesOfAList) {
+  for (ParamValue level = 0; level < 4; ++level) {
+    SCOPED_TRACE(level);
+    const auto list = fst::MakeFST<ListContext>(model_, ListIds::Both, 32u);
+    const TranscriptionItem on{TranscriptionType::Text, "on", {}};
+    const TranscriptionItem kat{TranscriptionType::Text, "kat", {}};
+    const ListCtxEntry animal{"animal", {0, 5}, {}, ListCtxEntry::Tag};
+    const ListCtxEntry one{"one", {0, 1}, {&on, 1}};
+    const ListCtxEntry cat{"cat", {0, 2}, {&kat, 1}};
+    EXPECT_TRUE(list->AddEntries(std::vector{one, animal, cat, animal}).complete);
+    EXPECT_TRUE(list->AddEntries(std::vector{cat}).complete);
+    list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+    list->Commit();
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      list->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      const auto result = Recognise(*list, Say("##on#kat##", 4));
+      ASSERT_TRUE(result);
+      const std::string text = Describe(*result);
+      EXPECT_EQ(text.substr(0, text.find(" |")),
+                "one/1[8,16) tag animal/5[20,20) cat/2[20,32) tag animal/5[32,32) 800 10000");
+    }
   }
 }
 
