@@ -196,7 +196,11 @@ std::string ValueText(std::uint32_t field, std::uint32_t value) {
 
 GrammarData FullGrammar(const std::set<Tuple>& tuples) {
   GrammarData data;
-  constexpr std::uint32_t kFinal = fst::FSTFlagStateIsFinal;
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  constexpr std::uint32_t kFinal = kInner | fst::FSTFlagStateIsFinal;
+  for (const fst::StateId state : {0u, 1u, 4u, 5u, 7u, 9u, 11u, 100u}) {
+    data.fst.AddState(state, kInner);
+  }
   for (const fst::StateId state : {2u, 3u, 6u, 8u}) data.fst.AddState(state, kFinal);
   const auto slot = [&](fst::StateId from, fst::Label label, fst::StateId to) {
     data.fst.AddArc(from, {to, fst::kLabelNoInput, label, 0});
@@ -233,7 +237,7 @@ GrammarData FullGrammar(const std::set<Tuple>& tuples) {
       if (word == 0) {
         word = data.AddWord(ValueText(field, tuple[field]).substr(0, 2), 10 * field + tuple[field]);
       }
-      data.fst.AddState(found->second, field + 1 == kFields ? kFinal : 0);
+      data.fst.AddState(found->second, field + 1 == kFields ? kFinal : kInner);
       data.AddWordArc(prefixes.at(before), word, found->second);
     }
   }
@@ -244,8 +248,10 @@ GrammarData FullGrammar(const std::set<Tuple>& tuples) {
 
 GrammarData ListGrammar(fst::TestRandom& random, const std::string& tag) {
   GrammarData data;
-  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
-  data.fst.AddState(0);
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  data.fst.AddState(1, kInner | fst::FSTFlagStateIsFinal);
+  data.fst.AddState(0, kInner);
+  data.fst.AddState(2, kInner);
   data.fst.SetInitialState(0);
   data.AddEpsilon(0, 2, 0x40000000);
   data.extInfo->AddTag(0x40000000, tag, {3, random() % 100});
@@ -341,7 +347,8 @@ std::vector<std::byte> OneMoreWord(const LayeredFstContext& grammar, fst::StateI
   network.AddArc(0, fst::FSTPatched::kDeltaArc);
   network.AddArc(
       0, {update.firstState + 1, static_cast<fst::Label>(found - entries.begin()), nbrWords, 0});
-  network.AddState(1, fst::FSTFlagStateIsFinal);
+  network.AddState(1, fst::FSTFlagStateIsFinal | fst::FSTFlagStateIsTagged);
+  network.AddArc(1, {update.firstState + 1, 0, 0, 0});
   update.network = network.Finish();
   update.map.U32(at);
   update.map.U32(0);

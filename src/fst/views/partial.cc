@@ -86,6 +86,11 @@ FSTState FSTPartial::FetchState(StateId id, FSTQuery query) {
   state.SetFlags(record->Apply(state.flags()));
   if (!record->isClosed) return CheckQuery(state.flags(), query) ? state : FSTState();
   FSTStateDraft closed(*statePool(), id);
+  if (state.IsFinal()) {
+    for (const FSTArc& arc : state.Arcs()) {
+      if (arc.target == id && arc.input == 0 && arc.output == 0) closed.AddArc(arc);
+    }
+  }
   closed.SetFlags(state.flags());
   closed.SetFinalWeight(state.finalWeight());
   return std::move(closed).Finish(query);

@@ -16,8 +16,9 @@ class FSTPartial final : public FSTUnaryOperator {
  public:
   explicit FSTPartial(Ref<FST> source);
 
-  // Clears the flags `cleared` of a state, then sets the flags `set`. A closed state has no arcs.
-  // This replaces what was said of the state before. So
+  // Clears the flags `cleared` of a state, then sets the flags `set`. A closed state has no arcs,
+  // but for the pause on one that is final: there is silence behind the last word, too. This
+  // replaces what was said of the state before. So
   //
   //   ModifyState(state, FSTFlagStateIsFinal, 0, true)   blocks it
   //   ModifyState(state, 0, FSTFlagStateIsFinal, true)   lets paths end there and go no further

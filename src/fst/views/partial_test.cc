@@ -150,6 +150,22 @@ TEST(FSTPartialTest, BeginsAboveStatesThatOnlyAddedOnesLeadTo) {
   }
 }
 
+TEST(FSTPartialTest, LeavesThePauseWherePathsEnd) {
+  constexpr FSTArc kPause{1, 0, 0, 0};
+  FSTFlatBuilder builder;
+  builder.AddArc(0, {1, 5, 5, 0});
+  builder.AddArc(1, {2, 6, 6, 0});
+  builder.AddArc(1, kPause);
+  builder.SetInitialState(0);
+  FSTPartial partial(builder.Finish());
+  partial.ModifyState(1, 0, FSTFlagStateIsFinal, true);
+  const FSTState end = partial.FetchState(1, kQueryAny);
+  ASSERT_EQ(end.Arcs().size(), 1u);
+  EXPECT_EQ(end.Arcs()[0], kPause);
+  partial.ModifyState(1, FSTFlagStateIsFinal, 0, true);
+  EXPECT_TRUE(partial.FetchState(1, kQueryAny).Arcs().empty());
+}
+
 TEST(FSTPartialTest, TellsWhatWasModified) {
   FSTPartial partial(MakeRandomFST(1, CyclicFST()));
   constexpr std::uint32_t kFinal = FSTFlagStateIsFinal;

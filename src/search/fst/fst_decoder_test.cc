@@ -10,6 +10,10 @@
 #include <vector>
 
 #include "context/fst_context.h"
+#include "context/layers/fields.h"
+#include "context/layers/guest_merge.h"
+#include "context/layers/host_slots.h"
+#include "context/layers/rules.h"
 #include "context/list/list_context.h"
 #include "distance/utterance/tag_result.h"
 #include "result/lattice_result.h"
@@ -19,6 +23,7 @@
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
+#include "testing/phrases.h"
 
 namespace tessal {
 namespace {
@@ -369,6 +374,58 @@ TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
                 "order: bring/11[4,14) tag dish/77[14,14) hot/12[14,20) milk/13[20,28) "
                 "tag dish/77[28,28) 600 10000 ");
     }
+  }
+}
+
+// Everything that a grammar accepts is heard when somebody says it, whatever was done to it.
+TEST_F(FstSearchTest, HearsWhatAGrammarHasBecome) {
+  model_ = testing::LetterModel();
+  spec_.phones.clear();
+  for (const char letter : std::string(".abcdefghijklmnopqrstuvwxyz0123456789")) {
+    spec_.phones.emplace_back(1, letter);
+  }
+  fst::TestRandom random(5);
+  for (const testing::Form form :
+       {testing::Form::Words, testing::Form::Compiled, testing::Form::Packed}) {
+    const std::vector<std::byte> stored =
+        testing::StoreGrammar(testing::FullGrammar({{0, 1, 2, 0}, {1, 1, 1, 1}}), form);
+    const auto grammar = testing::LoadGrammar(stored);
+    const auto check = [&](const char* change) {
+      std::size_t nbrPhrases = 0;
+      for (const testing::Phrase& phrase : testing::PhrasesOf(*grammar)) {
+        std::string said = ".";
+        std::string words;
+        for (const std::string& word : phrase.words) {
+          if (word[0] == '<') continue;
+          const std::string text = word.substr(0, word.find('='));
+          said += text + ".";
+          words += text + " ";
+        }
+        for (const ParamValue isSinglePass : {1u, 0u}) {
+          grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+          const auto result = Recognise(*grammar, Say(said, 4));
+          ASSERT_TRUE(result);
+          std::string heard;
+          for (const NBestItem& item : result->BorrowHypothesis(0).items) {
+            if (item.kind == ItemKind::Word) heard += item.text.value_or("?") + " ";
+          }
+          EXPECT_EQ(heard, words) << change << ' ' << static_cast<int>(form) << isSinglePass;
+          // Nobody has to speak in the silence.
+          EXPECT_EQ(result->BorrowHypothesis(0).score, 4 * kGood * said.size()) << change;
+        }
+        ++nbrPhrases;
+      }
+      EXPECT_GT(nbrPhrases, 1u) << change;
+    };
+    const auto guest = testing::LoadGrammar(
+        testing::StoreGrammar(testing::ListGrammar(random, "tag"), testing::Form::Words));
+    grammar->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+    check("slot");
+    grammar->QueryInterface<ICtxRuleActivation>()->DeactivateRule("bye");
+    grammar->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
+    check("merged");
+    grammar->QueryInterface<ICtxFieldActivation>()->ActivateField("F1", "F2", FieldStatus::Open);
+    check("fields");
   }
 }
 
