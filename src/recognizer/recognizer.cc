@@ -453,6 +453,7 @@ void Recognizer::EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endR
                        std::uint32_t timeoutKind) {
   RequireRunning();
   if (!utterance_.hasBegun) {
+    if (utterance_.isEndNotified) return;  // its empty result may be ready
     // Nothing was searched yet: the utterance ends empty, at its first frame.
     BeginAnew([&] {
       EndUtteranceNow(reason);

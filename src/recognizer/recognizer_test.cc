@@ -341,6 +341,18 @@ TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
   driver.recognizer->Notify(Notice::NoSpeech, 0);
   EXPECT_EQ(driver.Push(0), "4000@20 8@20 a ended 3");
   EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
+
+  // Nobody has spoken. The result stays when another end follows at once.
+  driver.recognizer->Start();
+  driver.recognizer->PassParam(kWaitForConfirmedSpeech, 1);
+  driver.Push(2);
+  driver.recognizer->Notify(Notice::NoSpeech, 0);
+  driver.stopsIn = RECSTATE_RESULTREADY;
+  driver.Push(0);
+  driver.recognizer->Notify(Notice::Ended, 0);
+  ASSERT_EQ(driver.recognizer->GetState(), RECSTATE_RESULTREADY);
+  driver.recognizer->FetchResult();
+  EXPECT_EQ(driver.Push(0), "ended 3");
 }
 
 // Whatever fails in a search, at whichever call: the next utterance knows nothing of it.

@@ -49,6 +49,7 @@ class Host {
     audio.pfreturndata = [](void* user, const void* block) {
       EXPECT_EQ(block, Self(user).fetched_);
       Self(user).fetched_ = nullptr;
+      Self(user).copy_.reset();
       return Self(user).Count("pfreturndata");
     };
   }
