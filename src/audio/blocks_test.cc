@@ -251,7 +251,7 @@ class ScriptedConsumer final : public AudioConsumer {
     return answers[std::min(next++, answers.size() - 1)];
   }
   void Stop() override { log += "S"; }
-  void SetFrameOffset(std::uint32_t) override {}
+  void SetFrameOffset(std::uint32_t) override { log += "O"; }
   void Open() override {}
   void Close() override {}
   void Notify(Notice notice, std::uint32_t) override {
@@ -307,6 +307,30 @@ TEST(SplitterTest, PutsAnswersTogether) {
     EXPECT_EQ(a.log, c.logA);
     EXPECT_EQ(b.log, c.logB);
     EXPECT_EQ(answers, c.answers);
+    splitter.Stop();
+    splitter.Close();
+    splitter.RemoveAllConsumers();
+  }
+}
+
+// One may have decided before there was any speech. Then the others, too, have an end, and no use
+// for the place of frames that they don't get.
+TEST(SplitterTest, TellsTheFrameOffsetToThoseWhoGetFrames) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  for (const bool hasFound : {false, true}) {
+    ScriptedConsumer a, b;
+    a.answers = {{0, false, {hasFound ? kEventUtteranceEnd : 0u, 0, nullptr}}};
+    b.answers = {{}};
+    Splitter splitter(2, Splitter::EndMode::EndAll);
+    splitter.AddConsumer(a);
+    splitter.AddConsumer(b);
+    splitter.Open();
+    splitter.SetAudioType(type);
+    splitter.Start();
+    splitter.PushData({});
+    splitter.SetFrameOffset(100);
+    EXPECT_EQ(a.log + " " + b.log, hasFound ? "- -N3" : "-O -O");
     splitter.Stop();
     splitter.Close();
     splitter.RemoveAllConsumers();

@@ -107,7 +107,9 @@ void Splitter::SetFrameOffset(std::uint32_t frames) {
   Check(isRunning_);
   if (utterance_.hasData) throw InternalError(0x7de650b3, "Too late for a frame offset");
   utterance_.nbrPushed = frames;
-  ForEachLive([&](AudioConsumer& consumer) { consumer.SetFrameOffset(frames); });
+  for (const Consumer& consumer : consumers_) {
+    if (!consumer.hasEnded && !consumer.hasStopped) consumer.block->SetFrameOffset(frames);
+  }
 }
 
 void Splitter::Notify(Notice notice, std::uint32_t value) {
