@@ -270,6 +270,11 @@ void MThreadBufWriter::StoreFrame(std::span<const std::byte> frame, AudioEvent& 
 
 bool MThreadBufWriter::IsNearlyFull() const noexcept {
   if (block_.GetTag(framePos_ % nbrSlots_) != 0) return true;
+  // Utterances may end and begin without a frame between them, each with its parameters. What is
+  // taken lies in one piece before the index.
+  constexpr std::uint32_t kParamReserve = 40;
+  const std::uint32_t last = (commandIndex_ + kParamReserve - 1) % SharedBlock::kTableSize;
+  if (!block_.IsFree(SharedBlock::kCommands, last)) return true;
   constexpr std::uint32_t kReserve = 5;
   for (std::uint32_t i = 0; i < kReserve; ++i) {
     const auto isTaken = [&](const SharedBlock::Table& table, std::uint32_t index) {

@@ -309,6 +309,28 @@ TEST(SharedBlockTest, WakesAndHoldsBack) {
   EXPECT_EQ(push(5), "8000 0 5");
 }
 
+// Each utterance begins with parameters, for which there must be room however short it is.
+TEST(SharedBlockTest, HoldsBackWhileManyUtterancesWait) {
+  Pair pair(1000);
+  pair.reader.Start();
+  int nbrUtterances = 0;
+  for (; nbrUtterances < 100; ++nbrUtterances) {
+    pair.writer.Start();
+    for (std::uint32_t i = 0; i < 10; ++i) pair.writer.PassParam(1, i);
+    if (pair.writer.PushData(std::vector<std::byte>(5)).more) break;
+    pair.writer.Notify(Notice::Ended, 0);
+    EXPECT_NE(pair.writer.PushData({}).ended, 0u);
+  }
+  EXPECT_GT(nbrUtterances, 3);
+  EXPECT_LT(nbrUtterances, 100);
+  while (pair.reader.Process().ended == 0) {
+  }
+  pair.reader.Start();
+  while (pair.reader.Process().ended == 0) {
+  }
+  EXPECT_FALSE(pair.writer.PushData({}).more);
+}
+
 TEST(SharedBlockTest, GetsAnotherWriter) {
   Pair pair(10);
   pair.writer.RemoveSharedMemory();
