@@ -332,6 +332,14 @@ TEST_P(LayersTest, WeightsFollowTheFactor) {
   host->Config().SetParam(kLmFactor, 200);
   EXPECT_EQ(weight(), 200);
   EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  // One that can't follow holds back all others.
+  const auto loaded = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("name", loaded, false);
+  loaded->LoadOnRecognizer();
+  EXPECT_THROW(host->Config().SetParam(kLmFactor, 300), StateError);
+  EXPECT_EQ(weight(), 200);
+  EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
   guest->Config().SetParam(kFollowLmFactor, kFollowsNoHost);
   host->Config().SetParam(kLmFactor, 300);
   EXPECT_EQ(weight(), 300);

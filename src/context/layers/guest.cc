@@ -214,14 +214,19 @@ void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
   CtxLayer::SetParam(id, value);
   std::vector<std::pair<IGuestFstCtx*, ParamValue>> changed;
   try {
+    changed.reserve(guests_.size());
     for (const Guest& guest : guests_) {
       const IConfig& own = guest.stay->ctx()->Config();
       if ((followers(own) & kFollowsNoHost) != 0 || !own.HasParam(id)) continue;
-      changed.emplace_back(&guest.stay->guest(), own.GetParam(id));
-      changed.back().first->SetParamByHost(id, value);
+      const ParamValue before = own.GetParam(id);
+      guest.stay->guest().SetParamByHost(id, value);
+      changed.emplace_back(&guest.stay->guest(), before);
     }
   } catch (...) {
-    for (const auto& [guest, before] : changed) guest->SetParamByHost(id, before);
+    // The last one first: a guest may stand here twice.
+    for (; !changed.empty(); changed.pop_back()) {
+      changed.back().first->SetParamByHost(id, changed.back().second);
+    }
     CtxLayer::SetParam(id, old);
     throw;
   }

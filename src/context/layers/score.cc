@@ -1,7 +1,5 @@
 #include "context/layers/score.h"
 
-#include "context/fst_ctx_params.h"
-
 namespace tessal {
 
 CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
@@ -18,13 +16,10 @@ CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
 }
 
 void CtxLayerScore::SetParam(ParamId id, ParamValue value) {
-  if (id != ZR_CTX_PRIVPARAM_SINGLEPASS && id != kLmFactor && id != kFirstPassLmFactor) {
-    return CtxLayer::SetParam(id, value);
-  }
   const ParamValue old = host_.AsCtx().Config().GetParam(id);
   CtxLayer::SetParam(id, value);
   try {
-    NotifyChange(kScoreFactorChanged);
+    if (scaled_ && host_.ComputeScoreFactor() != scaled_->factor) NotifyChange(kScoreFactorChanged);
   } catch (...) {
     CtxLayer::SetParam(id, old);
     NotifyChange(kScoreFactorChanged);

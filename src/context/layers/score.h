@@ -10,7 +10,7 @@ class CtxLayerScore final : public CtxLayer {
  public:
   CtxLayerScore(CtxLink& inner, ICtxLayerHost& host) : CtxLayer(inner), host_(host) {}
 
-  // What decides about the factor takes effect at once; when it can't, it keeps its old value.
+  // Whatever decides about the factor takes effect at once; when it can't, it keeps its old value.
   void SetParam(ParamId id, ParamValue value) override;
 
  private:

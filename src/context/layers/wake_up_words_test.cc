@@ -139,6 +139,8 @@ TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {
   }
   EXPECT_THROW(ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr), ArgError);
   EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
+  // With it the grammar would have a factor, but nothing from which that counts.
+  EXPECT_THROW(ctx->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2), NotSupportedError);
   // Far more words than any table that was made in advance.
   std::vector<std::string> texts;
   for (int i = 0; i < 6000; ++i) {
