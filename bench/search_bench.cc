@@ -234,7 +234,8 @@ void Search(benchmark::State& state, const Task& task, std::uint32_t space, bool
   scores.reserve(workload.utterances.size());
   for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
   std::uint64_t nbrSlots = 0;
-  std::size_t mostBytes = 0;
+  // The first search may free more than it takes: what was kept of the grammar before it changed.
+  std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source =
         scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
@@ -243,10 +244,10 @@ void Search(benchmark::State& state, const Task& task, std::uint32_t space, bool
     setup.scores = &source;
     setup.frames = &frames;
     setup.audioType.SetPCM16(16000, kFrameMs);
-    const std::size_t before = mallinfo2().uordblks;
+    const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     FSTDP search(setup);
     testing::Decode(search, source);
-    mostBytes = std::max(mostBytes, mallinfo2().uordblks - before);
+    mostBytes = std::max(mostBytes, static_cast<std::ptrdiff_t>(mallinfo2().uordblks) - before);
     nbrSlots += search.GetNbrSlotsVisited();
     if (!search.CloseLattice()) return std::vector<std::string>();
     return WordsOf(*FstResultBuilder().Build(search, 1, kNoFrame), *grammar);
