@@ -1,5 +1,5 @@
-// Between two steps: the states of a network that paths have reached go on along epsilon arcs, and
-// get their places in the lattice. All search spaces do this alike.
+// Between two steps: paths go on along the epsilon arcs of the states that they have reached, also
+// in the lattice. All search spaces do this alike.
 //
 // A Node is such a state, with these fields:
 //   cost                   of the best path that reached it, relative to `total`
@@ -109,15 +109,6 @@ void PutFirst(std::vector<Node*>& entered, Node* start) {
   for (std::size_t i = 0; i < entered.size(); ++i) {
     entered[i]->order = static_cast<std::uint32_t>(i);
   }
-}
-
-// Gives each state its place in the lattice. False when that is full.
-template <class Node>
-[[nodiscard]] bool AddLatticeStates(SearchLattice& lattice, const std::vector<Node*>& entered,
-                                    std::uint32_t frame) {
-  lattice.BeginStep(frame);
-  for (Node* const node : entered) node->lattice = lattice.AddState(node->flags);
-  return !lattice.IsFull();
 }
 
 // Behind the arcs of words. `wants(node, cost)` tells whether an arc into the node that costs so

@@ -72,7 +72,9 @@ void FstHashSearchSpace::Settle() {
 }
 
 void FstHashSearchSpace::WriteLattice(std::uint32_t frame) {
-  if (!AddLatticeStates(lattice_, entered_, frame)) {
+  lattice_.BeginStep(frame);
+  for (Node* const node : entered_) node->lattice = lattice_.AddState(node->flags);
+  if (lattice_.IsFull()) {
     isLimitExceeded_ = true;
     return;
   }
