@@ -54,7 +54,7 @@ void PushAll(Recognizer& recognizer, const std::vector<std::vector<std::byte>>& 
   recognizer.Start();
   const auto push = [&](std::span<const std::byte> frame) {
     PushResult answer = recognizer.PushData(frame);
-    while (answer.more && answer.ended == 0) {
+    while (answer.more && !answer.ended) {
       if ((answer.event.bits & kEventResultReady) != 0) {
         benchmark::DoNotOptimize(recognizer.FetchResult());
       }
@@ -162,7 +162,7 @@ class Counter final : public AudioConsumer {
   PushResult PushData(std::span<const std::byte> frame) override {
     if (!frame.empty()) nbrFrames.fetch_add(1, std::memory_order_release);
     PushResult result;
-    result.ended = hasEnded_ ? 1 : 0;
+    if (hasEnded_) result.ended = EndCode::EndOfAudio;
     return result;
   }
   void Stop() override {}
@@ -195,7 +195,7 @@ void BetweenThreads(benchmark::State& state, bool isPingPong) {
   writer.Start();
   std::thread reading([&] {
     reader.Start();
-    while (reader.Process().ended == 0) {
+    while (!reader.Process().ended) {
     }
   });
   const std::vector<std::byte> frame(type.GetFrameSizeBytes());

@@ -49,7 +49,8 @@ void AudioInputTap::SetAudioType(const AudioType& type) {
 
 void AudioInputTap::Start() {
   Check(state_ == AUDIOTAPSTATE_READY);
-  nbrFrames_ = endCode_ = 0;
+  nbrFrames_ = 0;
+  endCode_.reset();
   isFrameAvailable_ = isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
   events_.clear();
   event_ = TapEvent();
@@ -72,26 +73,12 @@ void AudioInputTap::SetFrameOffset(std::uint32_t frames) {
 
 void AudioInputTap::Notify(Notice notice, std::uint32_t value) {
   Check(state_ == AUDIOTAPSTATE_RUNNING);
-  switch (notice) {
-    case Notice::EndOfSpeech:
-      endCode_ = 1;
-      return;
-    case Notice::Ended:
-      endCode_ = 2;
-      return;
-    case Notice::LongestSpeech:
-    case Notice::NoSpeech:
-    case Notice::SourceTimeout:
-      endCode_ = 3;
-      return;
-    case Notice::AllSearchesDone:
-      return;
-    case Notice::Withdrawn:
-      hasAudio_ = false;
-      break;
-    default:
-      break;
+  if (IsEnd(notice)) {
+    endCode_ = EndCodeOf(notice);
+    return;
   }
+  if (notice == Notice::AllSearchesDone) return;
+  if (notice == Notice::Withdrawn) hasAudio_ = false;
   const auto index = static_cast<std::size_t>(notice);
   if (index >= std::size(kTapNoticeEvents)) throw InternalError(0x7de6504a, "Unknown notice");
   events_.push_back({kTapNoticeEvents[index], value, 0});
@@ -120,7 +107,7 @@ PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   Check(state_ == AUDIOTAPSTATE_RUNNING);
   if (!frame.empty()) {
-    if (endCode_ != 0) throw InternalError(0x7de65045, "Audio behind its end");
+    if (endCode_) throw InternalError(0x7de65045, "Audio behind its end");
     if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");
     if (isFramePending_) throw InternalError(0x7de65047, "The last frame wasn't announced yet");
     std::ranges::copy(frame, frame_.begin());
@@ -147,8 +134,8 @@ PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
     isFrameAvailable_ = true;
     isFramePending_ = false;
   }
-  result.more = result.more || !events_.empty() || endCode_ != 0;
-  if (endCode_ != 0 && events_.empty() && !isFramePending_) {
+  result.more = result.more || !events_.empty() || endCode_;
+  if (endCode_ && events_.empty() && !isFramePending_) {
     result.ended = endCode_;
     announce(kEventUtteranceEnd);
     state_ = AUDIOTAPSTATE_READY;

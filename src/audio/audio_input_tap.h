@@ -56,7 +56,7 @@ class AudioInputTap final : public AudioConsumer, public AudioEventSource {
   std::deque<TapEvent> events_;
   TapEvent event_;
   std::uint32_t nbrFrames_ = 0;
-  std::uint32_t endCode_ = 0;
+  std::optional<EndCode> endCode_;
   bool isFrameAvailable_ = false, isFramePending_ = false;
   bool hasAudio_ = false;
   bool isBehindSplitter_ = false, isMarkerReported_ = false;

@@ -60,7 +60,7 @@ std::vector<AudioEvent> RunSource(AudioSource& source, std::span<const std::byte
     }
     const AudioSource::Answer answer = source.Process();
     if (answer.event) events.push_back(answer.event);
-    if (answer.ended != 0) return events;
+    if (answer.ended) return events;
   }
 }
 
@@ -115,7 +115,7 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   tap.Start();
   std::vector<std::byte> block;
   const auto drain = [&] {
-    while (source.GetState() == AUDIOSRCSTATE_HASDATA && source.Process().ended == 0) {
+    while (source.GetState() == AUDIOSRCSTATE_HASDATA && !source.Process().ended) {
     }
   };
   const auto pump = [&](std::span<const std::byte> frame) {
@@ -128,7 +128,7 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
         source.PushData(block);
         drain();
       }
-      if (result.ended != 0 || !result.more) return result.ended;
+      if (result.ended || !result.more) return result.ended;
     }
   };
   const std::vector<std::int16_t> samples = MakeSine(300, 16000, 800, 5000);
@@ -143,7 +143,7 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   tap.SetFrameOffset(20);
   for (std::size_t i = 2; i < 5; ++i) pump(frameAt(i));
   tap.Notify(Notice::Ended, 0);
-  EXPECT_EQ(pump({}), 2u);
+  EXPECT_EQ(pump({}), EndCode::EndOfAudio);
   source.EndOfData();
   drain();
   EXPECT_EQ(recorder.log, "Start Notice8/0 Offset7 Event1/9/8 Notice2/0 Offset20 Notice3/0");
@@ -262,9 +262,9 @@ class ScriptedConsumer final : public AudioConsumer {
 };
 
 TEST(SplitterTest, PutsAnswersTogether) {
-  const PushResult on, more{0, true, {}}, ended{5, false, {}};
-  const PushResult found{0, false, {kEventUtteranceEnd, 0, nullptr}};
-  const PushResult event{0, false, {kEventGainRequested, 1, nullptr}};
+  const PushResult on, more{{}, true, {}}, ended{EndCode::ByReader, false, {}};
+  const PushResult found{{}, false, {kEventUtteranceEnd, 0, nullptr}};
+  const PushResult event{{}, false, {kEventGainRequested, 1, nullptr}};
   struct Case {
     Splitter::EndMode mode;
     std::vector<PushResult> a, b;
@@ -300,7 +300,8 @@ TEST(SplitterTest, PutsAnswersTogether) {
     for (int i = 0; i < 3; ++i) {
       const PushResult result = splitter.PushData(frame);
       char text[40];
-      std::snprintf(text, sizeof text, "%s%u%d/%x", i == 0 ? "" : " ", result.ended, result.more,
+      std::snprintf(text, sizeof text, "%s%d%d/%x", i == 0 ? "" : " ",
+                    result.ended ? static_cast<int>(*result.ended) : 0, result.more,
                     result.event.bits);
       answers += text;
     }
@@ -320,7 +321,7 @@ TEST(SplitterTest, TellsTheFrameOffsetToThoseWhoGetFrames) {
   type.SetPCM16(16000, 10);
   for (const bool hasFound : {false, true}) {
     ScriptedConsumer a, b;
-    a.answers = {{0, false, {hasFound ? kEventUtteranceEnd : 0u, 0, nullptr}}};
+    a.answers = {{{}, false, {hasFound ? kEventUtteranceEnd : 0u, 0, nullptr}}};
     b.answers = {{}};
     Splitter splitter(2, Splitter::EndMode::EndAll);
     splitter.AddConsumer(a);

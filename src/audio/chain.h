@@ -20,6 +20,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "distance/utterance/audio_type.h"
@@ -67,8 +68,17 @@ struct AudioEvent {
   explicit operator bool() const noexcept { return bits != 0; }
 };
 
+// Why an utterance is over.
+enum class EndCode : std::uint32_t {
+  EndOfSpeech = 1,  // or a consumer has decided
+  EndOfAudio = 2,
+  Timeout = 3,   // speech went on for too long, none was heard in time, or the source's time is up
+  Aborted = 4,   // by the head of the chain: the consumers got a Stop
+  ByReader = 5,  // the thread behind has finished before the audio ended
+};
+
 struct PushResult {
-  std::uint32_t ended = 0;  // not 0: the utterance is over, for this reason
+  std::optional<EndCode> ended{};  // none: it goes on
   bool more = false;
   AudioEvent event{};
 };
@@ -80,9 +90,9 @@ enum class Notice : std::uint32_t {
   Restarted = 1,      // one of several consumers begins its next utterance
   Withdrawn = 2,      // the speech so far doesn't stand; the utterance begins anew
   Ended = 3,          // by the end of the audio, or by a decision of a consumer
-  LongestSpeech = 4,  // ended: speech went on for too long
+  SourceTimeout = 4,  // ended by the time limit of the source
   NoSpeech = 5,       // ended: none was heard in time
-  SourceTimeout = 6,  // ended by the time limit of the source
+  LongestSpeech = 6,  // ended: speech went on for too long
   Reset = 7,          // what was learnt of the channel is to count little
   // How time without speech counts: every frame; not at all; by the flag that comes with a frame.
   CountAllFrames = 8,
@@ -91,6 +101,18 @@ enum class Notice : std::uint32_t {
   EndOfAudio = 11,
   AllSearchesDone = 13,  // of all consumers
 };
+
+constexpr bool IsEnd(Notice notice) noexcept {
+  return notice == Notice::EndOfSpeech ||
+         (notice >= Notice::Ended && notice <= Notice::LongestSpeech);
+}
+
+// REQUIRES: IsEnd(notice).
+constexpr EndCode EndCodeOf(Notice notice) noexcept {
+  return notice == Notice::EndOfSpeech ? EndCode::EndOfSpeech
+         : notice == Notice::Ended     ? EndCode::EndOfAudio
+                                       : EndCode::Timeout;
+}
 
 // Observations with their times, passed down the chain.
 enum class Observation : std::uint32_t {

@@ -52,7 +52,7 @@ PushResult ChainBlock::PushData(std::span<const std::byte> frame) {
   }
   const NodeTimer timer(node_);
   const PushResult result = Push(frame);
-  isMoreWanted_ = result.more && result.ended == 0;
+  isMoreWanted_ = result.more && !result.ended;
   return result;
 }
 

@@ -115,8 +115,7 @@ void Splitter::SetFrameOffset(std::uint32_t frames) {
 void Splitter::Notify(Notice notice, std::uint32_t value) {
   Check(isRunning_);
   if (notice == Notice::Withdrawn) utterance_.hasData = false;
-  if (notice == Notice::EndOfSpeech ||
-      (notice >= Notice::Ended && notice <= Notice::SourceTimeout)) {
+  if (IsEnd(notice)) {
     utterance_.isEndNotified = true;
   }
   ForEachLive([&](AudioConsumer& consumer) { consumer.Notify(notice, value); });
@@ -155,14 +154,14 @@ void Splitter::ServeConsumers(std::span<const std::byte> frame) {
       event.bits &= ~bit;
       return isSet;
     };
-    if (answer.more && answer.ended == 0) u.isMoreWanted = true;
+    if (answer.more && !answer.ended) u.isMoreWanted = true;
     if (take(kEventRestarting)) consumer.restarts = isRestarting = true;
     if (take(kEventUtteranceEnd)) consumer.hasStopped = u.wasEndSeen = true;
     if (take(kEventAllSearchesDone)) consumer.isDone = true;
     if (event) u.events.push_back(event);
-    if (answer.ended == 0) continue;
+    if (!answer.ended) continue;
     consumer.hasEnded = u.isAnyEnded = true;
-    if (u.firstEnded == 0) u.firstEnded = answer.ended;
+    if (!u.firstEnded) u.firstEnded = answer.ended;
   }
   if (!isRestarting) return;
   for (Consumer& consumer : consumers_) {

@@ -84,7 +84,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
 
   struct Utterance {
     std::deque<AudioEvent> events{};
-    std::uint32_t firstEnded = 0;
+    std::optional<EndCode> firstEnded;
     std::uint32_t nbrPushed = 0;  // frames
     bool hasData = false;
     bool isAnyEnded = false, isMoreWanted = false, wasEndSeen = false;

@@ -272,8 +272,9 @@ void SubSampler::PassParam(ParamId id, ParamValue value) {
 // An end waits until the last samples have left the filter.
 void SubSampler::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
-  const bool isEnd = notice >= Notice::Ended && notice <= Notice::SourceTimeout;
-  if (isEnd && !isIdentity_ && !IsAllConverted()) {
+  // The end of speech has a frame of its own: who hears of it needs no more samples.
+  const bool waits = IsEnd(notice) && notice != Notice::EndOfSpeech;
+  if (waits && !isIdentity_ && !IsAllConverted()) {
     heldNotice_ = {notice, value};
   } else {
     consumer_->Notify(notice, value);
@@ -376,11 +377,11 @@ PushResult SubSampler::Push(std::span<const std::byte> frame) {
     result = consumer_->PushData(TakeFrame());
     if (heldNotice_ && IsAllConverted()) {
       const auto [notice, value] = *std::exchange(heldNotice_, std::nullopt);
-      if (result.ended == 0) consumer_->Notify(notice, value);
+      if (!result.ended) consumer_->Notify(notice, value);
       result.more = true;
     }
   }
-  if (result.ended != 0) {
+  if (result.ended) {
     EndRunning();
     return result;
   }

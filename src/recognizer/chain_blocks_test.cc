@@ -37,7 +37,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     }
     result.more = isSlow && !frame.empty();
     if (hasEnded_ && nbrLateCalls-- <= 0) {
-      result.ended = 1;
+      result.ended = EndCode::EndOfSpeech;
       Flush();
     }
     return result;
@@ -52,8 +52,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   void Notify(Notice notice, std::uint32_t value) override {
     Flush();
     log += "n" + std::to_string(static_cast<int>(notice)) + "/" + std::to_string(value) + " ";
-    hasEnded_ = notice == Notice::EndOfSpeech ||
-                (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
+    hasEnded_ = IsEnd(notice);
   }
   void ReportEvent(Observation, std::uint32_t a, std::uint32_t b) override {
     Flush();
@@ -102,7 +101,7 @@ std::string Push(ChainBlock& block, int first, int end, const OnEvent& onEvent) 
         trace += text;
         onEvent(answer.event);
       }
-      if (answer.ended != 0) return trace + "ended " + std::to_string(answer.ended);
+      if (answer.ended) return trace + "ended " + std::to_string(static_cast<int>(*answer.ended));
       if (!answer.more) break;
       if (calls > 1000) return trace + "endless";
       answer = block.PushData({});
@@ -212,7 +211,7 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
   const auto confirm = [](JumpbackBuffer& b) {
     b.ReportEvent(Observation::SpeechConfirmed, 112, 110);
   };
-  const auto end = [](JumpbackBuffer& b) { b.Notify(Notice::LongestSpeech, 5); };
+  const auto end = [](JumpbackBuffer& b) { b.Notify(Notice::SourceTimeout, 5); };
   const auto endSpeech = [](JumpbackBuffer& b) { b.Notify(Notice::EndOfSpeech, 112); };
   const auto withdraw = [](JumpbackBuffer& b) { b.Notify(Notice::Withdrawn, 0); };
   const Case cases[] = {

@@ -222,8 +222,7 @@ void GateRec::Notify(Notice notice, std::uint32_t value) {
     inner_.Notify(notice, value);
     if (notice == Notice::Reset) utterance_.isResetWanted = true;
   }
-  if (notice == Notice::EndOfSpeech ||
-      (notice >= Notice::Ended && notice <= Notice::SourceTimeout)) {
+  if (IsEnd(notice)) {
     utterance_.end = {notice, value};
   }
 }
@@ -233,7 +232,7 @@ bool GateRec::EndsForGood() const noexcept {
   if (!utterance_.end) return false;
   const Notice notice = utterance_.end->first;
   return utterance_.isContinuous == 0 ||
-         (notice != Notice::EndOfSpeech && notice != Notice::SourceTimeout);
+         (notice != Notice::EndOfSpeech && notice != Notice::LongestSpeech);
 }
 
 AudioEvent GateRec::TakeMarkerEvent() {
@@ -259,11 +258,11 @@ PushResult GateRec::Push(std::span<const std::byte> frame) {
       result = consumer_->PushData(frame);
       break;
   }
-  if (utterance_.isMarkerPending && result.ended == 0) {
+  if (utterance_.isMarkerPending && !result.ended) {
     if (!result.event) result.event = TakeMarkerEvent();
     result.more = true;
   }
-  if (result.ended != 0) {
+  if (result.ended) {
     if (EndsForGood()) isArmed_ = false;
     EndRunning();
   }
@@ -279,12 +278,12 @@ PushResult GateRec::PushGate(std::span<const std::byte> frame) {
     u.speechEndMs = event.timeMs;
     event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd);
   }
-  if (result.ended != 0 && consumer_ != nullptr) {
+  if (result.ended && consumer_ != nullptr) {
     if (!std::exchange(u.hasGateWord, false)) {
       if (EndsForGood()) consumer_->Stop();
     } else if (u.isJumpbackDue) {
       OpenGate();
-      result.ended = 0;
+      result.ended.reset();
       result.more = true;
     } else if (EndsForGood() || (u.isStopWord && !u.end && u.isContinuous == 0)) {
       consumer_->Stop();
@@ -392,7 +391,7 @@ PushResult GateRec::PushReplay() {
   }
   PushResult result = consumer_->PushData(frame);
   u.wantsMore = result.more;
-  if (result.ended != 0) return result;
+  if (result.ended) return result;
   if (u.nextReplayed < frames.size()) {
     result.more = true;
     return result;

@@ -95,9 +95,9 @@ void JumpbackBuffer::Notify(Notice notice, std::uint32_t value) {
     }
     case Notice::EndOfSpeech:
     case Notice::Ended:
-    case Notice::LongestSpeech:
-    case Notice::NoSpeech:
     case Notice::SourceTimeout:
+    case Notice::NoSpeech:
+    case Notice::LongestSpeech:
       end_ = {notice, value};
       if (mode_ == Mode::Passing) TellEnd();
       return;
@@ -151,8 +151,8 @@ PushResult JumpbackBuffer::Push(std::span<const std::byte> frame) {
     mode_ = Mode::Passing;
     TellEnd();
   }
-  wantsMore_ = result.more && result.ended == 0;
-  if (result.ended != 0) {
+  wantsMore_ = result.more && !result.ended;
+  if (result.ended) {
     EndRunning();
   } else if (mode_ == Mode::Replaying) {
     result.more = true;

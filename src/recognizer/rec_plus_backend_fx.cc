@@ -156,9 +156,7 @@ void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
 
 void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
   RequireRunning();
-  const bool isEnd =
-      notice == Notice::EndOfSpeech || (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
-  if (isReplaying_ && isEnd) {
+  if (isReplaying_ && IsEnd(notice)) {
     lateNotice_ = {notice, value};  // overtakes no frame
     return;
   }
@@ -167,7 +165,7 @@ void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
     isReplaying_ = false;
     lateNotice_.reset();
   } else if (notice == Notice::EndOfSpeech || notice == Notice::Ended ||
-             notice == Notice::LongestSpeech) {
+             notice == Notice::SourceTimeout) {
     endNotice_ = {notice, value};
   }
   Target().Notify(notice, value);
@@ -198,7 +196,7 @@ PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
   }
   PushResult result = Target().PushData(frame);
   wantsMore_ = result.more;
-  if (result.ended != 0) return result;
+  if (result.ended) return result;
   if (nextReplayed_ == input_->size()) {
     ++nextReplayed_;
     Target().Notify(endNotice_.first, endNotice_.second);
@@ -224,7 +222,7 @@ PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
       std::ranges::copy(frame, input_->Append());
     }
     result = Target().PushData(frame);
-    if (usesBackEnd_ && result.ended == 0 && input_->size() < kMaxReplayedFrames &&
+    if (usesBackEnd_ && !result.ended && input_->size() < kMaxReplayedFrames &&
         (result.event.bits & kEventSearchFinished) != 0 && recognizer_.IsSecondPassPending() &&
         backEnd_.PollRestart()) {
       recognizer_.StartReplay();

@@ -88,7 +88,7 @@ TEST_F(RecPlusBackendFXTest, EndsWhenItIsToldSoAmongRepeatedFrames) {
   logger_.nbrReplayed = 0;
   bool isTold = false, hasEnded = false;
   for (int i = 0; i < 5000 && !hasEnded; ++i) {
-    hasEnded = tap.PlaybackStep().ended != 0;
+    hasEnded = tap.PlaybackStep().ended.has_value();
     if (!isTold && logger_.nbrReplayed == 20) {
       recognizer.Notify(Notice::Ended, 0);
       isTold = true;

@@ -16,6 +16,20 @@ constexpr EventId kContextRefused = 0x48fe7c75;
 constexpr std::uint16_t kGeneration6 = 2;
 constexpr std::uint16_t kDontAdapt = 14;  // kind of the component with that byte
 
+EndReason ReasonOf(EndCode code) noexcept {
+  return code == EndCode::EndOfSpeech  ? EndReason::EndOfSpeech
+         : code == EndCode::EndOfAudio ? EndReason::Ended
+                                       : EndReason::Timeout;
+}
+
+// As results tell it; 0: it was none.
+std::uint32_t TimeoutKindOf(Notice notice) noexcept {
+  return notice == Notice::NoSpeech        ? 1
+         : notice == Notice::SourceTimeout ? 2
+         : notice == Notice::LongestSpeech ? 3
+                                           : 0;
+}
+
 template <ParamValue Most>
 constexpr bool IsAtMost(ParamValue value) {
   return value <= Most;
@@ -430,7 +444,7 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
       });
       return;
     case Notice::EndOfSpeech:
-      return EndAt(value > Base() ? value - Base() : 0, EndReason::EndOfSpeech, 1, 0);
+      return EndAt(value > Base() ? value - Base() : 0, notice);
     case Notice::Ended:
       // Frames that come again were all there once.
       if (utterance_.nbrReplayed != 0) {
@@ -438,32 +452,30 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
         utterance_.isEndNotified = true;
         return;
       }
-      return EndAt(utterance_.nbrFrames, EndReason::Ended, 2, 0);
-    case Notice::LongestSpeech:
-      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 2);
-    case Notice::NoSpeech:
-      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 1);
+      return EndAt(utterance_.nbrFrames, notice);
     case Notice::SourceTimeout:
-      return EndAt(utterance_.nbrFrames, EndReason::Timeout, 3, 3);
+    case Notice::NoSpeech:
+    case Notice::LongestSpeech:
+      return EndAt(utterance_.nbrFrames, notice);
   }
   throw InternalError(0x7de650a5);
 }
 
-void Recognizer::EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endReason,
-                       std::uint32_t timeoutKind) {
+void Recognizer::EndAt(std::uint32_t frame, Notice notice) {
   RequireRunning();
+  const EndCode code = EndCodeOf(notice);
   if (!utterance_.hasBegun) {
     if (utterance_.isEndNotified) return;  // its empty result may be ready
     // Nothing was searched yet: the utterance ends empty, at its first frame.
     BeginAnew([&] {
-      EndUtteranceNow(reason);
+      EndUtteranceNow(ReasonOf(code));
       StartUtterance();
     });
     frame = 0;
   }
   utterance_.isEndNotified = true;
-  utterance_.endReason = endReason;
-  utterance_.timeoutKind = timeoutKind;
+  utterance_.endCode = code;
+  utterance_.timeoutKind = TimeoutKindOf(notice);
   utterance_.restarts = false;
   nodes_.Broadcast(StopAtFrame{frame});
 }
@@ -646,13 +658,13 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
       if (utterance_.restarts) {
         RestartByItself(answer);
       } else {
-        answer.ended = utterance_.endReason != 0 ? utterance_.endReason : 2;
+        answer.ended = utterance_.endCode.value_or(EndCode::EndOfAudio);
         EndUse();
         state_ = RECSTATE_READY;
       }
     }
   }
-  answer.more = answer.ended == 0 && NeedsAnotherCall();
+  answer.more = !answer.ended && NeedsAnotherCall();
   notifier_.Exit(state_);
   return answer;
 }
@@ -694,7 +706,7 @@ Ref<IResult> Recognizer::FetchResult() {
   if (state_ != RECSTATE_RESULTREADY) throw StateError(state_);
   const Ref<IResult>& result = ready_.front();
   if (NBestResult* const nBest = result->As<NBestResult>()) {
-    if (utterance_.endReason == 3) {
+    if (utterance_.endCode == EndCode::Timeout) {
       nBest->SetTimeoutState(utterance_.timeoutKind);
     } else if (utterance_.hasPhoneLoop) {
       nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());

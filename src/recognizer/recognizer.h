@@ -153,7 +153,7 @@ class Recognizer final : public AudioConsumer,
   struct Utterance {
     std::uint32_t nbrFrames = 0;
     std::uint32_t nbrReplayed = 0;  // still to come again
-    std::uint32_t endReason = 0;    // as PushResult::ended: 1 end of speech, 2 stopped, 3 timeout
+    std::optional<EndCode> endCode;
     std::uint32_t timeoutKind = 0;
     bool restarts = false;
     bool hasPhoneLoop = false;
@@ -199,9 +199,8 @@ class Recognizer final : public AudioConsumer,
   void EndUtteranceNow(EndReason reason);
   template <class Restart>
   void BeginAnew(const Restart& restart);
-  // The searches end at the frame. For `endReason` and `timeoutKind` see Utterance.
-  void EndAt(std::uint32_t frame, EndReason reason, std::uint32_t endReason,
-             std::uint32_t timeoutKind);
+  // The searches end at the frame. REQUIRES: IsEnd(notice).
+  void EndAt(std::uint32_t frame, Notice notice);
   void RestartByItself(PushResult& answer);
   void PushFrame(std::span<const std::byte> frame);
   void SendMarkers();

@@ -95,7 +95,7 @@ class RecognizerSearchTest : public ::testing::Test {
     Ref<NBestResult> result;
     const auto push = [&](std::span<const std::byte> frame) {
       PushResult answer = recognizer.PushData(frame);
-      while (answer.ended == 0) {
+      while (!answer.ended) {
         if ((answer.event.bits & kEventResultReady) != 0) {
           result = Ref<NBestResult>(recognizer.FetchResult()->As<NBestResult>());
         }
@@ -412,7 +412,7 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
     std::uint32_t events = 0;
     const auto push = [&](std::span<const std::byte> frame) {
       PushResult answer = gate.PushData(frame);
-      for (; answer.ended == 0; answer = gate.PushData({})) {
+      for (; !answer.ended; answer = gate.PushData({})) {
         events |= answer.event.bits;
         if (!answer.more) break;
       }

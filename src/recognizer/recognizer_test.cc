@@ -62,7 +62,7 @@ class Driver {
           recognizer->PushData(nbrFrames != 0 ? std::span(frame) : std::span<const std::byte>());
       for (int calls = 0;; ++calls) {
         if (answer.event) trace += Describe(answer.event) + " ";
-        if (answer.ended != 0) return trace + "ended " + std::to_string(answer.ended);
+        if (answer.ended) return trace + "ended " + std::to_string(static_cast<int>(*answer.ended));
         if (!answer.more || recognizer->GetState() == stopsIn) break;
         if (calls > 1000) return trace + "endless";
         answer = recognizer->PushData({});
@@ -247,7 +247,7 @@ TEST(RecognizerTest, IsNotCutShortByALateEnd) {
     PushResult answer;
     const std::vector<std::byte> frame(160);
     for (int i = 0; i < 3; ++i) answer = driver.recognizer->PushData(frame);
-    for (int call = 0; answer.ended == 0; ++call) {
+    for (int call = 0; !answer.ended; ++call) {
       ASSERT_LT(call, 20);
       if (call == lateCall) driver.recognizer->Notify(Notice::EndOfSpeech, 2);
       answer = driver.recognizer->PushData({});

@@ -73,7 +73,7 @@ PushResult RecordPlaybackTap::PlaybackStep() {
   const bool hasFrame = !wantsMore_ && !loaded_.empty();
   const PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
   wantsMore_ = result.more;
-  if (result.ended != 0) {
+  if (result.ended) {
     isPlaying_ = false;
   } else if (hasFrame) {
     LoadNextFrame();
@@ -117,7 +117,7 @@ void RecordPlaybackTap::Stop() {
 PushResult RecordPlaybackTap::Push(std::span<const std::byte> frame) {
   if (recording_ != nullptr) recording_->AppendData(frame);
   const PushResult result = consumer_->PushData(frame);
-  if (result.ended != 0) EndRunning();
+  if (result.ended) EndRunning();
   return result;
 }
 

@@ -66,7 +66,7 @@ void Recognizer::Handle(const NodeReport& report, SearchEnded what) {
   const bool isSilence = what.how == SearchEnded::How::AtSilence;
   QueueEvent(isSilence ? kEventEndOfSpeech : kEventSpeechEndEstimate,
              isSilence ? what.silenceEnd : report.frame);
-  utterance_.endReason = 1;
+  utterance_.endCode = EndCode::EndOfSpeech;
 }
 
 void Recognizer::SaveCalculator() {
@@ -193,7 +193,7 @@ void Recognizer::TakeResult(Ref<IResult> result, std::uint32_t index) {
     ++utterance_.nbrFinished;
     if (utterance_.nbrFinished == contexts_.size() && nBest != nullptr &&
         nBest->GetStatus() == NBestResult::Status::Stopped) {
-      utterance_.endReason = 3;
+      utterance_.endCode = EndCode::Timeout;
       utterance_.hasTimeoutResult = true;
       utterance_.timeoutKind = 3;
     }

@@ -31,7 +31,7 @@ class ChainRecorder final : public AudioConsumer {
     CountCall();
     if (!frame.empty()) frames.emplace_back(frame.begin(), frame.end());
     PushResult result;
-    result.ended = hasEnded_ ? 1 : 0;
+    if (hasEnded_) result.ended = EndCode::EndOfAudio;
     return result;
   }
   void Stop() override { log += log.empty() ? "Stop" : " Stop"; }
@@ -41,9 +41,7 @@ class ChainRecorder final : public AudioConsumer {
   void Notify(Notice notice, std::uint32_t value) override {
     Log("Notice" + std::to_string(static_cast<std::uint32_t>(notice)) + "/" +
         std::to_string(value));
-    constexpr Notice kEnds[] = {Notice::EndOfSpeech, Notice::Ended, Notice::LongestSpeech,
-                                Notice::NoSpeech, Notice::SourceTimeout};
-    for (const Notice end : kEnds) hasEnded_ = hasEnded_ || notice == end;
+    if (IsEnd(notice)) hasEnded_ = true;
   }
   void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override {
     Log("Event" + std::to_string(static_cast<std::uint32_t>(observation)) + "/" +
@@ -73,11 +71,11 @@ inline std::vector<AudioEvent> PushAll(AudioConsumer& consumer, const AudioType&
   const auto push = [&](std::span<const std::byte> frame) {
     PushResult result = consumer.PushData(frame);
     if (result.event) events.push_back(result.event);
-    while (result.more && result.ended == 0) {
+    while (result.more && !result.ended) {
       result = consumer.PushData({});
       if (result.event) events.push_back(result.event);
     }
-    return result.ended != 0;
+    return result.ended.has_value();
   };
   const std::size_t shift = type.GetFrameShift();
   for (std::size_t at = 0; at + shift <= samples.size(); at += shift) {

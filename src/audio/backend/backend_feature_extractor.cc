@@ -332,9 +332,9 @@ void BackendFeatureExtractor::Notify(Notice notice, std::uint32_t value) {
   switch (notice) {
     case Notice::EndOfSpeech:
     case Notice::Ended:
-    case Notice::LongestSpeech:
-    case Notice::NoSpeech:
     case Notice::SourceTimeout:
+    case Notice::NoSpeech:
+    case Notice::LongestSpeech:
       if (std::exchange(isSecondPass_, false)) {
         // The consumer has heard this already.
         if (isEndPending_) {
@@ -394,13 +394,13 @@ PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
   }
   PushResult result = consumer_->PushData(features);
   wantsConsumerMore_ = result.more;
-  if (result.ended != 0 || (result.event.bits & kEventUtteranceEnd) != 0) {
+  if (result.ended || (result.event.bits & kEventUtteranceEnd) != 0) {
     StopGraph();
   } else if (isServed) {
     CheckDrained();
   }
-  result.more = result.ended == 0 && (wantsConsumerMore_ || phase_ != Phase::Running);
-  if (result.ended != 0) {
+  result.more = !result.ended && (wantsConsumerMore_ || phase_ != Phase::Running);
+  if (result.ended) {
     EndRunning();
     StoreState();
   }

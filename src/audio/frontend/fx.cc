@@ -379,29 +379,20 @@ void Fx::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) 
 
 void Fx::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
-  const auto end = [&](EndCode code) {
-    if (reframer_.HasFrame()) {
-      heldNotice_ = {notice, value};
-    } else if (!utterance_.isFinishing) {
-      EndInput(code);
-    }
-  };
   switch (notice) {
     case Notice::Restarted:
     case Notice::AllSearchesDone:
       if (!utterance_.hasConsumerEnded) consumer_->Notify(notice, value);
       break;
     case Notice::Ended:
-      end(EndCode::Ended);
-      break;
-    case Notice::LongestSpeech:
-      end(EndCode::Silence);
-      break;
-    case Notice::NoSpeech:
-      end(EndCode::Timeout);
-      break;
     case Notice::SourceTimeout:
-      end(EndCode::TooLong);
+    case Notice::NoSpeech:
+    case Notice::LongestSpeech:
+      if (reframer_.HasFrame()) {
+        heldNotice_ = {notice, value};
+      } else if (!utterance_.isFinishing) {
+        EndInput(notice);
+      }
       break;
     case Notice::CountAllFrames:
     case Notice::CountByFrameInfo:
@@ -420,13 +411,13 @@ void Fx::Notify(Notice notice, std::uint32_t value) {
   }
 }
 
-void Fx::EndInput(EndCode code) {
+void Fx::EndInput(Notice notice) {
   utterance_.isContinuous = false;
   graph_->MarkEnded();
-  Finish(code);
+  Finish(notice);
 }
 
-void Fx::Finish(EndCode code) {
+void Fx::Finish(std::optional<Notice> notice) {
   Utterance& u = utterance_;
   if (!u.isFinishEventSent) {
     RaiseEvent(u.isContinuous || u.hasConsumerFlag ? kEventUtteranceRestarts : kEventUtteranceEnd,
@@ -435,39 +426,22 @@ void Fx::Finish(EndCode code) {
   }
   if (u.isFinishing) return;
   u.isFinishing = true;
-  u.endCode = code;
+  u.endNotice = notice;
   u.hasBegun = true;
 }
 
 // What the searches behind are told about the end. One that has decided by itself isn't told; its
 // next utterance is, if there is no more audio for it.
-void Fx::DeliverEndCode() {
+void Fx::DeliverEnd() {
   Utterance& u = utterance_;
   if (u.hasConsumerDecided) return;
-  const EndCode code = std::exchange(u.endCode, EndCode::None);
+  const std::optional<Notice> notice = std::exchange(u.endNotice, std::nullopt);
+  if (!notice) return;
   const bool isUnconfirmed = u.phase == Phase::Started;
-  if (isUnconfirmed && (code == EndCode::Silence || code == EndCode::Ended)) {
+  if (isUnconfirmed && (notice == Notice::SourceTimeout || notice == Notice::Ended)) {
     consumer_->Notify(Notice::Withdrawn, 0);
   }
-  switch (code) {
-    case EndCode::None:
-      break;
-    case EndCode::Endpoint:
-      consumer_->Notify(Notice::EndOfSpeech, frameOffset_ + u.endFrame);
-      break;
-    case EndCode::Silence:
-      consumer_->Notify(Notice::LongestSpeech, 0);
-      break;
-    case EndCode::Timeout:
-      consumer_->Notify(Notice::NoSpeech, 0);
-      break;
-    case EndCode::TooLong:
-      consumer_->Notify(Notice::SourceTimeout, 0);
-      break;
-    case EndCode::Ended:
-      consumer_->Notify(Notice::Ended, 0);
-      break;
-  }
+  consumer_->Notify(*notice, notice == Notice::EndOfSpeech ? frameOffset_ + u.endFrame : 0);
 }
 
 // Input.
@@ -517,7 +491,7 @@ void Fx::AppendFrame(std::span<const std::byte> frame) {
   if (!isTooLate) return;
   RaiseEvent(kEventTimeout, u.nbrPushed);
   u.hasConsumerFlag = false;
-  EndInput(EndCode::Timeout);
+  EndInput(Notice::NoSpeech);
 }
 
 // The sound has only begun now: all before it was nothing.
@@ -541,7 +515,7 @@ PushResult Fx::Push(std::span<const std::byte> frame) {
   LogTiming(kEventFxBlockBegins);
   const PushResult result = PushReframed(frame);
   LogTiming(kEventFxBlockEnds);
-  if (result.ended != 0) LogTiming(kEventFxEnds);
+  if (result.ended) LogTiming(kEventFxEnds);
   return result;
 }
 
@@ -553,7 +527,7 @@ PushResult Fx::PushReframed(std::span<const std::byte> frame) {
   }
   PushResult result = PushNetworkFrame(network);
   wantsMore_ = result.more;
-  if (result.ended != 0 || !reframer_.isActive()) return result;
+  if (result.ended || !reframer_.isActive()) return result;
   if (reframer_.HasFrame()) {
     result.more = true;
   } else if (heldNotice_) {
@@ -601,7 +575,7 @@ PushResult Fx::PushNetworkFrame(std::span<const std::byte> frame) {
   if (isListening() && (graph_->HasEnded(HostOutput::Features) || u.hasEndedInSilence)) {
     graph_->Stop();
   }
-  if (!isListening()) DeliverEndCode();
+  if (!isListening()) DeliverEnd();
 
   PushResult result;
   if (!events_.empty()) {
@@ -616,7 +590,7 @@ PushResult Fx::PushNetworkFrame(std::span<const std::byte> frame) {
       Restart();
       u.hasConsumerFlag = false;
     } else {
-      result.ended = 1;
+      result.ended = EndCode::EndOfSpeech;
       result.more = false;
       EndRunning();
       graph_->Stop();
@@ -682,11 +656,11 @@ void Fx::Handle(const FrontEndReport& report) {
       break;
     case FrontEndReport::Kind::SpeechEnded:
       u.endFrame = report.frame;
-      Finish(EndCode::Endpoint);
+      Finish(Notice::EndOfSpeech);
       break;
     case FrontEndReport::Kind::LongestSpeech:
       RaiseEvent(kEventTimeout, report.frame);
-      Finish(EndCode::TooLong);
+      Finish(Notice::LongestSpeech);
       break;
     case FrontEndReport::Kind::EndedInSilence:
       u.hasEndedInSilence = true;
@@ -725,7 +699,7 @@ void Fx::KeepAudio() {
 void Fx::ServeConsumer(std::span<const std::byte> features) {
   Utterance& u = utterance_;
   const PushResult answer = consumer_->PushData(features);
-  u.hasConsumerEnded = answer.ended != 0;
+  u.hasConsumerEnded = answer.ended.has_value();
   u.wantsConsumerMore = answer.more;
   AudioEvent event = answer.event;
   if ((event.bits & kEventDecided) != 0) u.hasConsumerFlag = true;
@@ -734,14 +708,14 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
     u.hasConsumerDecided = true;
     if (Param(kFxConsumerDecides) == 0 || u.hasConsumerFlag) {
       if (u.isContinuous || u.hasConsumerFlag) {
-        Finish(EndCode::None);
+        Finish(std::nullopt);
         if (isEnd) {
           const std::uint32_t frame = outputType_.Timing().MsToFrames(event.timeMs);
           graph_->EndAt(frame - std::min(frame, frameOffset_));
         }
       } else {
         graph_->Stop();
-        Finish(EndCode::None);
+        Finish(std::nullopt);
       }
     }
   }
@@ -753,8 +727,8 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
 void Fx::Restart() {
   Utterance& u = utterance_;
   const bool isOver = u.hasConsumerFlag && u.isFinishing &&
-                      (u.endCode == EndCode::Silence || u.endCode == EndCode::Timeout ||
-                       u.endCode == EndCode::Ended);
+                      (u.endNotice == Notice::SourceTimeout || u.endNotice == Notice::NoSpeech ||
+                       u.endNotice == Notice::Ended);
   Utterance next = u;
   next.phase = Phase::NoSpeech;
   next.speechStart = next.timeoutCount = next.endFrame = 0;
@@ -767,7 +741,7 @@ void Fx::Restart() {
   pcm_.Reset();
   if (isOver) return;
   u.isFinishing = false;
-  u.endCode = EndCode::None;
+  u.endNotice.reset();
   graph_->Continue();
 }
 

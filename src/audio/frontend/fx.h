@@ -96,8 +96,6 @@ class Fx final : public ChainBlock, public ConfigObject {
 
  private:
   enum class Phase { NoSpeech, Started, Confirmed };
-  // Why an utterance ends.
-  enum class EndCode { None, Endpoint, Silence, Timeout, TooLong, Ended };
   struct Utterance {
     Phase phase = Phase::NoSpeech;
     std::uint32_t nbrPushed = 0;  // frames
@@ -113,8 +111,8 @@ class Fx final : public ChainBlock, public ConfigObject {
     bool hasConsumerFlag = false;
     bool isFinishEventSent = false, isFinishing = false;
     bool hasEndedInSilence = false;
-    EndCode endCode = EndCode::None;
-    std::uint32_t endFrame = 0;
+    std::optional<Notice> endNotice;  // still to be told to the consumer
+    std::uint32_t endFrame = 0;       // of EndOfSpeech
     // What the consumer answered.
     bool hasConsumerEnded = false, wantsConsumerMore = false, hasConsumerDecided = false;
   };
@@ -154,9 +152,10 @@ class Fx final : public ChainBlock, public ConfigObject {
   void SendPendingNotices();
   void KeepAudio();
   void ServeConsumer(std::span<const std::byte> features);
-  void Finish(EndCode code);
-  void EndInput(EndCode code);
-  void DeliverEndCode();
+  // The notice is for the consumer; none: the end was its own decision.
+  void Finish(std::optional<Notice> notice);
+  void EndInput(Notice notice);
+  void DeliverEnd();
   PushResult PushReframed(std::span<const std::byte> frame);
   PushResult PushNetworkFrame(std::span<const std::byte> frame);
 

@@ -320,7 +320,7 @@ class Decider final : public AudioConsumer {
     hasEnded_ = false;
   }
   PushResult PushData(std::span<const std::byte> frame) override {
-    if (hasEnded_) return {.ended = 1};
+    if (hasEnded_) return {.ended = EndCode::EndOfSpeech};
     if (frame.empty() || ++nbrFrames_ != frame_) return {};
     hasEnded_ = true;
     return {.more = true, .event = {kEventUtteranceEnd | kEventDecided, 0, nullptr}};

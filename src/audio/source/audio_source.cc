@@ -15,11 +15,6 @@ constexpr std::uint32_t kEventFlagSet = 0x40000, kEventFlagCleared = 0x80000;
 // When the audio began, by the logger's clock.
 constexpr ParamId kAudioBeganMs = 0xb164c4d6;
 
-bool IsEnd(Notice notice) noexcept {
-  return notice == Notice::EndOfSpeech ||
-         (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
-}
-
 }  // namespace
 
 AudioSource::AudioSource() : ConfigObject(std::pmr::new_delete_resource()), node_(kName, this) {
@@ -255,7 +250,7 @@ AudioSource::Answer AudioSource::Process() {
     }
     isLast = isEnd = true;
   } else if (timeoutCount_ > timeoutLimit_) {
-    NotifyEnd(Notice::LongestSpeech, 0);
+    NotifyEnd(Notice::SourceTimeout, 0);
     DropBlock();
     isStopping_ = isLast = isEnd = isLimitHit = true;
   } else {
@@ -266,11 +261,11 @@ AudioSource::Answer AudioSource::Process() {
   if (hasStopped) {
     consumer_->Stop();
     Stamp(event, kEventSamplesSkipped);
-    answer.ended = 4;
+    answer.ended = EndCode::Aborted;
   } else if (!isLimitHit && !hasHeardNothing_) {
     const PushResult result = consumer_->PushData(frame);
     answer.ended = result.ended;
-    isMoreWanted = result.more && result.ended == 0;
+    isMoreWanted = result.more && !result.ended;
     if (result.event) {
       event.bits |= result.event.bits;
       event.timeMs = result.event.timeMs;
@@ -282,7 +277,7 @@ AudioSource::Answer AudioSource::Process() {
     }
   }
 
-  if (answer.ended != 0) {
+  if (answer.ended) {
     state_ = AUDIOSRCSTATE_READY;
     DropBlock();
   } else {
@@ -294,7 +289,7 @@ AudioSource::Answer AudioSource::Process() {
     state_ = answer.wantsData ? AUDIOSRCSTATE_WAITINGFORDATA : AUDIOSRCSTATE_HASDATA;
   }
 
-  if (answer.ended != 0 || isEnd) Stamp(event, kEventUtteranceEnd);
+  if (answer.ended || isEnd) Stamp(event, kEventUtteranceEnd);
   if ((event.bits & kEventUtteranceEnd) != 0) {
     // Once in an utterance.
     if (isEndReported_) event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd);
@@ -314,7 +309,7 @@ AudioSource::Answer AudioSource::Process() {
   if ((event.bits & kEventSpeechEndEstimate) != 0) Log(kEventSpeechEndedAt, event.timeMs);
   if (event) answer.event = event;
 
-  if (answer.ended != 0) {
+  if (answer.ended) {
     node_.SetValue("utteranceTimeMs", outputType_.Timing().FramesToMs(nbrDelivered_));
     Log(kEventSourceEnds);
   }

@@ -46,8 +46,8 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
  public:
   struct Answer {
     AudioEvent event{};
-    std::uint32_t ended = 0;  // not 0: the utterance is over
-    bool wantsData = false;   // else call again at once
+    std::optional<EndCode> ended{};
+    bool wantsData = false;  // else call again at once
   };
 
   AudioSource();

@@ -18,7 +18,6 @@ constexpr std::string_view kName = "MThreadBufReader";
 constexpr std::uint32_t kHistoryFrames = 40;
 constexpr std::uint32_t kFramesBeforeEnd = 5;  // a consumer begins so much earlier when it restarts
 constexpr std::size_t kMaxSavedCommands = 100;
-constexpr std::uint32_t kStoppedByWriter = 4;
 constexpr std::uint16_t kFrameState = 29;  // kind of the component that says whether speech goes on
 
 }  // namespace
@@ -425,7 +424,7 @@ void MThreadBufReader::SkipPendingUtterances() {
 MThreadBufReader::Answer MThreadBufReader::Abort() {
   EndReading();
   Answer answer;
-  answer.ended = kStoppedByWriter;
+  answer.ended = EndCode::Aborted;
   answer.isIdle = true;
   return answer;
 }
@@ -478,12 +477,12 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
       nbrDelivered_ = 0;
       break;
     case Notice::Ended:
-    case Notice::LongestSpeech:
+    case Notice::SourceTimeout:
     case Notice::NoSpeech:
       wasStopped_ = true;
       [[fallthrough]];
     case Notice::EndOfSpeech:
-    case Notice::SourceTimeout:
+    case Notice::LongestSpeech:
       endFrame_ = kOpen;
       if (!continuesAfterEnd_) FinishUtterance();
       break;
@@ -563,7 +562,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
   event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd | kEventRestarting);
   if (!event) event = {};
 
-  if (result.ended == 0) return;
+  if (!result.ended) return;
   isConsumerRunning_ = false;
   if (!keepsHistory || wasStopped_) {
     if (phase_ == Phase::Reading) FinishUtterance();
@@ -573,7 +572,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
   if (replayPosition_ == 0) replayPosition_ = nbrRead_;
   if (const std::optional<std::uint32_t> next = LookAhead()) {
     RestartConsumer(*next);
-    result.ended = 0;
+    result.ended.reset();
     result.more = false;
   } else {
     startsAgain_ = true;
@@ -588,11 +587,11 @@ MThreadBufReader::Answer MThreadBufReader::Process() {
     const NodeTimer timer(node_);
     answer = Step();
   }
-  if (answer.ended == 0) return answer;
+  if (!answer.ended) return answer;
   // Who hears this may write a report of all that was timed.
   Log(kEventReaderEnds);
   if (std::exchange(startsAgain_, false)) {
-    answer.ended = 0;
+    answer.ended.reset();
     Start();
     answer.isIdle = IsIdle();
   }
@@ -629,13 +628,13 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
   if (phase_ == Phase::Reading || phase_ == Phase::Finished) {
     PushResult result = consumer_->PushData(frame);
     if (!frame.empty()) ++nbrDelivered_;
-    wantsMore_ = result.more && result.ended == 0;
+    wantsMore_ = result.more && !result.ended;
     HandleAnswer(result);
     answer.event = result.event;
     answer.ended = result.ended;
-    if (answer.ended == 0 && IsAbortPending(block_)) return Abort();
+    if (!answer.ended && IsAbortPending(block_)) return Abort();
   }
-  if (answer.ended != 0) {
+  if (answer.ended) {
     isRunning_ = false;
     phase_ = Phase::None;
     answer.isIdle = true;

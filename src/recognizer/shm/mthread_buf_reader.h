@@ -36,7 +36,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
  public:
   struct Answer {
     AudioEvent event{};
-    std::uint32_t ended = 0;  // the consumer's code, or 4: the writer was stopped
+    std::optional<EndCode> ended{};  // Aborted: the writer was stopped
     bool isIdle = false;
   };
 

@@ -164,7 +164,8 @@ void MThreadBufWriter::Start() {
         "shared memory. This is not possible.");
   }
   isWakeUpPending_ = false;
-  nbrFrames_ = endCode_ = 0;
+  nbrFrames_ = 0;
+  endCode_.reset();
   utteranceNumber_ = utterance;
   block_.Set(Half::writerUtterance, utterance);
   phase_ = Phase::Started;
@@ -245,10 +246,9 @@ void MThreadBufWriter::Notify(Notice notice, std::uint32_t value) {
   // What ends the utterance does so even when the reader can't be told.
   if (notice == Notice::Withdrawn) {
     phase_ = Phase::Started;
-  } else if (notice == Notice::EndOfSpeech ||
-             (notice >= Notice::Ended && notice <= Notice::SourceTimeout)) {
+  } else if (IsEnd(notice)) {
     phase_ = Phase::Ended;
-    endCode_ = notice == Notice::EndOfSpeech ? 1 : notice == Notice::Ended ? 2 : 3;
+    endCode_ = EndCodeOf(notice);
   }
   PutEvent(kind, value);
 }
@@ -293,7 +293,7 @@ PushResult MThreadBufWriter::PushData(std::span<const std::byte> frame) {
   const std::uint32_t timeMs = type_.Timing().FramesToMs(nbrFrames_);
   if (phase_ == Phase::Started && !frame.empty()) phase_ = Phase::Flowing;
   if (block_.Get(Half::readerUtterance) == utteranceNumber_) {
-    result.ended = endCode_ != 0 ? endCode_ : 5;
+    result.ended = endCode_.value_or(EndCode::ByReader);
     event.bits |= kEventUtteranceEnd;
   } else if (phase_ == Phase::Ended) {
     if (!frame.empty()) throw InternalError(0x7de65099, "The audio has ended");
@@ -307,7 +307,7 @@ PushResult MThreadBufWriter::PushData(std::span<const std::byte> frame) {
     StoreFrame(frame, event);
   }
   if (std::exchange(isWakeUpPending_, false)) event.bits |= kEventReaderWanted;
-  if (result.ended == 0) {
+  if (!result.ended) {
     if (IsNearlyFull()) {
       event.bits |= kEventNearlyFull;
       result.more = true;

@@ -37,8 +37,7 @@ class MThreadBufWriter final : public AudioConsumer, public AudioEventSource, pu
   // --- AudioConsumer ---
   void SetAudioType(const AudioType& type) override;
   void Start() override;
-  // `ended` is 1 to 3 after a notice that the audio has ended, and 5 when the reader is done before
-  // that.
+  // Ended by a notice, or ByReader when the reader is done before that.
   PushResult PushData(std::span<const std::byte> frame) override;
   void Stop() override;
   void SetFrameOffset(std::uint32_t frames) override;
@@ -82,7 +81,7 @@ class MThreadBufWriter final : public AudioConsumer, public AudioEventSource, pu
   Phase phase_ = Phase::None;
   std::uint16_t utteranceNumber_ = 0;
   std::uint32_t nbrFrames_ = 0;
-  std::uint32_t endCode_ = 0;
+  std::optional<EndCode> endCode_;
   bool isWakeUpPending_ = false;
   bool continuesAfterEnd_ = false;
 };

@@ -38,17 +38,12 @@ std::string Text(const char* name, std::uint32_t a, std::uint32_t b = 0) {
   return name + std::to_string(a) + "/" + std::to_string(b);
 }
 
-bool EndsUtterance(Notice notice) {
-  return notice == Notice::EndOfSpeech ||
-         (notice >= Notice::Ended && notice <= Notice::SourceTimeout);
-}
-
 class Recorder final : public AudioConsumer, public AudioEventSource {
  public:
   std::deque<Calls> utterances;
   AudioType type;
   std::uint32_t endsAtFrame = 0xFFFFFFFF;  // by itself
-  std::uint32_t endCode = 1;
+  std::optional<EndCode> endCode = EndCode::EndOfSpeech;
 
   void SetAudioType(const AudioType& newType) override { type = newType; }
   void Start() override {
@@ -75,7 +70,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   void Close() override {}
   void Notify(Notice notice, std::uint32_t value) override {
     utterances.back().stream.push_back(Text("notice", static_cast<std::uint32_t>(notice), value));
-    hasEnded_ = hasEnded_ || EndsUtterance(notice);
+    hasEnded_ = hasEnded_ || IsEnd(notice);
   }
   void ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) override {
     utterances.back().observations.push_back(
@@ -152,7 +147,7 @@ class Talker {
   bool Push(std::span<const std::byte> frame, const OnAnswer& onAnswer) {
     for (PushResult result = writer_.PushData(frame);; result = writer_.PushData({})) {
       onAnswer(result);
-      if (result.ended != 0) return false;
+      if (result.ended) return false;
       if (!result.more) return true;
     }
   }
@@ -197,8 +192,8 @@ TEST(SharedBlockTest, HandsOnEachCallAtItsPlace) {
     const bool isWhole = talker.Speak(i, expected, [](const PushResult&) {});
     pair.reader.Start();
     MThreadBufReader::Answer answer;
-    for (int calls = 0; answer.ended == 0 && calls < 1000; ++calls) answer = pair.reader.Process();
-    ASSERT_EQ(answer.ended, isWhole ? 1u : 4u);
+    for (int calls = 0; !answer.ended && calls < 1000; ++calls) answer = pair.reader.Process();
+    ASSERT_EQ(answer.ended, isWhole ? EndCode::EndOfSpeech : EndCode::Aborted);
     if (isWhole) {
       ASSERT_EQ(pair.consumer.utterances.size(), 1u);
       ASSERT_EQ(pair.consumer.utterances[0].stream, expected.stream);
@@ -238,7 +233,7 @@ TEST(SharedBlockTest, WorksBetweenThreads) {
       pair.reader.Start();
       while (true) {
         const MThreadBufReader::Answer answer = pair.reader.Process();
-        if (answer.ended != 0) {
+        if (answer.ended) {
           ++nbrEnded;
           break;
         }
@@ -290,7 +285,8 @@ TEST(SharedBlockTest, WakesAndHoldsBack) {
   const auto push = [&](std::size_t size) {
     const PushResult result = pair.writer.PushData(std::vector<std::byte>(size));
     char text[40];
-    std::snprintf(text, sizeof text, "%x %d %u", result.event.bits, result.more, result.ended);
+    std::snprintf(text, sizeof text, "%x %d %d", result.event.bits, result.more,
+                  result.ended ? static_cast<int>(*result.ended) : 0);
     return std::string(text);
   };
   pair.reader.Start();
@@ -305,7 +301,7 @@ TEST(SharedBlockTest, WakesAndHoldsBack) {
   EXPECT_EQ(push(0), "0 0 0");
   // The reader is done before the writer.
   pair.consumer.endsAtFrame = 2;
-  EXPECT_EQ(pair.reader.Process().ended, 1u);
+  EXPECT_EQ(pair.reader.Process().ended, EndCode::EndOfSpeech);
   EXPECT_EQ(push(5), "8000 0 5");
 }
 
@@ -319,14 +315,14 @@ TEST(SharedBlockTest, HoldsBackWhileManyUtterancesWait) {
     for (std::uint32_t i = 0; i < 10; ++i) pair.writer.PassParam(1, i);
     if (pair.writer.PushData(std::vector<std::byte>(5)).more) break;
     pair.writer.Notify(Notice::Ended, 0);
-    EXPECT_NE(pair.writer.PushData({}).ended, 0u);
+    EXPECT_TRUE(pair.writer.PushData({}).ended);
   }
   EXPECT_GT(nbrUtterances, 3);
   EXPECT_LT(nbrUtterances, 100);
-  while (pair.reader.Process().ended == 0) {
+  while (!pair.reader.Process().ended) {
   }
   pair.reader.Start();
-  while (pair.reader.Process().ended == 0) {
+  while (!pair.reader.Process().ended) {
   }
   EXPECT_FALSE(pair.writer.PushData({}).more);
 }
@@ -342,9 +338,9 @@ TEST(SharedBlockTest, GetsAnotherWriter) {
     gone.SetSharedMemory(data.data(), data.size());
     pair.reader.Start();
     gone.Start();
-    EXPECT_EQ(pair.reader.Process().ended, 0u);
+    EXPECT_FALSE(pair.reader.Process().ended);
   }
-  EXPECT_EQ(pair.reader.Process().ended, 4u);
+  EXPECT_EQ(pair.reader.Process().ended, EndCode::Aborted);
   pair.writer.SetSharedMemory(data.data(), data.size());
   pair.writer.Start();
 }
@@ -395,7 +391,7 @@ TEST(SharedBlockTest, ReadsWhatOtherMachinesWrite) {
     EXPECT_EQ(pair.consumer.type, MakeType(1));
     while (pair.consumer.utterances.empty()) {  // of those that were stopped it hears nothing
       pair.reader.Start();
-      while (pair.reader.Process().ended == 0) {
+      while (!pair.reader.Process().ended) {
       }
     }
     EXPECT_EQ(pair.consumer.utterances[0], expected);
@@ -410,13 +406,13 @@ TEST(SharedBlockTest, GoesOnBehindAnEnd) {
   for (std::uint32_t i = 0; i < 10; ++i) {
     if (i == 6) {
       pair.writer.Notify(Notice::EndOfSpeech, 2);
-      EXPECT_EQ(pair.writer.PushData({}).ended, 0u);
+      EXPECT_FALSE(pair.writer.PushData({}).ended);
     }
     std::byte frame[5] = {};
     std::memcpy(frame, &i, 4);
     pair.writer.PushData(frame);
   }
-  pair.consumer.endCode = 0;  // it listens on
+  pair.consumer.endCode.reset();  // it listens on
   pair.reader.Start();
   while (!pair.reader.Process().isIdle) {
   }
@@ -448,10 +444,10 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
     }
     pair.consumer.endsAtFrame = 21;
     pair.reader.Start();
-    while (pair.consumer.utterances.size() < 2) ASSERT_EQ(pair.reader.Process().ended, 0u);
+    while (pair.consumer.utterances.size() < 2) ASSERT_FALSE(pair.reader.Process().ended);
     pair.consumer.endsAtFrame = 1000;
     pair.writer.Notify(Notice::Ended, 0);
-    while (pair.reader.Process().ended == 0) {
+    while (!pair.reader.Process().ended) {
     }
     const Calls& second = pair.consumer.utterances[1];
     EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});

@@ -53,7 +53,7 @@ class EndConsumer final : public AudioConsumer {
   void Start() override { hasEnded_ = false; }
   PushResult PushData(std::span<const std::byte>) override {
     PushResult result;
-    result.ended = hasEnded_ ? 1 : 0;
+    if (hasEnded_) result.ended = EndCode::EndOfAudio;
     return result;
   }
   void Stop() override {}
@@ -61,8 +61,7 @@ class EndConsumer final : public AudioConsumer {
   void Open() override {}
   void Close() override {}
   void Notify(Notice notice, std::uint32_t) override {
-    if (notice == Notice::EndOfSpeech ||
-        (notice >= Notice::Ended && notice <= Notice::SourceTimeout)) {
+    if (IsEnd(notice)) {
       hasEnded_ = true;
     }
   }

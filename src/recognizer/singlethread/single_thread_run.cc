@@ -198,7 +198,7 @@ AudioEvent SingleThreadRec::Step(Run& run) {
       return {};
     case Pull::Play: {
       const auto result = tap_.PlaybackStep();
-      if (result.ended != 0) run.next = Pull::Done;
+      if (result.ended) run.next = Pull::Done;
       return result.event;
     }
     case Pull::Done:
@@ -214,12 +214,12 @@ AudioEvent SingleThreadRec::StepSource(Run& run, bool isAfterEnd) {
     run.next = Pull::Feed;
   }
   if (isAfterEnd) {
-    if (answer.ended != 0) {
+    if (answer.ended) {
       run.next = Pull::Done;
     } else if (answer.wantsData) {
       run.next = Pull::FetchForFlush;
     }
-  } else if (answer.ended != 0) {
+  } else if (answer.ended) {
     run.next = Pull::Drain;
   } else if ((answer.event.bits & kEventNearlyFull) != 0) {
     run.next = Pull::Search;
@@ -241,7 +241,7 @@ bool SingleThreadRec::StartsAgain() {
 
 AudioEvent SingleThreadRec::StepReader(Run& run) {
   const MThreadBufReader::Answer answer = reader_.Process();
-  const bool hasEnded = answer.ended != 0;
+  const bool hasEnded = answer.ended.has_value();
   switch (run.next) {
     case Pull::Search:
       run.next = hasEnded ? Pull::Flush : Pull::Feed;
