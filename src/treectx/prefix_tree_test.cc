@@ -15,7 +15,7 @@ struct PlainNode {
   PrefixTree::EntryId entry = 0;
   std::uint32_t value = PrefixTree::kNoValue;
   PlainNode* parent = nullptr;
-  std::vector<std::unique_ptr<PlainNode>> children;
+  std::vector<std::unique_ptr<PlainNode>> children{};
 };
 
 std::uint32_t ExpectEqual(const PrefixTree& tree, PrefixTree::NodeId node, const PlainNode& plain) {
