@@ -1,6 +1,7 @@
 #include "context/word_strings.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "platform/bytes.h"
@@ -115,6 +116,28 @@ std::uint32_t WordStrings::Add(const std::string& text) {
   if (!hasKeyMap_) return key;
   keys_.push_back(key);
   return word;
+}
+
+void WordStrings::AddNext(std::uint32_t word, const std::string& text) {
+  if (isFlatList_) {
+    texts_.resize(word, "");
+    texts_.emplace_back(text);
+    return;
+  }
+  const std::uint32_t key = pool_->AddString(text);
+  if (!hasKeyMap_) {
+    if (key == word) return;
+    keys_.resize(word);
+    std::iota(keys_.begin(), keys_.end(), 0U);
+    hasKeyMap_ = true;
+  }
+  if (keys_.size() < word) keys_.resize(word, pool_->AddString(""));
+  keys_.push_back(key);
+}
+
+void WordStrings::Truncate(std::uint32_t nbrWords) noexcept {
+  if (texts_.size() > nbrWords) texts_.resize(nbrWords);
+  if (keys_.size() > nbrWords) keys_.resize(nbrWords);
 }
 
 void WordStrings::Import(const BlockStreamReader& stream) {

@@ -44,6 +44,11 @@ class WordStrings {
   std::optional<std::string> Fetch(std::uint32_t word) const;
   // Returns the new word. REQUIRES: HasStrings().
   std::uint32_t Add(const std::string& text);
+  // The same for the owner of a list that counts its words itself: `word` is the number of those
+  // that there are. Words without a text get an empty one.
+  void AddNext(std::uint32_t word, const std::string& text);
+  // Forgets the texts of all words from `nbrWords` on.
+  void Truncate(std::uint32_t nbrWords) noexcept;
 
   // Takes in the words of another stored grammar, behind its own. Keys of another pool become keys
   // of this one; that is possible when the stream brings its pool along. REQUIRES: there is a pool.

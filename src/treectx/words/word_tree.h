@@ -6,19 +6,31 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
+#include "platform/bytes.h"
 #include "treectx/prefix_tree.h"
 
 namespace tessal {
 
+class HMMDict;  // distance/lexicon/hmm_dict.h
+
 class WordTree {
  public:
   using NodeId = PrefixTree::NodeId;
+  using EntryId = PrefixTree::EntryId;
 
   // The entry of all leaves. No dictionary has it.
-  static constexpr PrefixTree::EntryId kLeafEntry = 0xFFFF;
+  static constexpr EntryId kLeafEntry = 0xFFFF;
   static constexpr std::uint32_t kNoPair = 0xFFFFFFFF;
+
+  // Which neighbours a phone has within a word: the more, the exacter, and the larger the tree.
+  enum class ContextMode : std::uint32_t {
+    Full = 0,        // those that stand there
+    None = 1,        // unknown ones
+    FirstRight = 2,  // unknown ones, but for the phone behind the first
+  };
 
   // The last word of a phrase, or of the beginning of one, and the pair of the word before it.
   struct Pair {
@@ -26,14 +38,19 @@ class WordTree {
     std::uint32_t previous;  // kNoPair: there is none. Always below the pair's own index
   };
 
-  explicit WordTree(PrefixTree::EntryId rootEntry) : nodes_(rootEntry) {}
+  // `maxWords` is the length of the longest phrase that the tree is meant for.
+  explicit WordTree(EntryId rootEntry, ContextMode mode = ContextMode::Full,
+                    std::uint32_t maxWords = 1)
+      : nodes_(rootEntry), mode_(mode), maxWords_(maxWords) {}
 
   const PrefixTree& nodes() const noexcept { return nodes_; }
   const std::vector<Pair>& pairs() const noexcept { return pairs_; }
+  ContextMode GetContextMode() const noexcept { return mode_; }
+  std::uint32_t GetMaxWords() const noexcept { return maxWords_; }
 
   bool IsLeaf(NodeId node) const noexcept { return nodes_[node].entry == kLeafEntry; }
   // The dictionary's entry whose units are heard at a node.
-  PrefixTree::EntryId GetEntry(NodeId node) const noexcept {
+  EntryId GetEntry(NodeId node) const noexcept {
     return nodes_[IsLeaf(node) ? PrefixTree::kRoot : node].entry;
   }
 
@@ -42,11 +59,24 @@ class WordTree {
   // Appends the words of a leaf's value, the first one first.
   void FetchWords(std::uint32_t value, std::vector<std::uint32_t>& words) const;
 
+  // --- adding; when it fails, Truncate takes back what was done ---
+  // What leaves of a word, or of several in a row, will have as their value.
+  std::uint32_t AddValue(std::span<const std::uint32_t> words);
+  // One way to say it, as entries of the dictionary. The same way twice is one. REQUIRES: `value`
+  // is the latest one.
+  void AddWay(std::span<const EntryId> entries, std::uint32_t value);
+
+  // Forgets all words from `nbrWords` on and all pairs from `nbrPairs` on, with the ways to say
+  // them. Costs a look at every node.
+  void Truncate(std::uint32_t nbrWords, std::size_t nbrPairs) noexcept;
+
  protected:
   static constexpr std::uint32_t kPhraseBit = 0x80000000;  // the rest is the index of the last pair
 
   PrefixTree nodes_;
   std::vector<Pair> pairs_;
+  ContextMode mode_;
+  std::uint32_t maxWords_;
 };
 
 }  // namespace tessal

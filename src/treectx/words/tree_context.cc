@@ -1,0 +1,192 @@
+#include "treectx/words/tree_context.h"
+
+#include <algorithm>
+#include <memory_resource>
+#include <numeric>
+#include <utility>
+
+#include "context/fst_context.h"
+#include "context/fst_ctx_params.h"
+#include "platform/error.h"
+#include "treectx/words/word_path.h"
+
+namespace tessal {
+namespace {
+
+using ContextMode = WordTree::ContextMode;
+using Path = std::vector<HMMDict::EntryId>;
+
+constexpr std::uint32_t kNoId = 0xFFFFFFFF;
+constexpr std::uint32_t kIdOutOfMap = 0x1f8cc6b0;
+// A phrase has as many ways as its words have pronunciations, multiplied.
+constexpr std::uint64_t kMaxWays = 1 << 20;
+
+struct TreeType {
+  std::uint32_t dictionaryFlags;
+  ContextMode mode;
+};
+constexpr TreeType kTreeTypes[] = {
+    {0, ContextMode::Full},
+    {HMMDICT_FLAG_KEYTABLE, ContextMode::FirstRight},
+    {HMMDICT_FLAG_KEYTABLE | HMMDICT_FLAG_CENTREONLY, ContextMode::None},
+};
+
+PhoneId FindAnySpeech(const AcMod& model) {
+  const TranscriptionUnits units = model.FetchTranscriptionUnits("#...#");
+  if (units.size() != 1 || units[0].size() != 1) {
+    throw DataError("FetchSpeechUnits returned invalid data");
+  }
+  return units[0][0];
+}
+
+TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::uint32_t treeType,
+                                std::uint32_t maxWords) {
+  if (treeType >= std::size(kTreeTypes)) throw NotSupportedError("unexpected tdTree type");
+  const TreeType& type = kTreeTypes[treeType];
+  auto dictionary = std::make_unique<HMMDict>(&model, type.dictionaryFlags);
+  if ((options & TREECTX_OPT_TRIMSTART) != 0) dictionary->SetTrimAtWordStart();
+  if ((options & TREECTX_OPT_TRIMEND) != 0) dictionary->SetTrimAtWordEnd();
+  const PhoneId anySpeech = FindAnySpeech(model);
+  const PhoneId pause = model.BorrowPhoneticTree().WordBoundaryPhone();
+  const HMMDict::EntryId root = dictionary->GetContextUnitEntry(
+      pause, (options & TREECTX_OPT_PLACEHOLDER) != 0 ? anySpeech : pause, pause,
+      static_cast<PhonePosition>(0));
+  if ((*dictionary)[root].units().empty()) {
+    throw DataError("The root of a word tree has no units");
+  }
+  return {std::move(dictionary), WordTree(root, type.mode, maxWords), {}, {{}}};
+}
+
+// Calls `visit` with every way to say the words: a pronunciation of each, with a pause between.
+template <class Visit>
+void ForEachWay(const std::vector<std::vector<Path>>& words, HMMDict::EntryId pause,
+                const Visit& visit) {
+  std::vector<std::size_t> choice(words.size());
+  Path way;
+  for (std::size_t turned = 1; turned != 0;) {
+    way.clear();
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      if (i != 0) way.push_back(pause);
+      const Path& path = words[i][choice[i]];
+      way.insert(way.end(), path.begin(), path.end());
+    }
+    visit(way);
+    turned = words.size();
+    while (turned != 0 && ++choice[turned - 1] == words[turned - 1].size()) choice[--turned] = 0;
+  }
+}
+
+}  // namespace
+
+TreeContext::TreeContext(Ref<AcMod> model, std::uint32_t options, std::uint32_t treeType,
+                         std::uint32_t maxWords)
+    : Context(model,
+              (options & TREECTX_OPT_FLATLIST) != 0 ? WordStrings::FlatList() : WordStrings()),
+      parts_(MakeEmptyParts(*model, options, treeType, maxWords)) {
+  AddTreeParams((options & TREECTX_OPT_PLACEHOLDER) != 0 ? 1 : 0);
+}
+
+TreeContext::TreeContext(Ref<AcMod> model, WordStrings texts, TreeContextParts parts)
+    : Context(std::move(model), std::move(texts)), parts_(std::move(parts)) {
+  AddTreeParams(0);
+}
+
+void TreeContext::AddTreeParams(ParamValue isForTables) {
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kTreeKeepsRoot, isForTables, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kTreeCollectsWordEnds, isForTables, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kTreeAdaptiveShare, 95, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kTreeAdaptiveDivisor, 100000, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kTreeAdaptiveMinStep, static_cast<ParamValue>(-50),
+                          ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kTreeAdaptiveCeiling, 15000, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kTreeReserved, 0, ParameterCheck_NoCheck);
+}
+
+void* TreeContext::QueryInterfaceById(InterfaceId id) {
+  if (id == ITreeCtx::kInterfaceId) return static_cast<ITreeCtx*>(this);
+  if (id == ITreeCtxAddStrings::kInterfaceId) return static_cast<ITreeCtxAddStrings*>(this);
+  return Context::QueryInterfaceById(id);
+}
+
+std::span<const std::uint32_t> TreeContext::BorrowIdMap() const noexcept {
+  return parts_.userIds ? std::span<const std::uint32_t>(*parts_.userIds)
+                        : std::span<const std::uint32_t>();
+}
+
+CtxUserId TreeContext::GetUserId(std::uint32_t word) {
+  const std::span<const std::uint32_t> ids = BorrowIdMap();
+  if (word >= ids.size() || ids[word] == kNoId) return {};
+  return {0, ids[word]};
+}
+
+void TreeContext::CheckCanChange() const {
+  if (IsLoadedOnRecognizer()) throw StateError(GetState());
+}
+
+template <class Change>
+void TreeContext::AllOrNothing(const Change& change) {
+  const std::uint32_t nbrWords = GetNbrWords();
+  const std::size_t nbrPairs = parts_.tree.pairs().size();
+  try {
+    change();
+  } catch (...) {
+    parts_.tree.Truncate(nbrWords, nbrPairs);
+    parts_.pronunciations.Truncate(nbrWords);
+    if (parts_.userIds && parts_.userIds->size() > nbrWords) parts_.userIds->resize(nbrWords);
+    words_.Truncate(nbrWords);
+    throw;
+  }
+}
+
+TranscriptionStatus TreeContext::AddStrings(std::span<const TreeCtxWord> words) {
+  CheckCanChange();
+  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  if (words.empty()) return {};
+  std::vector<PronunciationRecord> records;
+  for (const TreeCtxWord& word : words) records.push_back({word.items});
+  const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
+  if (!expansion.status().complete) return expansion.status();
+
+  // All that can go wrong with a pronunciation does so before the first word is entered.
+  WordTree& tree = parts_.tree;
+  const PhoneticTree& phones = BorrowAcMod()->BorrowPhoneticTree();
+  std::vector<std::vector<Path>> paths(words.size());
+  std::uint64_t nbrWays = 1;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    for (const TranscriptionItem& item : expansion[i]) {
+      paths[i].push_back(MakeWordPath(item, tree.GetContextMode(), phones, *parts_.dictionary));
+      if (paths[i].back().empty()) return {false, i, std::nullopt};
+    }
+    nbrWays *= paths[i].size();
+    if (nbrWays > kMaxWays) throw LimitError("Too many pronunciations of a phrase");
+  }
+
+  AllOrNothing([&] {
+    std::vector<std::uint32_t> numbers(words.size());
+    std::iota(numbers.begin(), numbers.end(), GetNbrWords());
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      if (words_.HasStrings()) words_.AddNext(numbers[i], std::string(words[i].text));
+      if (parts_.userIds) parts_.userIds->push_back(words[i].userId);
+      parts_.pronunciations.AddWord(expansion[i]);
+    }
+    const std::uint32_t value = tree.AddValue(numbers);
+    ForEachWay(paths, tree.GetEntry(PrefixTree::kRoot),
+               [&](const Path& way) { tree.AddWay(way, value); });
+  });
+  return expansion.status();
+}
+
+void TreeContext::RemapUserIds(std::span<const std::uint32_t> map) {
+  CheckCanChange();
+  if (!parts_.userIds || map.empty()) return;
+  const auto isUnknown = [&](std::uint32_t id) { return id != kNoId && id >= map.size(); };
+  if (std::ranges::any_of(*parts_.userIds, isUnknown)) throw InternalError(kIdOutOfMap);
+  for (std::uint32_t& id : *parts_.userIds) {
+    if (id != kNoId) id = map[id];
+  }
+}
+
+}  // namespace tessal

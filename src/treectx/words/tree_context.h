@@ -1,0 +1,107 @@
+// A list of words and phrases, each with its pronunciations.
+//
+// Words are numbered from 0 in the order in which they were added, those of phrases included. A
+// list is changed only while no recogniser has it; a change that fails leaves it as it was, but for
+// entries of the dictionary that nothing uses.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "context/context.h"
+#include "distance/lexicon/transcription_expansion.h"
+#include "treectx/words/tree_ctx.h"
+#include "treectx/words/word_pronunciations.h"
+
+namespace tessal {
+
+// Options of an empty list, ORed.
+//
+// The root is any speech, not the pause, and the ends of words are collected all along: single
+// words are heard within a sentence.
+inline constexpr std::uint32_t TREECTX_OPT_PLACEHOLDER = 1;
+inline constexpr std::uint32_t TREECTX_OPT_FLATLIST = 2;  // words have texts
+// Leave out the run of equal units with which words begin or end.
+inline constexpr std::uint32_t TREECTX_OPT_TRIMSTART = 4;
+inline constexpr std::uint32_t TREECTX_OPT_TRIMEND = 8;
+
+struct TreeCtxWord {
+  std::string_view text;
+  std::uint32_t userId = 0xFFFFFFFF;         // all ones: none
+  std::span<const TranscriptionItem> items;  // how it is said; any of them will do
+};
+
+// For lists that grow.
+class ITreeCtxAddStrings {
+ public:
+  static constexpr InterfaceId kInterfaceId = 0x1f8cc6af;
+  virtual ~ITreeCtxAddStrings() = default;
+
+  // Adds a word, or several as a phrase. A status that isn't complete names the word, and perhaps
+  // the item, because of which nothing was added.
+  virtual TranscriptionStatus AddStrings(std::span<const TreeCtxWord> words) = 0;
+  // Gives every word the user id map[id] instead of its id; an empty map changes nothing.
+  // InternalError for an id that the map doesn't have.
+  virtual void RemapUserIds(std::span<const std::uint32_t> map) = 0;
+};
+
+// What a list consists of, besides the texts of its words.
+struct TreeContextParts {
+  std::unique_ptr<HMMDict> dictionary;
+  WordTree tree;
+  WordPronunciations pronunciations;
+  // By word; nothing: they have none.
+  std::optional<std::vector<std::uint32_t>> userIds;
+  std::uint32_t startWord = 0;
+  std::uint32_t endWord = 0;
+};
+
+class TreeContext final : public Context, public ITreeCtx, public ITreeCtxAddStrings {
+ public:
+  // An empty list with user ids. `treeType` is 0 for phones in full context, 1 for those that know
+  // only the right neighbour of the first one, 2 for none; other types are a NotSupportedError.
+  // DataError when the model has no phone for any speech.
+  TreeContext(Ref<AcMod> model, std::uint32_t options = 0, std::uint32_t treeType = 0,
+              std::uint32_t maxWords = 1);
+  // From parts that fit each other.
+  TreeContext(Ref<AcMod> model, WordStrings texts, TreeContextParts parts);
+
+  // The words in use.
+  std::uint32_t GetNbrWords() const noexcept { return parts_.pronunciations.GetNbrWords(); }
+  // The user ids by word; empty when they have none.
+  std::span<const std::uint32_t> BorrowIdMap() const noexcept;
+
+  // --- ICtx ---
+  std::uint32_t GetKind() const override { return CTXKIND_TREE; }
+  bool HasUserIds() const override { return parts_.userIds.has_value(); }
+  CtxUserId GetUserId(std::uint32_t word) override;
+
+  // --- ITreeCtx ---
+  const HMMDict& GetHmmDict() const override { return *parts_.dictionary; }
+  const WordTree& GetTree() const override { return parts_.tree; }
+  const IWordPronunciations& GetPronunciations() const override { return parts_.pronunciations; }
+  std::uint32_t GetStartWord() const override { return parts_.startWord; }
+  std::uint32_t GetEndWord() const override { return parts_.endWord; }
+
+  // --- ITreeCtxAddStrings ---
+  TranscriptionStatus AddStrings(std::span<const TreeCtxWord> words) override;
+  void RemapUserIds(std::span<const std::uint32_t> map) override;
+
+ private:
+  void AddTreeParams(ParamValue isForTables);
+  void CheckCanChange() const;
+  // Runs `change`, which only adds, and takes back what it has done when it fails.
+  template <class Change>
+  void AllOrNothing(const Change& change);
+
+  void* QueryInterfaceById(InterfaceId id) override;
+
+  TreeContextParts parts_;
+};
+
+}  // namespace tessal

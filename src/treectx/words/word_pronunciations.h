@@ -1,0 +1,36 @@
+// The pronunciations of a list's words, as they were given.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "distance/phones/transcription.h"
+#include "treectx/words/tree_ctx.h"
+
+namespace tessal {
+
+class WordPronunciations final : public IWordPronunciations {
+ public:
+  std::uint32_t GetNbrWords() const override {
+    return static_cast<std::uint32_t>(wordEnds_.size() - 1);
+  }
+  std::pair<std::uint32_t, std::uint32_t> GetRange(std::uint32_t word) const override;
+  TranscriptionType Fetch(std::uint32_t pronunciation,
+                          std::vector<std::uint16_t>& symbols) const override;
+
+  // The next word; its items may be none, but no texts.
+  void AddWord(std::span<const TranscriptionItem> items);
+  // Forgets all words from `nbrWords` on.
+  void Truncate(std::uint32_t nbrWords) noexcept;
+
+ private:
+  // Of each pronunciation its TranscriptionType and its symbols.
+  std::vector<std::uint16_t> symbols_;
+  // Where pronunciations end in symbols_, and words among the pronunciations; first stands a 0.
+  std::vector<std::uint32_t> ends_ = {0};
+  std::vector<std::uint32_t> wordEnds_ = {0};
+};
+
+}  // namespace tessal
