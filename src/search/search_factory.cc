@@ -11,6 +11,10 @@
 #include "search/phone_loop.h"
 #include "search/plugin_decoder.h"
 #include "search/state_prefetcher.h"
+#include "search/tree/tree_decoder.h"
+#include "search/tree/tree_hyp_info.h"
+#include "search/tree/tree_result_builder.h"
+#include "search/tree/tree_second_pass.h"
 #include "search/wordpair/alignment_context.h"
 #include "search/wordpair/word_pair_decoder.h"
 #include "search/wordpair/word_pair_result_builder.h"
@@ -40,6 +44,10 @@ std::unique_ptr<IResultBuilder> AnyResult(ResultType) {
   return std::make_unique<T>();
 }
 template <class T>
+std::unique_ptr<IResultBuilder> NBestOnly(ResultType type) {
+  return type == ResultType::NBest ? std::make_unique<T>() : nullptr;
+}
+template <class T>
 std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
   return std::make_unique<T>(context);
 }
@@ -47,6 +55,8 @@ std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
 constexpr SearchKind kSearchKinds[] = {
     {CTXKIND_FST, Decoder<FSTDP>, SecondPass<FstSecondPassBuilder>, AnyResult<FstResultBuilder>,
      HypInfo<FstHypInfo>},
+    {CTXKIND_TREE, Decoder<TreeDP>, SecondPass<TreeSecondPassBuilder>, NBestOnly<TreeResultBuilder>,
+     HypInfo<TreeHypInfo>},
     {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
 };

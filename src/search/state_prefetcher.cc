@@ -3,8 +3,19 @@
 #include <algorithm>
 
 #include "distance/lexicon/hmm_dict.h"
+#include "treectx/words/tree_ctx.h"
 
 namespace tessal {
+namespace {
+
+// Null: the kind has none.
+const HMMDict* FindDictionary(ICtx& context) {
+  if (auto* const view = context.QueryInterface<ICtxFstView>()) return view->BorrowHmmDict();
+  if (auto* const list = context.QueryInterface<ITreeCtx>()) return &list->GetHmmDict();
+  return nullptr;
+}
+
+}  // namespace
 
 void StatePrefetcher::AddContext(ICtx& context) {
   sources_.push_back({&context, nullptr, 0});
@@ -20,8 +31,7 @@ void StatePrefetcher::RemoveContext(ICtx& context) noexcept {
 
 void StatePrefetcher::Rebuild() {
   for (Source& source : sources_) {
-    auto* const view = source.context->QueryInterface<ICtxFstView>();
-    const HMMDict* const dictionary = view != nullptr ? view->BorrowHmmDict() : nullptr;
+    const HMMDict* const dictionary = FindDictionary(*source.context);
     const std::size_t nbrEntries = dictionary != nullptr ? dictionary->size() : 0;
     if (dictionary == source.dictionary && nbrEntries == source.nbrEntries) continue;
     source.dictionary = dictionary;

@@ -1,0 +1,65 @@
+// How much of a tree is searched at once: a beam, and a limit for the number of live nodes.
+//
+// The limit is kept without sorting. While a frame is searched, the number of nodes kept so far
+// tells how many there will be. When that is too many, a histogram of their costs tells where to
+// cut: the beam gets narrower at once, also for the nodes still to come, and widens again over the
+// next frames.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "platform/config.h"
+
+namespace tessal {
+
+class TreeBeam {
+ public:
+  // Relative to the best cost of the frame before.
+  using Cost = std::int32_t;
+
+  // While words are collected within a sentence, the beam follows the number of live nodes.
+  struct Following {
+    std::int32_t share;  // of the limit, in percent: where the number of nodes should be
+    std::int32_t divisor;
+    Cost minStep;
+    Cost most;
+  };
+  struct Settings {
+    ParamValue width;
+    std::uint32_t maxNodes;
+    std::uint32_t maxNodesInPause;  // nobody speaks, and the best path is where words begin
+    std::optional<Following> following = std::nullopt;
+  };
+
+  void Start(const Settings& settings);
+
+  // Before a frame. `nbrNodes`: that live now.
+  void BeginFrame(bool isPause, std::uint32_t nbrNodes);
+  // What costs as much or more is dropped.
+  Cost threshold() const noexcept { return threshold_; }
+
+  // Whether it is time to look if there are going to be too many nodes.
+  bool IsCheckDue(std::size_t nbrKept) const noexcept { return nbrKept >= nextCheck_; }
+  // `kept`: the costs of the nodes kept so far, of which the best one costs `best`; at this rate
+  // there will be `nbrExpected`. Whether the threshold has fallen, so that some of them must go;
+  // the best never does.
+  bool Check(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
+  // After a check, and after its nodes have gone.
+  void PlanNextCheck(std::size_t nbrKept) noexcept;
+
+ private:
+  Cost FindThreshold(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
+
+  Settings settings_{};
+  Cost widest_ = 0;
+  Cost threshold_ = 0;
+  std::uint32_t maxNodes_ = 0;  // now
+  bool isInPause_ = false;
+  std::uint32_t nextCheck_ = 0;
+  std::vector<std::uint32_t> histogram_;
+};
+
+}  // namespace tessal

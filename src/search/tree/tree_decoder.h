@@ -1,0 +1,130 @@
+// The search of word lists: one walk through the tree of all pronunciations.
+//
+// What words have in common is searched once, so a long list costs little more than a short one. A
+// path begins at the root, goes from node to child, and is complete in a leaf, which is the pause
+// behind the word. A node that lives has the best path for each of its units:
+//
+//   unit[k] = min(unit[k], unit[k - 1]) + score(k)       unit[0] also from the parent's last unit
+//
+// Live nodes stand in a row, children before their parents, and are written anew with each frame.
+// So a parent finds a child as it is after the frame, and compares like with like; in another order
+// a path could pass two units in one frame.
+//
+// A list can be heard in two ways:
+//
+// - The root is the pause before the word, and the utterance is one entry of the list. What is
+//   alive in leaves at the end are the results.
+// - The root is any speech, and never dies: words are heard within a sentence. Now and then, the
+//   leaves that are better than the root are taken away and remembered (word_ends.h).
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "search/decoder_base.h"
+#include "search/frame_scores.h"
+#include "search/tree/tree_beam.h"
+#include "search/tree/word_ends.h"
+#include "treectx/words/tree_ctx.h"
+
+namespace tessal {
+
+class TreeDP final : public DecoderBase {
+ public:
+  // REQUIRES: a context with an ITreeCtx, whose tree stays as it is.
+  explicit TreeDP(const DecoderSetup& setup);
+
+  void ReleaseSearchData() override;
+  // The limit counts frames in which the best path was behind a word.
+  bool IsFinished() const override { return nbrFramesBehindWord_ >= frameLimit(); }
+  bool AcceptsBatches() const override { return true; }
+
+  // --- for builders, until the search data are released ---
+  const ITreeCtx& grammar() const noexcept { return grammar_; }
+  // The best words and phrases: those that were collected, else those in which the utterance may
+  // end now.
+  std::vector<TreeWordEnd> FetchBest(std::size_t count);
+  // All in which the utterance may end now, each once, the best one first.
+  std::vector<TreeWordEnd> FetchLive() const;
+
+  std::size_t GetNbrLive() const noexcept { return now_.nodes.size(); }
+
+ private:
+  using Cost = TreeBeam::Cost;
+  using NodeId = PrefixTree::NodeId;
+  static constexpr Cost kDead = std::numeric_limits<Cost>::max();
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+  // The best path to a unit.
+  struct Token {
+    Cost cost = kDead;        // relative to the best one of the frame before
+    std::uint32_t frame = 0;  // where the word began
+  };
+  struct Live {
+    NodeId node;
+    std::uint32_t firstToken;  // one for each unit
+    std::uint16_t nbrUnits;
+    // Has as many again, which tell of the word behind which the path is: what it cost, and where
+    // it ended.
+    bool isLeaf;
+
+    std::uint32_t nbrTokens() const noexcept { return isLeaf ? 2u * nbrUnits : nbrUnits; }
+  };
+  // What lives at a boundary of frames.
+  struct Row {
+    std::vector<Live> nodes;
+    std::vector<Cost> best;  // of each node
+    std::vector<Token> tokens;
+
+    const Token& LastTokenOf(const Live& live) const noexcept {
+      return tokens[live.firstToken + live.nbrUnits - 1];
+    }
+    void Clear() noexcept {
+      nodes.clear();
+      best.clear();
+      tokens.clear();
+    }
+  };
+
+  void OnStart() override;
+  std::uint32_t Step(std::uint32_t frame) override;
+
+  std::span<const UnitId> UnitsOf(NodeId node) const noexcept {
+    return dictionary_[tree_.GetEntry(node)].units();
+  }
+  bool IsPause() const;
+  std::uint32_t Append(NodeId node);
+  void EnterChildren(const Live& parent);
+  void Advance(const Live& live);
+  void Note(Cost cost, NodeId node) noexcept;
+  void KeepLimit(std::size_t nbrSeen);
+  void DropFrom(Cost threshold);
+  const Live* FindRoot() const noexcept;  // null: it died
+  void CollectWordEnds();
+  void CloseStretch(std::uint32_t frame);
+
+  const ITreeCtx& grammar_;
+  const WordTree& tree_;
+  const HMMDict& dictionary_;
+  const std::uint32_t nbrNodesInPause_;
+  TreeBeam beam_;
+  bool keepsRoot_ = false;
+  bool collects_ = false;
+
+  Row now_, next_;
+  std::vector<std::uint32_t> places_;  // in `next_`, by node; kNone: it isn't there
+  FrameScores frameScores_;
+  Cost best_ = 0;
+  NodeId bestNode_ = PrefixTree::kRoot;
+  Cost normaliser_ = 0;                   // the best cost of the last frame
+  std::int64_t total_ = 0;                // what was taken off all costs
+  std::vector<std::int64_t> rootScores_;  // where words begin, by boundaries of frames
+  std::uint32_t nbrFramesBehindWord_ = 0;
+
+  TreeWordEnds wordEnds_;
+  std::uint32_t stretchBegin_ = kNone;  // kNone: nobody speaks yet
+};
+
+}  // namespace tessal

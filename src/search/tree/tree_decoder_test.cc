@@ -1,0 +1,299 @@
+#include "search/tree/tree_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+#include <span>
+#include <string>
+
+#include "distance/utterance/confidence.h"
+#include "result/n_best_result.h"
+#include "search/search_factory.h"
+#include "testing/ctx_double.h"
+#include "testing/matrix_scores.h"
+#include "testing/model_builder.h"
+
+namespace tessal {
+namespace {
+
+using testing::MatrixScores;
+using Matrix = MatrixScores::Matrix;
+using Units = std::vector<UnitId>;
+
+// A list whose tree is made of any units, whatever phones would give them.
+class ListDouble final : public CtxDouble, public ITreeCtx, private IWordPronunciations {
+ public:
+  explicit ListDouble(Ref<AcMod> model, const Units& root)
+      : CtxDouble(CTXKIND_TREE, std::move(model)), tree_(dictionary_.AddUnitSequence(root)) {
+    for (const auto& [id, value] :
+         std::map<ParamId, ParamValue>{{kTreeKeepsRoot, 0},
+                                       {kTreeCollectsWordEnds, 0},
+                                       {kTreeAdaptiveShare, 95},
+                                       {kTreeAdaptiveDivisor, 100000},
+                                       {kTreeAdaptiveMinStep, static_cast<ParamValue>(-50)},
+                                       {kTreeAdaptiveCeiling, 15000}}) {
+      params().AddPrivateParam(id, value, ParameterCheck_NoCheck);
+    }
+  }
+
+  // One way to say a word.
+  void Add(std::uint32_t word, const std::vector<Units>& phones) {
+    tree_.Add(word, phones, dictionary_);
+  }
+
+  const HMMDict& GetHmmDict() const override { return dictionary_; }
+  const WordTree& GetTree() const override { return tree_; }
+  const IWordPronunciations& GetPronunciations() const override { return *this; }
+  std::uint32_t GetStartWord() const override { return 0; }
+  std::uint32_t GetEndWord() const override { return 0; }
+
+ private:
+  struct Tree : WordTree {
+    using WordTree::WordTree;
+    void Add(std::uint32_t word, const std::vector<Units>& phones, HMMDict& dictionary) {
+      NodeId node = PrefixTree::kRoot;
+      for (const Units& units : phones) {
+        const PrefixTree::EntryId entry = dictionary.AddUnitSequence(units);
+        const NodeId known = nodes_.FindChild(node, entry);
+        node = known != PrefixTree::kNoNode ? known : nodes_.AddChild(node, entry);
+      }
+      nodes_.AddChild(node, kLeafEntry, word);
+    }
+  };
+
+  std::uint32_t GetNbrWords() const override { return 0; }
+  std::pair<std::uint32_t, std::uint32_t> GetRange(std::uint32_t) const override { return {}; }
+  TranscriptionType Fetch(std::uint32_t, std::vector<std::uint16_t>&) const override { return {}; }
+  void* QueryInterfaceById(InterfaceId id) override {
+    return id == ITreeCtx::kInterfaceId ? static_cast<ITreeCtx*>(this) : nullptr;
+  }
+
+  HMMDict dictionary_{nullptr};
+  Tree tree_;
+};
+
+constexpr std::int64_t kNever = 1'000'000'000;
+
+// What it costs at least to say the units one after the other in all of the frames, each in one
+// frame or more. `mayLackFirst`: the first one may have none.
+std::int64_t CostOf(const Units& units, std::span<const std::vector<Score>> frames,
+                    bool mayLackFirst = false) {
+  std::vector<std::int64_t> costs(units.size() + 1, kNever);  // by the number of units begun
+  costs[mayLackFirst ? 1 : 0] = 0;
+  for (const std::vector<Score>& frame : frames) {
+    for (std::size_t k = units.size(); k > 0; --k) {
+      costs[k] = std::min(costs[k], costs[k - 1]) + frame[units[k - 1]];
+    }
+    costs[0] = kNever;
+  }
+  return std::min(costs.back(), kNever);
+}
+
+class TreeSearchTest : public ::testing::Test {
+ protected:
+  static constexpr std::uint32_t kNbrStates = 12;
+
+  void SetUp() override {
+    testing::ModelSpec spec;
+    spec.nbrDirectStates = kNbrStates - 1;
+    mixtures_.FillIn(spec);
+    model_ = testing::LoadModel(spec);
+  }
+
+  DecoderSetup SetupFor(const Ref<ListDouble>& list, MatrixScores& scores) {
+    frames_.Clear();
+    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
+    DecoderSetup setup;
+    setup.context = list;
+    setup.scores = &scores;
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, 10);
+    return setup;
+  }
+
+  testing::RandomMixtures mixtures_{1, kNbrStates - 1, 1, 24};
+  Ref<AcMod> model_;
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
+};
+
+// Each word is searched alone: all begins and ends are tried.
+TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
+  for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto below = [&](std::size_t limit) { return random() % limit; };
+    const auto unitsOf = [&](std::size_t limit, std::size_t most) {
+      Units units(1 + below(most));
+      for (UnitId& unit : units) unit = static_cast<UnitId>(below(limit));
+      return units;
+    };
+    const Units root = unitsOf(kNbrStates, 3);
+    const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, root);
+    list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+    std::map<std::uint32_t, std::vector<Units>> words;  // all ways to say them
+    for (std::uint32_t word = 0; word < 12; ++word) {
+      for (std::size_t n = 1 + below(2); n > 0; --n) {
+        std::vector<Units> phones(1 + below(4));
+        Units all;
+        for (Units& phone : phones) {
+          phone = unitsOf(3, 3);  // many begin alike
+          all.insert(all.end(), phone.begin(), phone.end());
+        }
+        list->Add(word, phones);
+        words[word].push_back(all);
+      }
+    }
+    Matrix matrix(6 + below(16));
+    for (auto& row : matrix) {
+      for (std::uint32_t i = 0; i < kNbrStates; ++i) row.push_back(static_cast<Score>(below(200)));
+    }
+
+    MatrixScores scores(matrix, 3);
+    TreeDP search(SetupFor(list, scores));
+    // What was searched before must not matter.
+    for (int round = 0; round < 2; ++round) testing::Decode(search, scores);
+    const std::vector<TreeWordEnd> heard = search.FetchLive();
+    EXPECT_TRUE(std::ranges::is_sorted(heard, {}, &TreeWordEnd::score));
+
+    const std::span frames(matrix);
+    const auto partCost = [&](const Units& units, std::size_t begin, std::size_t end) {
+      return CostOf(units, frames.subspan(begin, end - begin));
+    };
+    std::map<std::uint32_t, std::int64_t> exact;
+    for (const auto& [word, ways] : words) {
+      const auto found = std::ranges::find(heard, word, &TreeWordEnd::value);
+      std::int64_t best = kNever;
+      bool isAtItsTimes = false;
+      for (std::size_t begin = 0; begin < frames.size(); ++begin) {
+        const std::int64_t before = CostOf(root, frames.first(begin), true);
+        for (std::size_t end = begin + 1; end < frames.size(); ++end) {
+          const std::int64_t behind = partCost(root, end, frames.size());
+          for (const Units& units : ways) {
+            const std::int64_t cost = partCost(units, begin, end);
+            best = std::min(best, before + cost + behind);
+            isAtItsTimes |= found != heard.end() && found->begin == begin && found->end == end &&
+                            found->cost == cost && found->score == before + cost + behind;
+          }
+        }
+      }
+      if (best == kNever) {
+        EXPECT_EQ(found, heard.end());
+        continue;
+      }
+      ASSERT_NE(found, heard.end()) << word;
+      EXPECT_EQ(found->score, best) << word;
+      EXPECT_TRUE(isAtItsTimes) << word << " [" << found->begin << ',' << found->end << ')';
+      exact[word] = best;
+    }
+    EXPECT_EQ(heard.size(), exact.size());
+
+    // A narrow search may lose words, and finds no better way.
+    for (const auto& [beam, maxActive] : {std::pair{0u, 50000u}, {10000u, 5u}}) {
+      list->Config().SetParam(ZR_CTX_PARAM_BEAM, beam);
+      list->params().SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
+      testing::Decode(search, scores);
+      for (const TreeWordEnd& end : search.FetchLive()) EXPECT_GE(end.score, exact[end.value]);
+    }
+  }
+}
+
+// Somebody says a sentence in which some words are of the list:
+//
+//   frames   0    20       36       52    100      116   130
+//                 | ab     | ac     |     | ab     |
+TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
+  constexpr UnitId kGarbage = 0, kA = 1, kB = 2, kC = 3, kAnySpeech = 11;
+  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{kAnySpeech});
+  list->Add(7, {{kA}, {kB}});
+  list->Add(8, {{kA}, {kC}});
+  list->Add(9, {{kB}, {kC}});
+  Matrix matrix(130, std::vector<Score>(kNbrStates, 1500));
+  for (auto& row : matrix) row[kAnySpeech] = 100, row[kGarbage] = 60;
+  const auto say = [&](std::size_t begin, UnitId first, UnitId second) {
+    for (std::size_t i = 0; i < 8; ++i)
+      matrix[begin + i][first] = matrix[begin + 8 + i][second] = 20;
+  };
+  say(20, kA, kB);
+  say(36, kA, kC);
+  say(100, kA, kB);
+  MatrixScores scores(matrix);
+  SearchFactory factory;
+  const auto search = factory.CreateDecoder(SetupFor(list, scores));
+  const auto hear = [&](std::uint32_t count) {
+    testing::Decode(*search, scores);
+    std::string text;
+    // A result may be asked for again.
+    for (int i = 0; i < 2; ++i) {
+      const Ref<IResult> result =
+          factory.CreateResultBuilder(CTXKIND_TREE, ResultType::NBest)->Build(*search, count, 120);
+      const auto& nBest = *result->As<NBestResult>();
+      text.clear();
+      for (std::size_t n = 0; n < nBest.GetNbrHypotheses(); ++n) {
+        const NBestHypothesis& hypothesis = nBest.BorrowHypothesis(n);
+        const NBestItem& item = hypothesis.items.at(0);
+        text += std::to_string(item.label) + "[" + std::to_string(item.beginFrame) + "," +
+                std::to_string(item.endFrame) + ")" + std::to_string(item.score) + "/" +
+                std::to_string(hypothesis.score) + " ";
+        EXPECT_EQ(hypothesis.endFrame, 120u);
+        // Better than garbage by 40 in each frame.
+        EXPECT_EQ(item.conf, static_cast<std::uint32_t>(Confidence_FromScoreDiff(-40 * 16)));
+      }
+    }
+    return text;
+  };
+  list->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 10);
+  EXPECT_EQ(hear(1), "7[20,36)320/11720 ") << "one entry of the list";
+
+  list->Config().SetParam(kTreeCollectsWordEnds, 1);
+  EXPECT_EQ(hear(10), "7[20,36)320/11720 8[36,52)320/11720 7[100,116)320/11720 ");
+  EXPECT_EQ(hear(2), "7[20,36)320/11720 7[100,116)320/11720 ") << "one of each stretch";
+}
+
+// The judge sorts all words anew for each decision.
+TEST(TreeWordEndsTest, GivesEachStretchItsShare) {
+  const auto cost = [](std::int64_t score) { return TreeWordEnd{0, 0, 0, 0, score}; };
+  const auto keep = [&](std::uint32_t count, std::vector<std::vector<std::int64_t>> stretches) {
+    TreeWordEnds ends;
+    ends.Start(count);
+    std::uint32_t word = 0;
+    for (const auto& stretch : stretches) {
+      ends.BeginStretch();
+      for (const std::int64_t score : stretch) {
+        TreeWordEnd end = cost(score);
+        end.value = word++;
+        ends.Add(end);
+      }
+      ends.EndStretch();
+    }
+    std::string text;
+    for (const TreeWordEnd& end : ends.Fetch(100, 1000)) text += std::to_string(end.score) + " ";
+    return text;
+  };
+  EXPECT_EQ(keep(3, {{-9, -8, -7, -6}}), "991 992 993 ");
+  EXPECT_EQ(keep(3, {{-9, -8, -7}, {}, {-1, -2}}), "991 998 992 ");
+  // More stretches than words that may stay.
+  EXPECT_EQ(keep(2, {{-1}, {-5}, {-3}, {-4}}), "995 996 ");
+}
+
+TEST(TreeWordEndsTest, KeepsTheBetterOfTwoEndsOfAWord) {
+  TreeWordEnds ends;
+  ends.Start(5);
+  ends.BeginStretch();
+  ends.Add({1, 10, 20, 0, -50});
+  ends.Add({1, 11, 20, 0, -40});
+  ends.EndStretch();
+  ends.BeginStretch();
+  ends.Add({1, 10, 25, 0, -60});
+  ends.Add({1, 11, 25, 0, -30});
+  ends.EndStretch();
+  std::string text;
+  for (const TreeWordEnd& end : ends.Fetch(5, 0)) {
+    text += std::to_string(end.begin) + "-" + std::to_string(end.end) + " ";
+  }
+  EXPECT_EQ(text, "10-25 11-20 ");
+}
+
+}  // namespace
+}  // namespace tessal
