@@ -1,0 +1,16 @@
+// A model whose phones sound different beside other phones, for tests of what tells them their
+// neighbours.
+#pragma once
+
+#include <string_view>
+
+#include "distance/model/ac_mod.h"
+
+namespace tessal::testing {
+
+// Each letter is a phone with a unit of its own for every four kinds of phones before it and behind
+// it. The pause "." comes first, as phone 0, and sounds like "#" between words; "..." is any
+// speech.
+Ref<AcMod> LoadNeighbourModel(std::string_view letters);
+
+}  // namespace tessal::testing
