@@ -28,6 +28,11 @@
 
 namespace tessal::qzip {
 
+// No list of `count` elements takes more bytes.
+constexpr std::uint64_t MaxSize(std::uint32_t count) noexcept {
+  return 9 + 7 * std::uint64_t{count};
+}
+
 // Appends `values` to `to`.
 void Compress(std::span<const std::uint32_t> values, BitWriter& to);
 

@@ -1,0 +1,17 @@
+#include "tablectx/store/column_row_store.h"
+
+#include "platform/error.h"
+
+namespace tessal {
+
+void ColumnRowStore::AddRow(const TableRow& row) {
+  if (nbrRows_ == kMaxRow) throw LimitError("Too many rows in a table");
+  for (std::uint32_t column = 0; column < GetNbrColumns(); ++column) {
+    Column& to = columns_[column];
+    to.counts.push_back(static_cast<std::uint8_t>(row[column].size()));
+    to.values.insert(to.values.end(), row[column].begin(), row[column].end());
+  }
+  ++nbrRows_;
+}
+
+}  // namespace tessal

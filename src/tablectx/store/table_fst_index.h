@@ -1,0 +1,34 @@
+// Finds the texts of one stored string table.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "fst/fst.h"
+#include "platform/random_reader.h"
+
+namespace tessal {
+
+// The texts are the paths of an FST (text_fst_builder.h), numbered from 1 on in the order of
+// PrecedesInTable. Both ways lead along the text: who looks for a number adds up the texts that he
+// passes by, who has one goes where it must be.
+class TableFstIndex {
+ public:
+  // Reads on demand, unless the table lies in memory. Throws a DataError when it is damaged; so may
+  // the other operations.
+  explicit TableFstIndex(Ref<RandomReader> stored);
+
+  std::uint32_t GetNbrStrings() const noexcept { return nbrStrings_; }
+  std::optional<std::uint32_t> FindString(std::string_view text);
+  // Replaces `to` by the text; false when there is none of this number.
+  bool FetchString(std::uint32_t id, std::string& to);
+
+ private:
+  Ref<fst::FST> fst_;
+  fst::FSTState initial_;  // where every search begins
+  std::uint32_t nbrStrings_;
+};
+
+}  // namespace tessal

@@ -1,0 +1,97 @@
+// Makes the smallest FST of many texts, in which each text has a number.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fst/arc.h"
+#include "fst/compressed_writer.h"
+#include "fst/indexed_set.h"
+
+namespace tessal {
+
+// The order of texts in a table: byte by byte, where the end of a text counts as larger than any
+// byte. So "ab" comes before "a", and "a" before "b".
+bool PrecedesInTable(std::string_view a, std::string_view b) noexcept;
+
+// Takes the texts in their order and numbers them from 1 on. What they begin and end with alike is
+// stored once.
+//
+// Since the texts are sorted, only the states along the latest one can still change. All others are
+// finished: whenever a text leaves the path of the one before, the states that it leaves are looked
+// up among the finished ones, the last one first, and those that are new are added there.
+//
+// The FST's inputs are bytes. The output label of an arc is the number of texts that go through it,
+// and no label stands for one. So the number of a text is a sum over the arcs that it passes by
+// (table_fst_index.cc), and the tails of texts, which are most of all states, are stored in a byte
+// each.
+class TextFstBuilder {
+ public:
+  TextFstBuilder();
+
+  // REQUIRES: all texts so far precede `text`, which isn't empty and has no NUL.
+  void Add(std::string_view text);
+
+  // The stored form (fst/compressed.h). Throws a LimitError when it would be too large. Nothing can
+  // be added afterwards.
+  std::vector<std::byte> Finish();
+
+ private:
+  struct Arc {
+    std::uint32_t target;  // a finished state
+    std::uint8_t byte;
+    friend bool operator==(const Arc&, const Arc&) = default;
+  };
+  // A finished state. What it leads to was finished before.
+  struct State {
+    std::uint32_t firstArc;
+    std::uint32_t nbrTexts;  // that can be read from here on
+    std::uint16_t nbrArcs;
+    bool isFinal;
+  };
+  // A state on the path of the latest text.
+  struct OpenState {
+    std::vector<Arc> arcs;
+    bool isFinal = false;
+  };
+  // States are compared by what follows them, which lies in `arcs`.
+  struct StateHash {
+    const std::vector<Arc>* arcs;
+    std::uint64_t operator()(const State& state) const noexcept;
+  };
+  struct SameState {
+    const std::vector<Arc>* arcs;
+    bool operator()(const State& a, const State& b) const noexcept;
+  };
+
+  std::span<const Arc> ArcsOf(const State& state) const noexcept {
+    return std::span(arcs_).subspan(state.firstArc, state.nbrArcs);
+  }
+  // Whether the state has a place in a chain: one arc, through which one text goes.
+  bool IsChainState(const State& state) const noexcept {
+    return state.nbrTexts == 1 && !state.isFinal;
+  }
+  // Finishes the states behind the first `depth` bytes of the latest text.
+  void CloseBehind(std::size_t depth);
+  std::uint32_t FinishState(OpenState& state);
+
+  // The arcs as they are stored. `positions` says where the records of states stand. Good until the
+  // next call.
+  std::span<const fst::FSTArc> MakeArcs(const State& state,
+                                        std::span<const std::uint32_t> positions);
+  // Writes the chain whose last state is `first`, and returns the state after its first one.
+  std::uint32_t WriteChain(std::uint32_t first, std::span<std::uint32_t> positions,
+                           fst::FSTCompressedWriter& writer);
+
+  std::vector<Arc> arcs_;
+  fst::IndexedSet<State, StateHash, SameState> states_;
+  std::vector<OpenState> path_;  // those along text_ are in use, the others kept for their memory
+  std::string text_;             // the latest
+  std::vector<fst::FSTArc> storedArcs_;
+};
+
+}  // namespace tessal
