@@ -10,10 +10,13 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "context/ctx.h"
 
 namespace tessal {
+
+class FuzzyFirstPass;  // tablectx/search/first_pass.h
 
 // A part of the places where a word stands: those in one field, and there in values of one length
 // and at one position. In an index that doesn't know lengths and positions, both are kUnknown.
@@ -52,8 +55,11 @@ class IFuzzySearchCtx {
   virtual bool HasPackedKeys() const = 0;
   // Lists of words that were asked for may go.
   virtual void ResetWordCache() = 0;
+  // The id of a text among the table's strings; nothing: the table doesn't have it.
+  virtual std::optional<std::uint32_t> FindWord(std::string_view text) const = 0;
 
   // --- rows ---
+  // The rows, without the domains.
   virtual std::uint32_t GetNbrEntries() const = 0;
   virtual std::uint32_t GetNbrDomains() const = 0;
   // Only these rows may be found; nothing: all.
@@ -65,7 +71,15 @@ class IFuzzySearchCtx {
   // The score of rows that are in no group.
   virtual std::int32_t GetDefaultScore() const = 0;
 
-  // --- domains with the same value count as one ---
+  // --- domains ---
+  struct RowRange {
+    std::uint32_t first = 0, last = 0;  // both included
+  };
+  // Of the domain that is entry `domain` in lists of words.
+  virtual RowRange GetDomainRows(std::uint32_t domain) const = 0;
+  // What a row has in the column of domains; nothing: there is no such column.
+  virtual std::optional<std::uint32_t> GetDomainValue(std::uint32_t row) = 0;
+  // Domains with the same value count as one.
   virtual std::uint32_t GetNbrDomainValues() = 0;
   virtual std::span<const std::uint32_t> GetDomainValueRows(std::uint32_t domainValue) = 0;
 
@@ -75,6 +89,12 @@ class IFuzzySearchCtx {
   virtual std::optional<std::uint32_t> FindColumn(std::uint32_t keyWord) const = 0;
   // The values of one cell: ids of texts, or numbers. Good until the next call.
   virtual std::span<const std::uint32_t> FetchCell(std::uint32_t row, std::uint32_t column) = 0;
+
+  // --- what was heard ---
+  // The results of first passes, and the grammar into which the table was taken.
+  virtual FuzzyFirstPass& BorrowFirstPass() = 0;
+  // The words that the table's own first pass hears have ids of the table's texts as user ids.
+  virtual bool HasCompiledTree() const = 0;
 };
 
 }  // namespace tessal
