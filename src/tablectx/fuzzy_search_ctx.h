@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "context/ctx.h"
+#include "tablectx/row_ranges.h"
 
 namespace tessal {
 
@@ -72,9 +73,6 @@ class IFuzzySearchCtx {
   virtual std::int32_t GetDefaultScore() const = 0;
 
   // --- domains ---
-  struct RowRange {
-    std::uint32_t first = 0, last = 0;  // both included
-  };
   // Of the domain that is entry `domain` in lists of words.
   virtual RowRange GetDomainRows(std::uint32_t domain) const = 0;
   // What a row has in the column of domains; nothing: there is no such column.
