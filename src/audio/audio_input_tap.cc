@@ -115,7 +115,9 @@ PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
   }
   PushResult result;
   const auto announce = [&](std::uint32_t bits) {
+    const bool hasTime = result.event.bits != 0;
     result.event.bits |= bits;
+    if (hasTime) return;
     result.event.timeMs = type_.Timing().FramesToMs(nbrFrames_);
     result.event.source = this;
   };

@@ -1,6 +1,7 @@
 // Blocks of a chain that need no features: source, splitter, converter, tap, recording.
 #include <gtest/gtest.h>
 
+#include <boost/json/parse.hpp>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -13,6 +14,7 @@
 #include "audio/source/audio_source.h"
 #include "audio/splitter.h"
 #include "audio/sub_sampler.h"
+#include "audio/time_logger.h"
 #include "platform/error.h"
 #include "testing/chain_recorder.h"
 
@@ -100,6 +102,51 @@ TEST(AudioSourceTest, EndsByItselfWhenItsTimeIsUp) {
   source.ReleaseConsumer();
 }
 
+TEST(AudioSourceTest, StaysAsItWasWhenItsConsumerRefusesATypeOfAudio) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  AudioSource source;
+  ChainRecorder recorder;
+  source.SetConsumer(recorder);
+  recorder.refusesTypes = true;
+  EXPECT_THROW(source.SetAudioType(type), ChainRecorder::Failure);
+  EXPECT_EQ(source.GetState(), AUDIOSRCSTATE_CONSUMERSET);
+  recorder.refusesTypes = false;
+  source.ReleaseConsumer();
+}
+
+// By a clock that goes on by a tick whenever somebody looks.
+TEST(AudioSourceTest, ReportsTheTimeOfAnUtterance) {
+  struct Host {
+    std::uint32_t tick = 0;
+    std::string report;
+  } host;
+  TimeLoggerSetup setup{};
+  setup.ticksPerSecond = 1000;
+  setup.clockUser = setup.user = &host;
+  setup.clock = [](void* user) { return ++static_cast<Host*>(user)->tick; };
+  setup.pfwrite = [](const void* data, std::size_t size, std::size_t count, void* user) {
+    static_cast<Host*>(user)->report.assign(static_cast<const char*>(data), size * count);
+    return count;
+  };
+  TimeLogger logger(setup);
+  logger.SetParam(kTimeLoggerScheme, 2);
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  AudioSource source;
+  ChainRecorder recorder;
+  source.SetLogger(&logger);
+  source.SetConsumer(recorder);
+  source.SetAudioType(type);
+  const std::vector<std::int16_t> samples(16000);
+  RunSource(source, std::as_bytes(std::span(samples)), 1);
+  const boost::json::value report = boost::json::parse(host.report);
+  EXPECT_EQ(report.at("utteranceTimeMs"), 1000);
+  EXPECT_GE(report.at("elapsedTimeMs").as_int64(), 100);  // a tick for each frame
+  EXPECT_GE(report.at("realTimeFactor").as_int64(), 10);
+  source.ReleaseConsumer();
+}
+
 // What a tap takes out of one chain goes into another one, events in their places.
 TEST(AudioInputTapTest, FeedsAnotherSource) {
   AudioType type;
@@ -149,6 +196,15 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   EXPECT_EQ(recorder.log, "Start Notice8/0 Offset7 Event1/9/8 Notice2/0 Offset20 Notice3/0");
   EXPECT_EQ(SamplesOf(recorder), samples);
   EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_READY);
+  // The last frame keeps its time when it comes with the end.
+  tap.Start();
+  tap.PushData(frameAt(0));
+  tap.ReportEvent(Observation::SpeechConfirmed, 1, 0);
+  tap.PushData(frameAt(1));
+  tap.Notify(Notice::Ended, 0);
+  const AudioEvent last = tap.PushData({}).event;
+  EXPECT_EQ(last.bits, kTapHasFrame | kEventUtteranceEnd);
+  EXPECT_EQ(last.timeMs, 10u);
   tap.Close();
   source.ReleaseConsumer();
 }

@@ -19,10 +19,14 @@ class ChainRecorder final : public AudioConsumer {
 
   std::string log;                      // all calls but those of frames
   std::size_t nbrCallsLeft = SIZE_MAX;  // the one behind them fails; type, Open, Close and Stop not
+  bool refusesTypes = false;
   std::vector<std::vector<std::byte>> frames;
   AudioType type;
 
-  void SetAudioType(const AudioType& newType) override { type = newType; }
+  void SetAudioType(const AudioType& newType) override {
+    if (refusesTypes) throw Failure();
+    type = newType;
+  }
   void Start() override {
     Log("Start");
     hasEnded_ = false;

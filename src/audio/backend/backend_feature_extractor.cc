@@ -34,6 +34,8 @@ std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig&
                                            const AudioTypeRecord& input) {
   using Stage = BackEndGraph::Stage;
   const bool isLdaEqual = model.ldaIdentity == input.ldaIdentity;
+  // A model without a matrix has the same identity as one whose matrix got none.
+  const bool isTransformed = model.lda && isLdaEqual;
   const bool isFmmiEqual = model.fmmi && model.fmmi->identity == input.fmmiIdentity;
   const bool isNetworkEqual =
       model.network && model.network->net.info().identity == input.networkIdentity;
@@ -42,7 +44,7 @@ std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig&
   };
   switch (kind) {
     case 2:
-      return when(!model.network && model.featureKinds == 1 && isLdaEqual, Stage::Transformed);
+      return when(!model.network && model.featureKinds == 1 && isTransformed, Stage::Transformed);
     case 3:
       return when(model.featureKinds == 1, Stage::Normalised);
     case 4:
@@ -57,13 +59,13 @@ std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig&
     case 18:
       return when(!model.network && isFmmiEqual && isLdaEqual, Stage::Posteriors);
     case 25:
-      return when(!model.network && model.featureKinds == 2 && isLdaEqual, Stage::Transformed);
+      return when(!model.network && model.featureKinds == 2 && isTransformed, Stage::Transformed);
     case 26:
       return when(model.featureKinds == 2 || model.featureKinds == 4, Stage::Normalised);
     case 34:
       return when(isNetworkEqual, Stage::Network);
     case 35:
-      return when(model.featureKinds == 2 && isLdaEqual && isNetworkEqual, Stage::Transformed);
+      return when(model.featureKinds == 2 && isTransformed && isNetworkEqual, Stage::Transformed);
     case 36:
       return when(isFmmiEqual && isLdaEqual && isNetworkEqual, Stage::Posteriors);
     default:
@@ -114,7 +116,13 @@ void BackendFeatureExtractor::AttachAcMod(Ref<AcMod> model) {
   }
   model_ = std::move(model);
   descriptor_ = std::move(descriptor);
-  UpdateTypes();
+  try {
+    UpdateTypes();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { DetachAcMod(); });
+    throw;
+  }
 }
 
 void BackendFeatureExtractor::DetachAcMod() {
@@ -131,9 +139,16 @@ void BackendFeatureExtractor::DetachAcMod() {
 void BackendFeatureExtractor::SetAudioType(const AudioType& type) {
   CheckNotRunning();
   type.CheckByteOrder();
-  inputType_ = type;
+  const AudioType before = std::exchange(inputType_, type);
+  try {
+    UpdateTypes();
+  } catch (...) {
+    inputType_ = before;
+    FirstFailure ignored;
+    ignored.Try([&] { UpdateTypes(); });
+    throw;
+  }
   inputFrameBytes_ = type.GetFrameSizeBytes();
-  UpdateTypes();
 }
 
 void BackendFeatureExtractor::UpdateTypes() {

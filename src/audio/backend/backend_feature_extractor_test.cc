@@ -105,6 +105,7 @@ TEST_F(BackendFeatureExtractorTest, SaysAtTheStartWhatItCannotDo) {
     type.SetRecord(record);
     backEnd.SetAudioType(type);
     try {
+      if ((backEnd.GetState() & 4) == 0) return "";
       backEnd.Start();
       backEnd.Stop();
       return "";
@@ -121,7 +122,15 @@ TEST_F(BackendFeatureExtractorTest, SaysAtTheStartWhatItCannotDo) {
   EXPECT_EQ(consumer.type.HasFormat(), false);
   EXPECT_EQ(problem(16000, 12, 3), "");
   EXPECT_EQ(consumer.type.GetFrameSizeBytes(), 12u);
+  // What is refused at once changes nothing.
   EXPECT_THROW(problem(16000, 12, 17), InternalError);
+  EXPECT_EQ(consumer.type.GetFrameSizeBytes(), 12u);
+  backEnd.Start();
+  backEnd.Stop();
+  backEnd.DetachAcMod();
+  EXPECT_EQ(problem(16000, 12, 17), "");
+  EXPECT_THROW(backEnd.AttachAcMod(model_), InternalError);
+  EXPECT_EQ(backEnd.GetState(), 3u) << "it has a model";
 }
 
 // Models ask for features in many ways, and hosts may want the front end to do more or less of the
@@ -202,6 +211,25 @@ class AnyModelTest : public BackendFeatureExtractorTest {
   std::vector<std::int16_t> weights_;
   std::vector<std::int32_t> biases_;
 };
+
+// Nobody can tell by an identity that no matrix has.
+TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
+  for (const std::uint32_t features : {1u, 2u}) {
+    const Ref<AcMod> model = Make({features, false, false, false, 0});
+    ASSERT_TRUE(model);
+    BackendFeatureExtractor backEnd(tables_);
+    ChainRecorder consumer;
+    backEnd.SetConsumer(consumer);
+    backEnd.Open();
+    backEnd.AttachAcMod(model);
+    AudioTypeRecord record = type_.record();
+    record.components[0] = {static_cast<std::uint16_t>(features == 1 ? 2 : 25), 1, 102, 0};
+    AudioType type;
+    type.SetRecord(record);
+    backEnd.SetAudioType(type);
+    EXPECT_THROW(backEnd.Start(), InconsistentError);
+  }
+}
 
 TEST_F(AnyModelTest, GetsItsFeaturesOrAReason) {
   testing::TestSound sound(16000, 1);

@@ -242,7 +242,7 @@ void Fx::FindConfigurationProblem() {
   try {
     const std::vector<FrontEndGraph::Feature> features = graph_->SelectOutputs(
         mask.bits, {usesNetworkDetector,
-                    (bandClass == 6 || bandClass == 14) && (model_->featureKinds & 3) != 0,
+                    FxWarpSelector::FollowsSpeaker(bandClass) && (model_->featureKinds & 3) != 0,
                     layout_.speechProbKind != 0, layout_.frameInfoKind != 0});
     outputType_ = MakeFeatureType(networkType_, *model_, mask.bits, features);
   } catch (const LimitError& error) {

@@ -443,6 +443,9 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
        setParam(kFxOutputMask, 2)},
       {"The specified output features require the presence of a NeuralNetwork in the FxConfig.",
        setParam(kFxOutputMask, 1 << 22)},
+      {"The specified output features don't exist.", setParam(kFxOutputMask, 1 << 28)},
+      {"The specified output features don't have the bands of the specified class.",
+       setParam(kFxOutputMask, 1 << 13 | 1 << 8)},
       {"Too many features", setParam(kFxOutputMask, kTenFeatures | 1 << 18)},
       {"8000", setType(8000)},  // the text names the rates
   };
@@ -533,6 +536,10 @@ TEST_F(FxTest, KeepsACopyOfTheSpeech) {
       std::equal(audio.samples.begin(), audio.samples.end(), samples.begin() + audio.startMs * 16));
   fx_->ReturnPCMAudio(audio.samples.data());
   EXPECT_THROW(fx_->ReturnPCMAudio(audio.samples.data()), ArgError);
+  const PCMBufferPool::Audio kept = fx_->FetchPCMAudio();
+  Release();
+  EXPECT_TRUE(
+      std::equal(kept.samples.begin(), kept.samples.end(), samples.begin() + kept.startMs * 16));
 }
 
 // Wherever the consumer fails: its own error arrives, and the next utterance is as good as any.

@@ -23,12 +23,21 @@ std::uint16_t KindOf(std::uint32_t bit, std::uint32_t featureKinds) noexcept {
   return 0;
 }
 
-const char* FindProblem(std::uint32_t mask, const FxNNConfig& model) noexcept {
+const char* FindProblem(const OutputWishes& wishes, const FxNNConfig& model) noexcept {
   constexpr const char* kNoLda =
       "The specified output features require the presence of a LDA matrix in the FxConfig.";
   constexpr const char* kNoFmmi =
       "The specified output features require the presence of a FMMI matrix in the FxConfig.";
-  const auto has = [mask](std::uint32_t bits) { return (mask & bits) != 0; };
+  const auto has = [&wishes](std::uint32_t bits) { return (wishes.mask & bits) != 0; };
+  // Frames without a feature, or with one that nobody makes, would never come out.
+  if (!has(Bit(FrontEndGraph::kNbrFeatures) - 1)) {
+    return "The specified output features don't exist.";
+  }
+  const std::uint32_t layouts = wishes.mask >> 7 & 15;
+  if (has(kBandsOfSpeakers) && layouts != 0 && !FxWarpSelector::FollowsSpeaker(wishes.bandClass) &&
+      (layouts & wishes.bandClass) == 0) {
+    return "The specified output features don't have the bands of the specified class.";
+  }
   const char* problem = nullptr;
   if (has(Bit(1) | Bit(2))) {
     if (!model.lda) {
@@ -52,12 +61,11 @@ const char* FindProblem(std::uint32_t mask, const FxNNConfig& model) noexcept {
 }  // namespace
 
 OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes) {
-  if (wishes.mask != 0) return {wishes.mask, FindProblem(wishes.mask, model)};
+  if (wishes.mask != 0) return {wishes.mask, FindProblem(wishes, model)};
   const std::uint32_t stage = wishes.stage & 0xffff;
-  const bool followsSpeaker = wishes.bandClass == 6 || wishes.bandClass == 14;
   // The cepstra of all layouts in question; without any, that of the only one.
   const std::uint32_t early =
-      followsSpeaker && wishes.bandClassesInUse != 0
+      FxWarpSelector::FollowsSpeaker(wishes.bandClass) && wishes.bandClassesInUse != 0
           ? kForBackEnd | kBandsOfSpeakers | (wishes.bandClassesInUse & 15) << 7
           : kAllForBackEnd;
   const std::uint32_t extra = model.networkInput && model.featureKinds != 1

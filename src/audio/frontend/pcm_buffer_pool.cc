@@ -94,7 +94,7 @@ PCMBufferPool::Audio PCMBufferPool::FetchPCMAudio() {
   } else {
     fetched_.push_back({buffer_, 1});
   }
-  return {*buffer_, MulDivRound(startSample_, 1000, samplingFrequency_)};
+  return {*buffer_, MulDivRound(startSample_, 1000, samplingFrequency_), buffer_};
 }
 
 void PCMBufferPool::ReturnPCMAudio(const std::int16_t* samples) {

@@ -1,7 +1,7 @@
 // A copy of an utterance's audio, for hosts that want to hear it.
 //
 // A host fetches all of it as one buffer, which it must return, or borrows what is new, again and
-// again. Fetched buffers stay as they are, whatever happens meanwhile.
+// again. Fetched buffers stay as they are, whatever happens meanwhile, also to the front end.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,7 @@ class PCMBufferPool {
   struct Audio {
     std::span<const std::int16_t> samples;  // null: there is none
     std::uint32_t startMs = 0;              // from the begin of the utterance
+    std::shared_ptr<const void> owner{};    // of fetched samples
   };
 
   void SetMode(Mode mode);

@@ -73,6 +73,7 @@ void AudioSource::SetAudioType(const AudioType& type) {
   native.SetNativeByteOrder();
   InBandDataDecoder decoder;
   decoder.Configure(native);
+  if (consumer_ != nullptr) consumer_->SetAudioType(decoder.outputType());  // may refuse it
   decoder_ = std::move(decoder);
   inputType_ = type;
   outputType_ = decoder_.outputType();
@@ -81,7 +82,6 @@ void AudioSource::SetAudioType(const AudioType& type) {
     if (const auto place = outputType_.FindComponent(kind)) flagsAt_ = {place->offset, kind};
   }
   state_ = consumer_ != nullptr ? AUDIOSRCSTATE_READY : AUDIOSRCSTATE_TYPESET;
-  if (consumer_ != nullptr) consumer_->SetAudioType(outputType_);
 }
 
 void AudioSource::NotifyMode(std::uint32_t mode) {
@@ -192,9 +192,9 @@ void AudioSource::Stamp(AudioEvent& event, std::uint32_t bits) {
   event.timeMs = outputType_.Timing().FramesToMs(nbrPulled_);
 }
 
-std::span<const std::byte> AudioSource::Pull(AudioEvent& event, bool& isLast, bool& hasStopped) {
-  const std::span<const std::byte> chunk = NextChunk(isLast);
-  if (chunk.empty()) return {};
+void AudioSource::Pull(Turn& turn) {
+  const std::span<const std::byte> chunk = NextChunk(turn.isBlockDone);
+  if (chunk.empty()) return;
   inputType_.SwapFrameByteOrder(work_);
   const InBandDataDecoder::Result decoded = decoder_.Feed(work_);
   if (!decoded.frame.empty()) {
@@ -202,8 +202,8 @@ std::span<const std::byte> AudioSource::Pull(AudioEvent& event, bool& isLast, bo
     ++nbrDelivered_;
   }
   ++nbrPulled_;
-  if (decoded.isSkipping) Stamp(event, kEventSamplesSkipped);
-  hasStopped = decoded.hasStopped;
+  if (decoded.isSkipping) Stamp(turn.event, kEventSamplesSkipped);
+  turn.hasStopped = decoded.hasStopped;
   bool counts = mode_ == 0;
   if (mode_ == 2) {
     const int bit = flagsAt_ && flagsAt_->second == kFrameInfoV2 ? 2 : 0;
@@ -211,7 +211,7 @@ std::span<const std::byte> AudioSource::Pull(AudioEvent& event, bool& isLast, bo
              (std::to_integer<int>(decoded.frame[flagsAt_->first]) >> bit & 1) == 0;
   }
   timeoutCount_ = counts ? timeoutCount_ + 1 : 0;
-  return decoded.frame;
+  turn.frame = decoded.frame;
 }
 
 // Bit 1 of the flags that come with frames is the host's own.
@@ -228,75 +228,77 @@ void AudioSource::NotifyEnd(Notice notice, std::uint32_t value) {
   consumer_->Notify(notice, value);
 }
 
-AudioSource::Answer AudioSource::Process() {
-  CheckState(IsRunning());
-  const NodeTimer timer(node_);
-  Answer answer;
-  AudioEvent event;
-  bool isLast = false, isEnd = false, isLimitHit = false, hasStopped = false;
-  std::span<const std::byte> frame;
-
+// Where the next frame comes from, if there is one.
+AudioSource::Turn AudioSource::BeginTurn() {
+  Turn turn;
   const auto isDrained = [this] { return isStopping_ && !hasAudio_ && !isCallWanted_; };
   if (isDrained() && decoder_.HasBufferedSamples() && HasPartialFrame()) {
     hasAudio_ = flushesPartial_ = true;
   }
   if (isCallWanted_) {
     isCallWanted_ = false;
-    isLast = !hasAudio_;
+    turn.isBlockDone = !hasAudio_;
   } else if (isDrained()) {
     if (!isEndNotified_) {
       const auto [notice, value] = heldNotice_.value_or(std::pair(Notice::Ended, 0u));
       NotifyEnd(notice, value);
     }
-    isLast = isEnd = true;
+    turn.isBlockDone = turn.isEnd = true;
   } else if (timeoutCount_ > timeoutLimit_) {
     NotifyEnd(Notice::SourceTimeout, 0);
     DropBlock();
-    isStopping_ = isLast = isEnd = isLimitHit = true;
+    isStopping_ = turn.isBlockDone = turn.isEnd = turn.isTimeUp = true;
   } else {
-    frame = Pull(event, isLast, hasStopped);
+    Pull(turn);
   }
+  return turn;
+}
 
-  bool isMoreWanted = false;
-  if (hasStopped) {
+// What the consumer has to say joins what the source has found.
+PushResult AudioSource::ServeConsumer(Turn& turn) {
+  if (turn.hasStopped) {
     consumer_->Stop();
-    Stamp(event, kEventSamplesSkipped);
-    answer.ended = EndCode::Aborted;
-  } else if (!isLimitHit && !hasHeardNothing_) {
-    const PushResult result = consumer_->PushData(frame);
-    answer.ended = result.ended;
-    isMoreWanted = result.more && !result.ended;
-    if (result.event) {
-      event.bits |= result.event.bits;
-      event.timeMs = result.event.timeMs;
-      event.source = result.event.source;
-    }
-    if ((event.bits & kEventUtteranceEnd) != 0) {
-      DropBlock();
-      isStopping_ = isLast = isEndNotified_ = true;
-    }
+    Stamp(turn.event, kEventSamplesSkipped);
+    return {.ended = EndCode::Aborted};
   }
+  if (turn.isTimeUp || hasHeardNothing_) return {};
+  const PushResult result = consumer_->PushData(turn.frame);
+  if (result.event) {
+    turn.event.bits |= result.event.bits;
+    turn.event.timeMs = result.event.timeMs;
+    turn.event.source = result.event.source;
+  }
+  if ((turn.event.bits & kEventUtteranceEnd) != 0) {
+    DropBlock();
+    isStopping_ = turn.isBlockDone = isEndNotified_ = true;
+  }
+  return result;
+}
 
-  if (answer.ended) {
+// Returns whether the host is to bring more.
+bool AudioSource::EndTurn(const Turn& turn, const PushResult& result) {
+  if (result.ended) {
     state_ = AUDIOSRCSTATE_READY;
     DropBlock();
-  } else {
-    isCallWanted_ = isMoreWanted;
-    if (isLast) {
-      hasAudio_ = false;
-      answer.wantsData = !isStopping_ && !isMoreWanted;
-    }
-    state_ = answer.wantsData ? AUDIOSRCSTATE_WAITINGFORDATA : AUDIOSRCSTATE_HASDATA;
+    return false;
   }
+  isCallWanted_ = result.more;
+  if (turn.isBlockDone) hasAudio_ = false;
+  const bool wantsData = turn.isBlockDone && !isStopping_ && !result.more;
+  state_ = wantsData ? AUDIOSRCSTATE_WAITINGFORDATA : AUDIOSRCSTATE_HASDATA;
+  return wantsData;
+}
 
-  if (answer.ended || isEnd) Stamp(event, kEventUtteranceEnd);
+AudioEvent AudioSource::Report(const Turn& turn, bool hasEnded) {
+  AudioEvent event = turn.event;
+  if (hasEnded || turn.isEnd) Stamp(event, kEventUtteranceEnd);
   if ((event.bits & kEventUtteranceEnd) != 0) {
     // Once in an utterance.
     if (isEndReported_) event.bits &= ~static_cast<std::uint32_t>(kEventUtteranceEnd);
     isEndReported_ = true;
   }
-  if (isLimitHit) Stamp(event, kEventTimeout);
-  CheckFlags(frame, event);
+  if (turn.isTimeUp) Stamp(event, kEventTimeout);
+  CheckFlags(turn.frame, event);
   event.bits &= ~static_cast<std::uint32_t>(kEventRestarting);
   if ((event.bits & kEventUtteranceEnd) != 0) {
     Log(kEventUtteranceEnded, event.timeMs);
@@ -307,10 +309,23 @@ AudioSource::Answer AudioSource::Process() {
   }
   if ((event.bits & kEventEndOfSpeech) != 0) Log(kEventEndOfSpeechAt, event.timeMs);
   if ((event.bits & kEventSpeechEndEstimate) != 0) Log(kEventSpeechEndedAt, event.timeMs);
-  if (event) answer.event = event;
+  return event ? event : AudioEvent();
+}
 
+AudioSource::Answer AudioSource::Process() {
+  CheckState(IsRunning());
+  Answer answer;
+  {
+    const NodeTimer timer(node_);
+    Turn turn = BeginTurn();
+    const PushResult result = ServeConsumer(turn);
+    answer.ended = result.ended;
+    answer.wantsData = EndTurn(turn, result);
+    answer.event = Report(turn, result.ended.has_value());
+  }
   if (answer.ended) {
     node_.SetValue("utteranceTimeMs", outputType_.Timing().FramesToMs(nbrDelivered_));
+    // Who hears this may write a report of all that was timed, which the timer must have left.
     Log(kEventSourceEnds);
   }
   return answer;

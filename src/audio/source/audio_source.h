@@ -84,11 +84,25 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;
   void NotifyEnd(Notice notice, std::uint32_t value);
 
+  // What happens in one call of Process.
+  struct Turn {
+    std::span<const std::byte> frame{};  // for the consumer; empty: none
+    AudioEvent event{};
+    bool isBlockDone = false;  // the host's block is used up
+    bool isEnd = false;        // there is no more audio
+    bool isTimeUp = false;
+    bool hasStopped = false;  // the audio can't be decoded any further
+  };
+  Turn BeginTurn();
+  PushResult ServeConsumer(Turn& turn);
+  bool EndTurn(const Turn& turn, const PushResult& result);
+  AudioEvent Report(const Turn& turn, bool hasEnded);
+
   // Frames out of blocks.
   std::span<const std::byte> NextChunk(bool& isLast);
   bool HasPartialFrame() const noexcept { return !partial_.empty() && block_.empty(); }
   void DropBlock() noexcept;
-  std::span<const std::byte> Pull(AudioEvent& event, bool& isLast, bool& hasStopped);
+  void Pull(Turn& turn);
   void CheckFlags(std::span<const std::byte> frame, AudioEvent& event);
   void Stamp(AudioEvent& event, std::uint32_t bits);
 

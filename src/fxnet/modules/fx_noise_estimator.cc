@@ -177,7 +177,7 @@ void FxNoiseEstimator::Reset() noexcept {
   signalToNoise_ = 0;
   maxSpeechLevel_ = kLogOfZero;
   nbrSpeechFrames_ = nbrBelowLevel_ = 0;
-  nbrBlocks_ = 0;
+  block_ = nbrBlocks_ = 0;
   stationary_ = 0;
 }
 

@@ -278,6 +278,25 @@ TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
   }
 }
 
+// A room that is louder than the one before.
+TEST(FxNoiseEstimatorTest, ComparesNoUtteranceWithTheLastOne) {
+  FxNoiseEstimator estimator(FxParams(kFrontEndParams, 5, FxRate::Hz16000),
+                             FxNoiseEstimator::Role::Main);
+  testing::ModuleHarness harness(estimator);
+  for (const int gain : {0, 6}) {
+    estimator.Restart();
+    Bands bands(34, 6);
+    for (int frame = 0; frame < 20; ++frame) {
+      std::vector<std::int32_t> x = bands.Next(frame, 0);
+      for (std::int32_t& band : x) band += static_cast<std::int32_t>(gain * kOne);
+      harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
+      harness.Push<std::uint8_t>(1, {0});
+      harness.Run();
+      EXPECT_TRUE(estimator.reports().empty()) << gain << ' ' << frame;
+    }
+  }
+}
+
 TEST(FxNoiseEstimatorTest, BearsAnyBands) {
   std::mt19937 random(7);
   FxNoiseEstimator estimator(FxParams(kFrontEndParams, 5, FxRate::Hz16000),

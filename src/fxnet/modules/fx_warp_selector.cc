@@ -23,7 +23,6 @@ constexpr std::uint32_t kLowestSpeechState = 2;
 
 std::uint32_t LowestOf(std::uint32_t classes) noexcept { return classes & (~classes + 1); }
 bool IsClass(std::uint32_t value) noexcept { return value <= 8 && std::has_single_bit(value); }
-bool IsChoice(std::uint32_t mode) noexcept { return mode == 6 || mode == 14; }
 
 }  // namespace
 
@@ -56,7 +55,7 @@ void FxWarpSelector::LoadSection() {
     return std::ranges::find(section.classCodes, kClass8) != std::end(section.classCodes);
   };
   Ref<const WarpSelectorSection> chosen;
-  if (IsChoice(mode_)) {
+  if (FollowsSpeaker(mode_)) {
     const bool isModels = modelSection_ && modelSection_->nbrFineWords != 0 &&
                           (mode_ != 14 || hasClass8(*modelSection_));
     chosen = isModels ? modelSection_ : ownSection_;
@@ -83,7 +82,7 @@ void FxWarpSelector::LoadSection() {
 
 void FxWarpSelector::UpdateMasks() noexcept {
   allowed_ = 0;
-  if (!IsChoice(mode_)) {
+  if (!FollowsSpeaker(mode_)) {
     default_ = mode_;
     return;
   }
@@ -234,10 +233,10 @@ std::size_t FxWarpSelector::Quantise(const std::int16_t* values) const noexcept 
   return word;
 }
 
-void FxWarpSelector::Score(std::size_t input, std::size_t word) noexcept {
+void FxWarpSelector::Score(std::size_t layout, std::size_t word) noexcept {
   const WarpSelectorSection& book = *section_;
   std::size_t row = 0;
-  while (row < book.nbrInputs && book.inputCodes[row] != 1u << (input - 2)) ++row;
+  while (row < book.nbrInputs && book.inputCodes[row] != 1u << layout) ++row;
   if (row == book.nbrInputs) return;
   Scores added{};
   std::uint32_t least = 255, most = 0;
@@ -299,7 +298,12 @@ void FxWarpSelector::ApplyCandidate() {
     decided_ = candidate_;
     Apply(candidate_);
   }
-  const std::uint32_t least = *std::ranges::min_element(scores_);
+  // Classes that can't win stay at 0, and don't count.
+  std::uint32_t least = ~0u;
+  for (std::size_t i = 0; i < kNbrClasses; ++i) {
+    if ((allowed_ & 1u << i) != 0) least = std::min(least, scores_[i]);
+  }
+  if (allowed_ == 0) return;
   for (std::uint32_t& score : scores_) score -= std::min(score, least);
 }
 
@@ -320,9 +324,10 @@ void FxWarpSelector::Process(const FxInputs& inputs, std::uint32_t, bool hasEnde
       if (speech > threshold_ && state >= kLowestSpeechState) {
         AddToMean(cepstrum);
         if (allowed_ != 0 && section_) {
-          // With one input for all layouts, its bands are those of the current one.
-          const std::size_t served = isSwitching_ && !usesOneInput_ ? 2 + currentIndex_ : input;
-          Score(served, Quantise(cepstrum));
+          // Tables for one input have the code of the first layout, whichever input that is. With
+          // one input for all layouts, its bands are those of the current one.
+          const std::size_t layout = usesOneInput_ ? 0 : isSwitching_ ? currentIndex_ : input - 2;
+          Score(layout, Quantise(cepstrum));
           Decide();
         }
       }

@@ -22,6 +22,9 @@ namespace tessal {
 class FxWarpSelector final : public FxModule {
  public:
   static constexpr std::size_t kNbrClasses = 4;
+  static constexpr bool FollowsSpeaker(std::uint32_t mode) noexcept {
+    return mode == 6 || mode == 14;
+  }
 
   // `section` is used when the model has none; null: there is none.
   FxWarpSelector(const FxParams& params, Ref<const WarpSelectorSection> section);
@@ -70,7 +73,7 @@ class FxWarpSelector final : public FxModule {
   void UpdateMean() noexcept;
   void SeedMean(std::span<const std::int16_t> seed) noexcept;
   std::size_t Quantise(const std::int16_t* values) const noexcept;
-  void Score(std::size_t input, std::size_t word) noexcept;
+  void Score(std::size_t layout, std::size_t word) noexcept;
   void Decide() noexcept;
   void Apply(std::uint32_t newClass);
   void ApplyCandidate();

@@ -28,14 +28,16 @@ testing::WarpSelectorSpec MakeTables() {
 }
 
 struct Module {
-  Module()
-      : module(FxParams(kFrontEndParams, 27, FxRate::Hz16000),
-               testing::MakeFxConfigData({.warpSelector = MakeTables()}).warpSelector),
+  // `port`: where the bands come in.
+  explicit Module(std::size_t port = 2, const testing::WarpSelectorSpec& tables = MakeTables())
+      : input(port),
+        module(FxParams(kFrontEndParams, 27, FxRate::Hz16000),
+               testing::MakeFxConfigData({.warpSelector = tables}).warpSelector),
         harness(module) {
     module.SetModel(1, nullptr);
     module.SetActive(true);
-    module.SetInputUsed(2, true);
-    module.ServeClass(2, 0);
+    module.SetInputUsed(input, true);
+    module.ServeClass(input, 0);
     module.SetSwitching(true, 0);
     module.PrepareStart();
     module.Start();
@@ -47,7 +49,7 @@ struct Module {
     for (int i = 0; i < nbrFrames; ++i) {
       harness.Push<std::uint8_t>(0, {speech});
       harness.Push<std::uint8_t>(1, {4, 0});
-      harness.Push<std::int16_t>(2, std::vector<std::int16_t>(34, value));
+      harness.Push<std::int16_t>(input, std::vector<std::int16_t>(34, value));
       harness.Run();
       EXPECT_EQ(harness.Read<std::uint8_t>(0).size(), 1u);
       for (const std::uint32_t layout : module.TakeChanges()) changes.push_back(layout);
@@ -55,14 +57,18 @@ struct Module {
     return changes;
   }
 
+  std::size_t input;
   FxWarpSelector module;
   testing::ModuleHarness harness;
 };
 
 using Layouts = std::vector<std::uint32_t>;
 
-TEST(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
-  Module m;
+class FxWarpSelectorTest : public ::testing::TestWithParam<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(Ports, FxWarpSelectorTest, ::testing::Values(2, 3));
+
+TEST_P(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
+  Module m(GetParam());
   EXPECT_EQ(m.Run(50, 1000, 100), Layouts{});  // no speech
   EXPECT_EQ(m.Run(50, 1000), Layouts{1});
   // Another voice has to make up for what the first one said.
@@ -75,7 +81,18 @@ TEST(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
   EXPECT_EQ(m.module.TakeChanges().back(), 2u);
 }
 
-TEST(FxWarpSelectorTest, GoesOnInTheNextSession) {
+TEST(FxWarpSelectorMemoryTest, KeepsTheSpeakerOverAShortNoise) {
+  testing::WarpSelectorSpec tables = MakeTables();
+  for (auto& table : tables.scores) {
+    for (std::uint8_t& score : table.values) score += 50;  // no layout suits the speaker perfectly
+  }
+  Module m(2, tables);
+  EXPECT_EQ(m.Run(50, 1000), Layouts{1});
+  m.module.Start();
+  EXPECT_EQ(m.Run(11, -1000), Layouts{});
+}
+
+TEST(FxWarpSelectorMemoryTest, GoesOnInTheNextSession) {
   Module m, other;
   m.Run(50, 1000);
   ByteWriter state;

@@ -11,7 +11,8 @@ class PluginNode final : public ForwardNode {
   // REQUIRES: the context of the decoder is a plugin context.
   PluginNode(const SearchNetSetup& setup, std::unique_ptr<IDecoder> decoder)
       : ForwardNode(Type::Plugin, setup, std::move(decoder), false),
-        plugin_(*decoder_->BorrowContext()->QueryInterface<IPluginCtx>()) {}
+        plugin_(*decoder_->BorrowContext()->QueryInterface<IPluginCtx>()),
+        hearsSamples_(setup.decoderType.FindComponent(kSamples)) {}
   ~PluginNode() override { plugin_.Reset(); }
 
  protected:
@@ -25,6 +26,7 @@ class PluginNode final : public ForwardNode {
   void Cancel();
 
   IPluginCtx& plugin_;
+  const bool hearsSamples_;
   bool hasHeardBegin_ = false;
   bool isCancelled_ = false;
 };

@@ -209,6 +209,11 @@ bool MThreadBufReader::HasEntry(const SharedBlock::Table& table, std::uint32_t i
   return !block_.IsFree(table, index) && block_.GetUtterance(table, index) == utterance;
 }
 
+bool MThreadBufReader::IsFrameThere() noexcept {
+  const Look look(block_);
+  return look && HasFrame(framePos_, current_);
+}
+
 bool MThreadBufReader::TakeFrame(std::uint16_t utterance, bool isCopied) {
   const Look look(block_);
   if (!look || !HasFrame(framePos_, utterance)) return false;
@@ -270,10 +275,11 @@ std::optional<MThreadBufReader::Entry> MThreadBufReader::FindEvent(Notice kind, 
   return found;
 }
 
-// Changes nothing, so a new ring does no harm. But then it says nothing either.
-bool MThreadBufReader::HasNothing() const noexcept {
-  return !HasFrame(framePos_, current_) && !HasEntry(SharedBlock::kEvents, eventIndex_, current_) &&
-         !HasEntry(SharedBlock::kForwards, forwardIndex_, current_) && !IsAbortPending(block_);
+bool MThreadBufReader::HasNothing() noexcept {
+  const Look look(block_);
+  return look && !HasFrame(framePos_, current_) &&
+         !HasEntry(SharedBlock::kEvents, eventIndex_, current_) &&
+         !HasEntry(SharedBlock::kForwards, forwardIndex_, current_);
 }
 
 // Says that it waits, then looks once more: what the writer put there in between woke nobody.
@@ -609,7 +615,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
     SkipToRestart();
     if (phase_ == Phase::Reading && !wantsMore_ && !isReplaying_) {
       // When the frame is there, so is all that was said before it.
-      const bool hasFrame = HasFrame(framePos_, current_);
+      const bool hasFrame = IsFrameThere();
       ReplayCommands();
       ReplayForwards();
       ReplayEvents();

@@ -105,9 +105,11 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   Answer Step();
 
   // --- ring and tables ---
+  // REQUIRES: a look. In a new ring with frames of another size other bytes may stand there.
   bool HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept;
   bool HasEntry(const SharedBlock::Table& table, std::uint32_t index,
                 std::uint16_t utterance) const noexcept;
+  bool IsFrameThere() noexcept;
   bool TakeFrame(std::uint16_t utterance, bool isCopied);
   bool CopyFrame(std::uint32_t position);
   std::optional<Entry> TakeEntry(const SharedBlock::Table& table, std::uint16_t utterance,
@@ -115,7 +117,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   std::uint32_t& IndexOf(const SharedBlock::Table& table) noexcept;
   // The last event of the kind that waits, or the first one.
   std::optional<Entry> FindEvent(Notice kind, bool isLast);
-  bool HasNothing() const noexcept;
+  bool HasNothing() noexcept;
   bool IsIdle();
 
   // --- what the consumer hears ---

@@ -46,14 +46,23 @@ void MThreadBufWriter::SetSharedMemory(std::byte* data, std::uint64_t size) {
   SharedBlock block(data, size);
   if (block.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) throw DataError("pSharedMemory");
   block_ = block;
-  block_.Set(Word::byteOrderMark, 0x04030201);
-  block_.Set(Word::nbrFrameSlots, 0);
-  block_.Set(Half::writerUtterance, 1);
-  block_.Set(Half::readerUtterance, 1);
-  block_.Set(Half::abortUtterance, 1);
-  block_.Set(Half::readerHoldUtterance, 0);
-  block_.Set(Half::readerInside, 0);
-  version_ = 0;
+  // A reader that is there may be in the middle of an utterance of the last writer. Numbers that
+  // begin anew would give that one's number to the next, so they go on, and all until now is
+  // stopped. What belongs to the reader stays as it is.
+  if (block_.Get(Word::readerMark) == MTHREADBUF_READER_MARK &&
+      block_.Get(Word::byteOrderMark) == kNativeByteOrder) {
+    block_.Set(Half::abortUtterance, block_.Get(Half::writerUtterance));
+    version_ = block_.Get(Word::audioTypeVersion);
+  } else {
+    block_.Set(Word::byteOrderMark, kNativeByteOrder);
+    block_.Set(Word::nbrFrameSlots, 0);
+    block_.Set(Half::writerUtterance, 1);
+    block_.Set(Half::readerUtterance, 1);
+    block_.Set(Half::abortUtterance, 1);
+    block_.Set(Half::readerHoldUtterance, 0);
+    block_.Set(Half::readerInside, 0);
+    version_ = 0;
+  }
   UpdateAudioType();
   block_.Set(Word::writerMark, MTHREADBUF_WRITER_MARK);
 }

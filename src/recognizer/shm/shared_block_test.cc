@@ -101,6 +101,8 @@ class Talker {
  public:
   explicit Talker(MThreadBufWriter& writer, std::uint32_t seed) : writer_(writer), random_(seed) {}
 
+  bool changesFrames = false;  // after a stop: their size
+
   std::uint32_t Random(std::uint32_t limit) {
     return static_cast<std::uint32_t>(random_() % limit);
   }
@@ -116,10 +118,14 @@ class Talker {
       writer_.SetFrameOffset(100);
     }
     const std::uint32_t nbrFrames = Random(30);
-    std::vector<std::byte> frame(4 + kFrameExtra);
+    std::vector<std::byte> frame(4u + nbrExtra_);
     for (std::uint32_t i = 0; i < nbrFrames; ++i) {
       if (Random(100) == 0) {
         writer_.Stop();
+        if (changesFrames) {
+          nbrExtra_ = static_cast<std::uint16_t>(1 + Random(5));
+          writer_.SetAudioType(MakeType(nbrExtra_));
+        }
         onAnswer(PushResult{.event = {kEventReaderWanted, 0, nullptr}});
         return false;
       }
@@ -152,7 +158,7 @@ class Talker {
     }
   }
 
-  static constexpr std::uint16_t kFrameExtra = 1;
+  std::uint16_t nbrExtra_ = 1;
   MThreadBufWriter& writer_;
   std::mt19937 random_;
 };
@@ -254,6 +260,7 @@ TEST(SharedBlockTest, WorksBetweenThreads) {
     }
   });
   Talker talker(pair.writer, 3);
+  talker.changesFrames = true;
   for (std::uint32_t i = 0; i < kNbrUtterances; ++i) {
     isWhole[i] = talker.Speak(i, said[i], [&](const PushResult& result) {
       if ((result.event.bits & kEventReaderWanted) != 0) wake();
@@ -343,6 +350,37 @@ TEST(SharedBlockTest, GetsAnotherWriter) {
   EXPECT_EQ(pair.reader.Process().ended, EndCode::Aborted);
   pair.writer.SetSharedMemory(data.data(), data.size());
   pair.writer.Start();
+}
+
+// The same writer lets the block go and takes it again while the reader hears an utterance.
+TEST(SharedBlockTest, KeepsUtterancesOfTwoWritersApart) {
+  Pair pair(10);
+  const auto say = [&pair](std::uint32_t first) {
+    pair.writer.Start();
+    for (std::uint32_t i = first; i < first + 4; ++i) {
+      std::byte frame[5] = {};
+      std::memcpy(frame, &i, 4);
+      pair.writer.PushData(frame);
+    }
+    pair.writer.Notify(Notice::Ended, 0);
+    EXPECT_TRUE(pair.writer.PushData({}).ended);
+  };
+  say(0);
+  pair.reader.Start();
+  pair.reader.Process();
+  pair.writer.RemoveSharedMemory();
+  const auto data = std::as_writable_bytes(std::span(pair.memory));
+  pair.writer.SetSharedMemory(data.data(), data.size());
+  say(100);
+  EXPECT_EQ(pair.reader.Process().ended, EndCode::Aborted);
+  pair.reader.Start();
+  while (!pair.reader.Process().ended) {
+  }
+  ASSERT_EQ(pair.consumer.utterances.size(), 2u);
+  EXPECT_EQ(pair.consumer.utterances[0].stream, (std::vector<std::string>{"frame0/0", "stop"}));
+  EXPECT_EQ(pair.consumer.utterances[1].stream,
+            (std::vector<std::string>{"frame100/0", "frame101/0", "frame102/0", "frame103/0",
+                                      "notice3/0"}));
 }
 
 // Blocks written on machines with other byte orders.

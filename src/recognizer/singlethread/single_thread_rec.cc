@@ -231,9 +231,11 @@ bool SingleThreadRec::HasUserWords() const {
 
 void SingleThreadRec::AddCtx(Ref<ICtx> context) {
   RequireIdle();
-  Require(context->BorrowAcMod() != nullptr || !Has(kStrHasPolledPlugins));
+  const bool isPlugin = context->BorrowAcMod() == nullptr;
+  Require(!isPlugin || !Has(kStrHasPolledPlugins));
   Load(std::move(context), false);
   try {
+    if (isPlugin) fx_.SetParam(kFxKeepsSamples, 1);  // it hears nothing else
     ConfigureFrontEnd();
   } catch (...) {
     const Loaded loaded = contexts_.back();

@@ -285,7 +285,6 @@ TEST_F(SingleThreadRecTest, ListensOn) {
     Make(host);
     Plugin plugin;
     if (c.hasPlugin) recognizer_->AddCtx(plugin.MakeContext());
-    recognizer_->SetParam(kFxKeepsSamples, c.hasPlugin ? 1 : 0);
     recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.firstResultAction);
     recognizer_->SetParam(kFxContinuous, 1);
     recognizer_->SetParam(kFxEndSilenceMs, 500);
@@ -578,7 +577,6 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
   recognizer_->ProcessAudio(host.audio, &host);
   const std::string alone = host.Take();
   recognizer_->AddCtx(plugin.MakeContext());
-  recognizer_->SetParam(kFxKeepsSamples, 1);
   for (int utterance = 0; utterance < 2; ++utterance) {
     plugin = {};
     recognizer_->ProcessAudio(host.audio, &host);
@@ -589,6 +587,14 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
     EXPECT_EQ(plugin.nbrBytes % 384, 0u);
     EXPECT_GT(plugin.nbrBytes, 384u * 50);
   }
+  // Without them it can't know that anybody waits for an answer.
+  recognizer_->SetParam(kFxKeepsSamples, 0);
+  plugin = {};
+  host.nbrSteps = 100000;
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.nbrSteps, 0u);
+  EXPECT_NE(host.Take().find("cat"), std::string::npos);
+  EXPECT_EQ(plugin.calls, "cancel ");
 }
 
 }  // namespace
