@@ -11,6 +11,7 @@ namespace tessal {
 namespace {
 
 constexpr StreamVersion kVersion = 0x10000;
+constexpr std::uint32_t kNoKey = 0xFFFFFFFF;
 
 }  // namespace
 
@@ -103,6 +104,7 @@ std::uint32_t WordStrings::size() const noexcept {
 std::optional<std::string> WordStrings::Fetch(std::uint32_t word) const {
   if (isFlatList_) return word < texts_.size() ? texts_[word] : std::nullopt;
   if (pool_ == nullptr || (hasKeyMap_ && word >= keys_.size())) return std::nullopt;
+  if (!hasKeyMap_ && word == kNoKey) return std::nullopt;
   return pool_->FetchString(hasKeyMap_ ? keys_[word] : word);
 }
 
@@ -140,23 +142,42 @@ void WordStrings::Truncate(std::uint32_t nbrWords) noexcept {
   if (keys_.size() > nbrWords) keys_.resize(nbrWords);
 }
 
-void WordStrings::Import(const BlockStreamReader& stream) {
+void WordStrings::UseKeysAsWords() noexcept {
+  hasKeyMap_ = false;
+  keys_.clear();
+}
+
+std::optional<std::uint32_t> WordStrings::FindKey(const std::string& text) const {
+  if (pool_ == nullptr) return std::nullopt;
+  try {
+    return pool_->GetKey(text);
+  } catch (const ArgError&) {
+    return std::nullopt;
+  } catch (const CallbackError&) {  // all that a host's pool can say
+    return std::nullopt;
+  }
+}
+
+void WordStrings::ImportKeys(const BlockStreamReader& stream, std::span<std::uint32_t> keys) {
   const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   if (!signature) throw DataError("Stringpool dependency not found");
-  const bool areKeysGood = pool_->VerifySignature(std::string(*signature));
+  if (pool_->VerifySignature(std::string(*signature))) return;
   const auto theirPool = stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0);
-  if (!areKeysGood && !theirPool) throw DataError("Stringpool signature not valid");
-  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion);
-  if (!section) return;
-  std::vector<std::uint32_t> keys = ReadIdArray(section->bytes());
-  if (!areKeysGood) {
-    StringPool theirs(*theirPool);
-    for (std::uint32_t& key : keys) {
-      const std::optional<std::string> text = theirs.FetchString(key);
-      if (!text) throw DataError("Damaged string pool");
-      key = pool_->AddString(*text);
-    }
+  if (!theirPool) throw DataError("Stringpool signature not valid");
+  StringPool theirs(*theirPool);
+  for (std::uint32_t& key : keys) {
+    if (key == kNoKey) continue;
+    const std::optional<std::string> text = theirs.FetchString(key);
+    if (!text) throw DataError("Damaged string pool");
+    key = pool_->AddString(*text);
   }
+}
+
+void WordStrings::Import(const BlockStreamReader& stream) {
+  std::vector<std::uint32_t> keys;
+  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion);
+  if (section) keys = ReadIdArray(section->bytes());
+  ImportKeys(stream, keys);
   keys_.insert(keys_.end(), keys.begin(), keys.end());
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -50,6 +51,14 @@ class WordStrings {
   // Forgets the texts of all words from `nbrWords` on.
   void Truncate(std::uint32_t nbrWords) noexcept;
 
+  // From now on a word is the key of its text, whatever the stream said: for grammars that keep
+  // keys themselves. REQUIRES: there are no words of another kind.
+  void UseKeysAsWords() noexcept;
+  // The key of a text; nothing: the pool doesn't have it.
+  std::optional<std::uint32_t> FindKey(const std::string& text) const;
+  // Makes keys of another stored grammar keys of this pool, which gets their texts. All ones stand
+  // for no text. REQUIRES: there is a pool.
+  void ImportKeys(const BlockStreamReader& stream, std::span<std::uint32_t> keys);
   // Takes in the words of another stored grammar, behind its own. Keys of another pool become keys
   // of this one; that is possible when the stream brings its pool along. REQUIRES: there is a pool.
   void Import(const BlockStreamReader& stream);

@@ -32,22 +32,21 @@ constexpr std::uint16_t kFirstLevelBit = 0x8000;
 
 constexpr const char* kLimitExceeded = "LexTreeContext internal limit is exceeded!";
 
-// Each node before its children; kNoNode after the last one.
-PrefixTree::NodeId NextInOrder(const PrefixTree& nodes, PrefixTree::NodeId node) noexcept {
-  if (nodes[node].nbrChildren != 0) return nodes[node].firstChild;
-  while (node != PrefixTree::kRoot) {
-    const PrefixTree::Node& parent = nodes[nodes[node].parent];
-    if (++node != parent.firstChild + parent.nbrChildren) return node;
-    node = nodes[node - 1].parent;
-  }
-  return PrefixTree::kNoNode;
-}
-
 }  // namespace
 
 LexicalTree::LexicalTree(const PhoneContexts& contexts, PhoneId rootPhone, HMMDict& dictionary)
     : contexts_(contexts),
       nodes_(dictionary.GetContextUnitEntry(contexts.before, rootPhone, contexts.after, 0)) {}
+
+LexicalTree::NodeId LexicalTree::GetNext(NodeId node) const noexcept {
+  if (nodes_[node].nbrChildren != 0) return nodes_[node].firstChild;
+  while (node != PrefixTree::kRoot) {
+    const NodeId parent = nodes_[node].parent;
+    if (node + 1 != nodes_[parent].firstChild + nodes_[parent].nbrChildren) return node + 1;
+    node = parent;
+  }
+  return kNoNode;
+}
 
 // Paths.
 
@@ -79,9 +78,7 @@ std::vector<LexicalTree::EntryId> LexicalTree::MakePath(const TranscriptionItem&
       isFull = type == 0;
     }
   }
-  if (std::ranges::any_of(path, [](EntryId entry) { return entry >= kMaxEntries; })) {
-    throw LimitError(kLimitExceeded);
-  }
+  std::erase_if(path, [&](EntryId entry) { return dictionary[entry].units().empty(); });
   return path;
 }
 
@@ -110,16 +107,27 @@ TranscriptionType LexicalTree::FetchPronunciation(WordEndId wordEnd, const HMMDi
 
 // Editing.
 
-LexicalTree::WordEndId LexicalTree::AddPath(std::span<const EntryId> path) {
+std::pair<LexicalTree::NodeId, std::size_t> LexicalTree::Walk(
+    std::span<const EntryId> path) const noexcept {
   NodeId node = PrefixTree::kRoot;
-  std::size_t nbrShared = 0;
-  while (nbrShared != path.size()) {
-    const NodeId child = nodes_.FindChild(node, path[nbrShared]);
-    if (child == kNoNode) break;
+  for (std::size_t i = 0; i != path.size(); ++i) {
+    const NodeId child = nodes_.FindChild(node, path[i]);
+    if (child == kNoNode) return {node, i};
     node = child;
-    ++nbrShared;
   }
-  if (nbrShared != path.size() && nodes_[node].nbrChildren == kMaxChildren) {
+  return {node, path.size()};
+}
+
+LexicalTree::WordEndId LexicalTree::FindPath(std::span<const EntryId> path) const noexcept {
+  const auto [node, length] = Walk(path);
+  return length == path.size() ? nodes_[node].value : kNoWordEnd;
+}
+
+LexicalTree::WordEndId LexicalTree::AddPath(std::span<const EntryId> path) {
+  const auto isTooLarge = [](EntryId entry) { return entry >= kMaxEntries; };
+  auto [node, nbrShared] = Walk(path);
+  if (std::ranges::any_of(path, isTooLarge) ||
+      (nbrShared != path.size() && nodes_[node].nbrChildren == kMaxChildren)) {
     throw LimitError(kLimitExceeded);
   }
   try {
@@ -194,7 +202,11 @@ LexicalTree::LexicalTree(std::span<const std::byte> section, const HMMDict& dict
     in.U32();
     rootEntry = in.U16();
   }
-  in.Check(rootEntry < dictionary.size());
+  // Everything in a tree is heard.
+  const auto isSound = [&](EntryId entry) {
+    return entry < dictionary.size() && !dictionary[entry].units().empty();
+  };
+  in.Check(isSound(rootEntry));
   nodes_ = PrefixTree(rootEntry);
 
   struct Parent {
@@ -225,7 +237,7 @@ LexicalTree::LexicalTree(std::span<const std::byte> section, const HMMDict& dict
     const std::uint16_t word = in.U16();
     const std::uint16_t count = (word & kOnlyChildBit) != 0 ? 1 : in.U16();
     const EntryId entry = word & ~kOnlyChildBit;
-    in.Check(entry < dictionary.size());
+    in.Check(isSound(entry));
     const bool isWordEnd = (count & kWordEndBit) != 0;
     const std::uint32_t nbrChildren = count & kMaxChildren;
     if (!isWordEnd && nbrChildren == 0) {
@@ -246,7 +258,7 @@ std::vector<LexicalTree::WordEndId> LexicalTree::WriteBuffer(ByteWriter& out) co
   }
   out.U16(kFormatMarker);
   out.U32(nbrWordEnds_);
-  for (NodeId id = PrefixTree::kRoot; id != kNoNode; id = NextInOrder(nodes_, id)) {
+  for (NodeId id = PrefixTree::kRoot; id != kNoNode; id = GetNext(id)) {
     const PrefixTree::Node& node = nodes_[id];
     const bool isWordEnd = node.value != kNoWordEnd;
     if (isWordEnd) wordEnds.push_back(node.value);

@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "distance/lexicon/hmm_dict.h"
@@ -72,6 +73,10 @@ class LexicalTree {
   // Where the pronunciation ends; kNoNode for a number that belongs to none.
   NodeId GetNode(WordEndId wordEnd) const noexcept { return wordEnds_[wordEnd].node; }
 
+  // The node behind `node` in an order that has each node before its children; kNoNode: it is the
+  // last one.
+  NodeId GetNext(NodeId node) const noexcept;
+
   // The entries from the first to the last one, without the root's.
   std::vector<EntryId> FetchPath(WordEndId wordEnd) const;
   // Puts what was added as a pronunciation into `symbols`, phones or units, and tells which.
@@ -80,12 +85,13 @@ class LexicalTree {
 
   // --- what editors do. Whatever changes the tree may change the numbers of all nodes ---
 
-  // The path of a pronunciation, phones or units; entries that the dictionary lacks are added.
-  // Failures of the dictionary. LimitError when an entry can't stand in a tree.
+  // The path of a pronunciation, phones or units; entries that the dictionary lacks are added. What
+  // makes no sound has no entry, so the path may be empty. Failures of the dictionary.
   std::vector<EntryId> MakePath(const TranscriptionItem& item, HMMDict& dictionary) const;
-  // The end of a path, which is added unless it is there. LimitError when a node gets too many
-  // children; the tree is then as it was. REQUIRES: the path isn't empty, its entries are below
-  // kMaxEntries.
+  // The word end of a path; kNoWordEnd: there is none.
+  WordEndId FindPath(std::span<const EntryId> path) const noexcept;
+  // The same, but adds what is missing. LimitError when an entry can't stand in a tree, or a node
+  // has too many children; the tree is then as it was. REQUIRES: the path isn't empty.
   WordEndId AddPath(std::span<const EntryId> path);
   // Also removes the nodes that led nowhere else.
   void RemoveWordEnd(WordEndId wordEnd) noexcept;
@@ -98,6 +104,8 @@ class LexicalTree {
     WordEndId nextFree = kNoWordEnd;
   };
 
+  // The node to which the tree leads along `path`, and how far.
+  std::pair<NodeId, std::size_t> Walk(std::span<const EntryId> path) const noexcept;
   NodeId AddChild(NodeId parent, EntryId entry);
   void Prune(NodeId node) noexcept;
   void FollowMovedChildren(NodeId parent) noexcept;

@@ -81,6 +81,10 @@ std::size_t NetworkWalk::CountFollowers(NodeId from) {
   return count;
 }
 
+bool NetworkWalk::MayEnd(NodeId word) {
+  return std::ranges::any_of(Reach(word), [&](NodeId node) { return network_.IsFinal(node); });
+}
+
 bool NetworkWalk::FindRulePath(NodeId from, NodeId word, std::vector<NodeId>* rules) {
   if (rules != nullptr) rules->clear();
   if (from == WordNetwork::kNoNode) return word == network_.GetStartNode();

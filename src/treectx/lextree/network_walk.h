@@ -26,6 +26,9 @@ class NetworkWalk {
   // How many those are, or would be if all words were active.
   std::size_t CountFollowers(NodeId from);
 
+  // Whether what is said may end behind the word: it is final, or leads to a rule that is.
+  bool MayEnd(NodeId word);
+
   // Whether `word` may follow `from`. `rules`, unless it is null, becomes the way there: the rule
   // nodes that are crossed, the last one first, without quiet ones. `word` itself needn't be
   // active.

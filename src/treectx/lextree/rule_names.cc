@@ -7,6 +7,8 @@
 namespace tessal {
 namespace {
 
+constexpr std::uint32_t kFormatWord = 0x20000;
+
 template <class Grammars, class Rules>
 auto FindIn(const Grammars& grammars, const RuleDef& def, Rules RuleNames::Grammar::*rules) -> const
     typename Rules::value_type* {
@@ -19,7 +21,68 @@ auto FindIn(const Grammars& grammars, const RuleDef& def, Rules RuleNames::Gramm
   return nullptr;
 }
 
+void WriteName(const std::string& name, ByteWriter& out) {
+  out.Bytes(AsBytes(name.c_str(), name.size() + 1));
+  out.AlignTo(4, 0xAA);
+}
+
 }  // namespace
+
+RuleNames::RuleNames(std::span<const std::byte> section, const WordNetwork& network)
+    : grammars_(ReadRuleBlock<NodeId>(section, [&](ByteReader& in) {
+        const NodeId node = in.U32();
+        in.Check(node < network.GetNodeLimit());
+        return node;
+      })) {
+  const auto isRulePlace = [&](const Place& place) {
+    return network.IsRule(place.entry) && network.IsRule(place.exit);
+  };
+  for (const Grammar& grammar : grammars_) {
+    for (const Rule& rule : grammar.rules) {
+      if (!std::ranges::all_of(rule.places, isRulePlace)) throw DataError("Error in BNF+ data.");
+    }
+  }
+}
+
+bool RuleNames::HasGrammar(std::string_view name) const noexcept {
+  return std::ranges::find(grammars_, name, &Grammar::name) != grammars_.end();
+}
+
+void RuleNames::Merge(const RuleNames& other, std::span<const NodeId> nodes) {
+  for (Grammar grammar : other.grammars_) {
+    for (Rule& rule : grammar.rules) {
+      for (Place& place : rule.places) place = {nodes[place.entry], nodes[place.exit]};
+    }
+    for (StartRule& rule : grammar.startRules) {
+      for (NodeId& node : rule.nodes) node = nodes[node];
+    }
+    grammars_.push_back(std::move(grammar));
+  }
+}
+
+void RuleNames::WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const {
+  const auto count = [&](const auto& list) { out.U32(static_cast<std::uint32_t>(list.size())); };
+  out.U32(kFormatWord);
+  count(grammars_);
+  for (const Grammar& grammar : grammars_) {
+    WriteName(grammar.name, out);
+    count(grammar.rules);
+    for (const Rule& rule : grammar.rules) {
+      WriteName(rule.name, out);
+      count(rule.places);
+      for (const Place& place : rule.places) {
+        out.U32(numbers[place.entry]);
+        out.U32(numbers[place.exit]);
+      }
+    }
+    count(grammar.startRules);
+    for (const StartRule& rule : grammar.startRules) {
+      WriteName(rule.name, out);
+      count(rule.nodes);
+      for (const NodeId node : rule.nodes) out.U32(numbers[node]);
+    }
+  }
+}
 
 const RuleNames::Rule* RuleNames::FindRule(const RuleDef& def) const noexcept {
   return FindIn(grammars_, def, &Grammar::rules);

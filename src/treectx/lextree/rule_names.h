@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/bytes.h"
+#include "treectx/lextree/rule_block.h"
 #include "treectx/lextree/word_network.h"
 
 namespace tessal {
@@ -34,34 +35,23 @@ class RuleNames {
  public:
   using NodeId = WordNetwork::NodeId;
 
-  // A rule that is used in several places of a grammar has a copy of its phrases in each.
-  struct Place {
-    NodeId entry;
-    NodeId exit;
-  };
-  struct Rule {
-    std::string name;
-    std::vector<Place> places;  // at least one
-  };
-  struct StartRule {
-    std::string name;
-    std::vector<NodeId> nodes;
-  };
-  struct Grammar {
-    std::string name;
-    std::vector<Rule> rules;
-    std::vector<StartRule> startRules;
-  };
+  using Grammar = NamedGrammar<NodeId>;
+  using Place = Grammar::Place;
+  using Rule = Grammar::Rule;
+  using StartRule = Grammar::StartRule;
 
   RuleNames() = default;
-  // Reads the body of a stored section. DataError when it is damaged, names nodes from `nbrNodes`
-  // on, or has no start rule.
-  RuleNames(std::span<const std::byte> section, std::uint32_t nbrNodes);
+  // Reads the body of a stored section, a block as in rule_block.h. DataError when it is damaged or
+  // doesn't fit the network.
+  RuleNames(std::span<const std::byte> section, const WordNetwork& network);
   // Appends the body of a section to `out`, with the numbers that nodes have there.
   void WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const;
 
   const std::vector<Grammar>& grammars() const noexcept { return grammars_; }
+  bool HasGrammar(std::string_view name) const noexcept;
   void AddGrammar(Grammar grammar) { grammars_.push_back(std::move(grammar)); }
+  // Appends the grammars of another network, whose nodes have got the numbers `nodes` here.
+  void Merge(const RuleNames& other, std::span<const NodeId> nodes);
 
   // The first one of that name; null: there is none. Good until a grammar is added.
   const Rule* FindRule(const RuleDef& def) const noexcept;

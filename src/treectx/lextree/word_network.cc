@@ -61,13 +61,9 @@ WordNetwork::NodeId WordNetwork::AddNode(std::uint32_t text, std::uint32_t userI
 }
 
 void WordNetwork::RemoveNode(NodeId id) noexcept {
-  Node& node = nodes_[id];
-  for (NumberLists::List* const list : {&node.rules, &node.words}) {
-    for (const NodeId follower : lists_[*list]) --nodes_[follower].nbrPredecessors;
-    lists_.Clear(*list);
-  }
-  node.flags = kVacant;
-  node.nbrPredecessors = std::exchange(firstVacant_, id);
+  ClearFollowers(id);
+  nodes_[id].flags = kVacant;
+  nodes_[id].nbrPredecessors = std::exchange(firstVacant_, id);
   --nbrNodes_;
 }
 
@@ -102,6 +98,14 @@ void WordNetwork::RemoveFollower(NodeId node, NodeId follower) noexcept {
   if (at == followers.end()) return;
   lists_.Erase(list, static_cast<std::size_t>(at - followers.begin()));
   --nodes_[follower].nbrPredecessors;
+}
+
+void WordNetwork::ClearFollowers(NodeId id) noexcept {
+  Node& node = nodes_[id];
+  for (NumberLists::List* const list : {&node.rules, &node.words}) {
+    for (const NodeId follower : lists_[*list]) --nodes_[follower].nbrPredecessors;
+    lists_.Clear(*list);
+  }
 }
 
 void WordNetwork::AddWordEnd(NodeId word, WordEndId wordEnd) {

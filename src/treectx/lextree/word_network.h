@@ -125,6 +125,7 @@ class WordNetwork {
   // In the order given. REQUIRES: the node has no followers.
   void AddFollowers(NodeId node, std::span<const NodeId> followers);
   void RemoveFollower(NodeId node, NodeId follower) noexcept;
+  void ClearFollowers(NodeId node) noexcept;
 
   // Nothing happens when the word ends there already. LimitError when too many words end there, or
   // the word has too many pronunciations.

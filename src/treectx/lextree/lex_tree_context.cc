@@ -1,0 +1,327 @@
+#include "treectx/lextree/lex_tree_context.h"
+
+#include <algorithm>
+#include <memory_resource>
+#include <string_view>
+#include <utility>
+
+#include "context/fst_context.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+using NodeId = WordNetwork::NodeId;
+
+constexpr StreamVersion kVersion = 0x20000;
+constexpr const char* kUnknownRule = "ruleDef";
+
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  stream.CheckType(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion, "Wrong Buffer Type");
+  return stream;
+}
+
+std::uint32_t DictionaryFlagsOf(std::uint16_t treeType) noexcept {
+  if (treeType == 0) return 0;
+  return treeType == 1 ? HMMDICT_FLAG_KEYTABLE | HMMDICT_FLAG_CENTREONLY : HMMDICT_FLAG_KEYTABLE;
+}
+
+WordStrings MakeTexts(const LexTreeSpec& spec) {
+  if (!spec.hasTexts) return WordStrings();
+  WordStrings texts = WordStrings::OwnPool();
+  texts.UseKeysAsWords();
+  return texts;
+}
+
+// .START - <start> - entry of the rule - (phrases) - exit of the rule
+LexTreeParts MakeEmptyParts(const AcMod& model, const LexTreeSpec& spec, WordStrings& texts) {
+  const PhoneticTree& phones = model.BorrowPhoneticTree();
+  auto dictionary = std::make_unique<HMMDict>(&model, DictionaryFlagsOf(spec.treeType));
+  LexicalTree tree({spec.treeType, phones.AnyPhone(), phones.AnyPhone()},
+                   phones.WordBoundaryPhone(), *dictionary);
+  const LexTreeParts::Path silence{tree.nodes()[PrefixTree::kRoot].entry};
+  if ((*dictionary)[silence.front()].units().empty()) {
+    throw DataError("The silence between words has no units");
+  }
+  LexTreeParts parts{
+      std::move(dictionary), std::move(tree), WordNetwork(spec.hasTexts, spec.hasUserIds), {}};
+
+  WordNetwork& network = parts.network;
+  const auto addNode = [&](const std::string& text, WordNetwork::Flags flags) {
+    return network.AddNode(spec.hasTexts ? texts.Add(text) : WordNetwork::kNoId, WordNetwork::kNoId,
+                           flags);
+  };
+  constexpr WordNetwork::Flags kActiveRule = WordNetwork::kRule | WordNetwork::kActive;
+  const NodeId start = addNode(".START", WordNetwork::kActive);
+  parts.AddPronunciations(start, std::span(&silence, 1));
+  const NodeId startRule = addNode("<start>", kActiveRule);
+  const NodeId entry = addNode(spec.rule, WordNetwork::kRule);
+  const NodeId exit = addNode(spec.rule, kActiveRule | WordNetwork::kFinal);
+  network.SetStartNode(start);
+  network.SetStopNode(addNode(".STOP", kActiveRule));
+  network.AddFollower(start, startRule);
+  network.AddFollower(startRule, entry);
+  if (spec.isLoop) network.AddFollower(exit, entry);
+  parts.rules.AddGrammar(
+      {spec.grammar, {{spec.rule, {{entry, exit}}}}, {{"<start>", {startRule}}}});
+  return parts;
+}
+
+// How many phones in progress a search has to allow for: many ways lead on where the tree is wide.
+class SizeEstimate {
+ public:
+  SizeEstimate(const LexicalTree& tree, const HMMDict& dictionary)
+      : tree_(tree), nodes_(tree.nodes()), dictionary_(dictionary) {}
+
+  std::uint64_t Compute() const {
+    const PrefixTree::Node& root = nodes_[PrefixTree::kRoot];
+    std::uint32_t widest = root.nbrChildren;
+    std::uint64_t paths = widest != 0 ? CountPaths(root, kDepth) : 0;
+    for (PrefixTree::NodeId id = tree_.GetNext(PrefixTree::kRoot); id != LexicalTree::kNoNode;
+         id = tree_.GetNext(id)) {
+      const PrefixTree::Node& node = nodes_[id];
+      if (5U * node.nbrChildren <= widest / 2) continue;
+      widest = std::max<std::uint32_t>(widest, node.nbrChildren);
+      paths = std::max(paths, CountPaths(node, kDepth));
+    }
+    const std::uint64_t estimate = (paths >> 16) + 135;
+    const std::uint16_t type = tree_.contexts().type;
+    return type == 1 || type == 2 ? estimate + estimate / 2 : estimate;
+  }
+
+ private:
+  // In units. A path that is as long counts one; shorter ones count less.
+  static constexpr int kDepth = 12;
+  static constexpr std::uint32_t kWeights[kDepth + 1] = {
+      8899, 10865, 13266, 16198, 19778, 24149, 29486, 36002, 43959, 53674, 65536, 65536, 65536};
+
+  // Goes no deeper than kDepth, since every node has units.
+  std::uint64_t CountPaths(const PrefixTree::Node& node, int budget) const {
+    const int rest = budget - static_cast<int>(dictionary_[node.entry].units().size());
+    if (rest <= 0) return kWeights[budget];
+    std::uint64_t paths = 0;
+    for (std::uint32_t i = 0; i != node.nbrChildren; ++i) {
+      paths += CountPaths(nodes_[node.firstChild + i], rest);
+    }
+    return paths;
+  }
+
+  const LexicalTree& tree_;
+  const PrefixTree& nodes_;
+  const HMMDict& dictionary_;
+};
+
+}  // namespace
+
+LexTreeContext::LexTreeContext(Ref<AcMod> model, const LexTreeSpec& spec)
+    : Context(std::move(model), MakeTexts(spec)),
+      parts_(MakeEmptyParts(*BorrowAcMod(), spec, words_)),
+      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+  AddLexTreeParams();
+}
+
+LexTreeContext::LexTreeContext(Ref<AcMod> model, WordStrings texts, LexTreeParts parts)
+    : Context(std::move(model), std::move(texts)),
+      parts_(std::move(parts)),
+      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+  AddLexTreeParams();
+}
+
+LexTreeContext::LexTreeContext(const CtxFactory::Source& source)
+    : Context(source.model, CheckType(source.stream), source.strings),
+      parts_(LexTreeParts::Read(source.stream, BorrowAcMod())),
+      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+  if (source.strings != nullptr && !HasStrings()) throw DataError("Missing string hashes in FSM");
+  if (HasStrings() && !words_.HasStrings()) {
+    throw DataError("Corrupted buffer, internal string pool section is missing!");
+  }
+  words_.UseKeysAsWords();
+  AddLexTreeParams();
+  LoadParams(source.stream);
+}
+
+void LexTreeContext::AddLexTreeParams() {
+  const AcMod* const model = BorrowAcMod();
+  params_.AddPrivateReadOnlyParam(kLexTreeWordPenalty,
+                                  model != nullptr ? model->GetHeader().WordPenalty() : 0);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  constexpr std::pair<ParamId, ParamValue> kSearchParams[] = {
+      {kLexTreeFixedQuota, 0},     {kLexTreeEvenShare, 90},       {kLexTreeOddShare, 60},
+      {kLexTreeOddMinimum, 150},   {kLexTreeEvenMinimum, 30},     {kLexTreeBucketLimit, 0},
+      {kLexTreeInstanceFloor, 0},  {kLexTreeExpandsRulePaths, 1}, {kLexTreeGroupShare, 100},
+      {kLexTreeLookaheadDepth, 20}};
+  for (const auto& [id, value] : kSearchParams) {
+    params_.AddPrivateParam(id, value, ParameterCheck_NoCheck);
+  }
+}
+
+void* LexTreeContext::QueryInterfaceById(InterfaceId id) {
+  if (id == ILexTreeCtx::kInterfaceId) return static_cast<ILexTreeCtx*>(this);
+  if (id == IRuleDef::kInterfaceId) return static_cast<IRuleDef*>(this);
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
+  if (id == IPatchable::kInterfaceId) return static_cast<IPatchable*>(this);
+  return Context::QueryInterfaceById(id);
+}
+
+std::uint32_t LexTreeContext::GetSearchSizeEstimate() const {
+  if (estimatedRevision_ != revision_) {
+    const std::uint64_t estimate = SizeEstimate(parts_.tree, *parts_.dictionary).Compute();
+    sizeEstimate_ = static_cast<std::uint32_t>(std::min<std::uint64_t>(estimate, 0xFFFFFFFF));
+    estimatedRevision_ = revision_;
+  }
+  return sizeEstimate_;
+}
+
+ParamValue LexTreeContext::ComputeMaxActive() {
+  return std::clamp<ParamValue>(GetSearchSizeEstimate(), 100, 50000);
+}
+
+// Editing.
+
+void LexTreeContext::CheckCanChange() const {
+  if (IsSearched()) throw StateError(GetState());
+}
+
+const RuleNames::Rule& LexTreeContext::FindRule(const RuleDef& ruleDef) const {
+  const RuleNames::Rule* const rule = parts_.rules.FindRule(ruleDef);
+  if (rule == nullptr) throw ArgError(kUnknownRule);
+  return *rule;
+}
+
+TranscriptionStatus LexTreeContext::AddWords(const RuleDef& ruleDef,
+                                             std::span<const LexTreeWord> words) {
+  CheckCanChange();
+  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  const RuleNames::Rule& rule = FindRule(ruleDef);
+  std::vector<PronunciationRecord> records;
+  for (const LexTreeWord& word : words) records.push_back({word.items});
+  const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
+  if (!expansion.status().complete) return expansion.status();
+
+  std::vector<PhraseWord> phrase(words.size());
+  for (std::size_t i = 0; i != words.size(); ++i) {
+    if (expansion[i].size() > WordNetwork::kMaxPronunciations) {
+      throw LimitError("Maximum number of transcriptions allowed for one terminal is exceeded!");
+    }
+    for (const TranscriptionItem& item : expansion[i]) {
+      LexTreeParts::Path path = parts_.tree.MakePath(item, *parts_.dictionary);
+      if (!path.empty()) phrase[i].pronunciations.push_back(std::move(path));
+    }
+    if (phrase[i].pronunciations.empty()) return {false, i, std::nullopt};
+  }
+  for (std::size_t i = 0; i != words.size(); ++i) {
+    if (HasStrings() && words[i].text) phrase[i].text = words_.Add(std::string(*words[i].text));
+    if (HasUserIds()) phrase[i].userId = words[i].userId;
+  }
+  AddPhrase(parts_, rule, phrase);
+  ++revision_;
+  return expansion.status();
+}
+
+std::uint64_t LexTreeContext::RemoveWords(const RuleDef& ruleDef,
+                                          std::span<const LexTreeWord> words, bool anywhere) {
+  CheckCanChange();
+  const RuleNames::Rule& rule = FindRule(ruleDef);
+  std::vector<WordPattern> pattern;
+  for (const LexTreeWord& word : words) {
+    std::optional<std::uint32_t> text;
+    if (word.text) {
+      if (HasStrings()) text = words_.FindKey(std::string(*word.text));
+      if (!text) return 0;
+    } else if (HasStrings() && !HasUserIds()) {
+      text = WordNetwork::kNoId;
+    }
+    pattern.push_back({text, word.userId});
+  }
+  const std::uint64_t nbrRemoved = RemovePhrases(parts_, rule, pattern, anywhere);
+  if (nbrRemoved != 0) ++revision_;
+  return nbrRemoved;
+}
+
+void LexTreeContext::ClearRule(const RuleDef& ruleDef) {
+  CheckCanChange();
+  if (!ClearPhrases(parts_, FindRule(ruleDef))) throw ArgError(kUnknownRule);
+  ++revision_;
+}
+
+void LexTreeContext::SwitchRule(const RuleDef& ruleDef, bool on) {
+  CheckCanChange();
+  const RuleNames::StartRule* const rule = parts_.rules.FindStartRule(ruleDef);
+  if (rule == nullptr) throw ArgError(kUnknownRule);
+  for (const NodeId node : rule->nodes) parts_.network.SetFlags(node, WordNetwork::kActive, on);
+  ++revision_;
+}
+
+void LexTreeContext::SwitchAllRules(bool on) {
+  CheckCanChange();
+  for (const RuleNames::Grammar& grammar : parts_.rules.grammars()) {
+    for (const RuleNames::StartRule& rule : grammar.startRules) {
+      for (const NodeId node : rule.nodes) parts_.network.SetFlags(node, WordNetwork::kActive, on);
+    }
+  }
+  ++revision_;
+}
+
+// Archiving and merging.
+
+void LexTreeContext::Archive(BlockStreamWriter& writer) {
+  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion);
+  WriteSections(writer);
+}
+
+void LexTreeContext::ArchiveAsDependency(BlockStreamWriter& writer) {
+  OutputStream& out = writer.BeginSubStream(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion);
+  BlockStreamWriter inner(out, std::pmr::new_delete_resource(), BINBLOCKLEXTREECONTEXT_STREAMTYPE,
+                          kVersion);
+  WriteSections(inner);
+  inner.Close();
+  writer.EndSection();
+}
+
+void LexTreeContext::WriteSections(BlockStreamWriter& writer) {
+  const std::vector<NodeId> numbers = parts_.network.NumberForSection();
+  parts_.Write(writer, numbers);
+  if (HasStrings()) words_.Archive(writer);
+  parts_.WriteRules(writer, numbers);
+  ArchiveParams(writer);
+  ArchiveDependencies(writer);
+}
+
+void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
+  if (IsLoadedOnRecognizer() || IsSearched()) throw StateError(GetState());
+  const BlockStreamReader stream(std::move(update), std::pmr::new_delete_resource());
+  if (refusal != nullptr) {
+    *refusal = UpdateRefusal::None;
+    if (stream.Type() != BINBLOCKLEXTREECONTEXT_STREAMTYPE)
+      *refusal = UpdateRefusal::WrongType;
+    else if (!IsVersionAccepted(stream.Version(), kVersion))
+      *refusal = UpdateRefusal::WrongVersion;
+    if (*refusal != UpdateRefusal::None) return;
+  }
+  CheckType(stream);
+  if (BorrowAcMod() != nullptr) {
+    const Dependency model = BorrowAcMod()->GetDependencyInfo();
+    stream.CheckDependency(model.type, model.identity);
+  }
+  const LexTreeParts other = LexTreeParts::Read(stream, BorrowAcMod());
+
+  std::vector<std::uint32_t> texts(other.network.GetNodeLimit(), WordNetwork::kNoId);
+  if (HasStrings() && other.network.HasTexts()) {
+    for (NodeId node = 0; node != texts.size(); ++node) texts[node] = other.network.GetText(node);
+    words_.ImportKeys(stream, texts);
+  }
+  LexTreeParts merged = parts_.Copy();
+  merged.Merge(other, texts);
+  parts_ = std::move(merged);
+  ++revision_;
+}
+
+void AddLexTreeContext(CtxFactory& factory) {
+  factory.Add(BINBLOCKLEXTREECONTEXT_STREAMTYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    return MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), source);
+  });
+}
+
+}  // namespace tessal
