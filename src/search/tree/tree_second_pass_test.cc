@@ -1,0 +1,179 @@
+#include "search/tree/tree_second_pass.h"
+
+#include <gtest/gtest.h>
+
+#include <cctype>
+#include <memory_resource>
+#include <random>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "context/list/list_context.h"
+#include "result/n_best_result.h"
+#include "search/search_factory.h"
+#include "testing/matrix_scores.h"
+#include "testing/model_builder.h"
+#include "testing/neighbour_model.h"
+#include "testing/word_list_builder.h"
+
+namespace tessal {
+namespace {
+
+using testing::MatrixScores;
+
+struct Heard {
+  std::string text;
+  std::uint32_t score = 0;
+  friend bool operator==(const Heard&, const Heard&) = default;
+  friend std::ostream& operator<<(std::ostream& out, const Heard& heard) {
+    return out << heard.text << ' ' << heard.score;
+  }
+};
+
+// As a recogniser does it.
+Heard Hear(ICtx& context, MatrixScores& scores, bool hasTwoPasses) {
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
+  DecoderSetup setup;
+  setup.context = Ref<ICtx>(&context);
+  setup.scores = &scores;
+  setup.frames = &frames;
+  setup.audioType.SetPCM16(16000, 10);
+  SearchFactory factory;
+  std::unique_ptr<IDecoder> search = factory.CreateDecoder(setup);
+  testing::Decode(*search, scores);
+  if (hasTwoPasses) {
+    setup.context = factory.CreateSecondPassBuilder(context.GetKind())->Build(*search, 5, kNoFrame);
+    if (!setup.context) return {};
+    setup.context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    search = factory.CreateDecoder(setup);
+    testing::Decode(*search, scores);
+  }
+  const Ref<IResult> result =
+      factory.CreateResultBuilder(search->BorrowContext()->GetKind(), ResultType::NBest)
+          ->Build(*search, 1, kNoFrame);
+  NBestResult& nBest = *result->As<NBestResult>();
+  if (nBest.GetNbrHypotheses() == 0) return {};
+  nBest.TransformHypotheses(*factory.CreateHypInfo(context));
+  return {nBest.FetchHypothesisText(0).value_or("?"), nBest.BorrowHypothesis(0).score};
+}
+
+constexpr Score kGood = 20;
+
+// A phrase with or without pauses between its words: "#ab#c#" or "#ab c#". Each unit is that of the
+// phone beside its neighbours, and is heard for three frames.
+MatrixScores::Matrix Say(const AcMod& model, std::string_view text) {
+  const PhoneticTree& tree = model.BorrowPhoneticTree();
+  const auto phoneOf = [&](char letter) {
+    return letter == '#' ? tree.WordBoundaryPhone() : static_cast<PhoneId>(letter - 'a' + 1);
+  };
+  std::string phones;
+  for (const char letter : text) phones += letter == ' ' ? "" : std::string(1, letter);
+  MatrixScores::Matrix matrix;
+  for (std::size_t i = 0; i < phones.size(); ++i) {
+    const PhoneId phone = phoneOf(phones[i]);
+    std::pmr::vector<UnitId> units;
+    tree.MapPhonesToUnitsInContext({&phone, 1}, i == 0 ? 0 : phoneOf(phones[i - 1]),
+                                   i + 1 == phones.size() ? 0 : phoneOf(phones[i + 1]), 0, units,
+                                   nullptr);
+    for (int frame = 0; frame < 3; ++frame) {
+      matrix.emplace_back(model.GetHeader().NbrStates(), Score{150})[units.at(0)] = kGood;
+    }
+  }
+  return matrix;
+}
+
+// The tree knows its phones among those of a word at best, and wants a pause between words. The
+// second search hears everything as it was said.
+TEST(TreeSecondPassTest, HearsWordsBesideEachOther) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
+  const testing::GrammarSpec spec{
+      .words = {{"one", {"a b c", "a b"}},
+                {"two", {"d e"}},
+                {"three", {"f", "g h"}},
+                {"four", {"d a f"}}},
+      .phrases = {"one two", "one", "two three", "four", "one two one"}};
+  const std::pair<const char*, const char*> sentences[] = {{"#abc#", "one"},
+                                                           {"#ab#", "one"},
+                                                           {"#abc de#", "one two"},
+                                                           {"#ab#de#", "one two"},
+                                                           {"#de gh#", "two three"},
+                                                           {"#de#f#", "two three"},
+                                                           {"#ab de abc#", "one two one"},
+                                                           {"#daf#", "four"}};
+  for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
+    const Ref<TreeContext> list = testing::MakeWordList(model, spec, 0, treeType);
+    for (const auto& [said, words] : sentences) {
+      SCOPED_TRACE(std::to_string(treeType) + said);
+      MatrixScores scores(Say(*model, said));
+      EXPECT_EQ(Hear(*list, scores, true), (Heard{words, kGood * scores.nbrFrames()}));
+    }
+  }
+}
+
+// With a model that doesn't ask for neighbours, a tree and a grammar hear exactly the same.
+TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
+  testing::ModelSpec spec;
+  spec.phones.clear();
+  for (char letter = 'a'; letter <= 'z'; ++letter) spec.phones.emplace_back(1, letter);
+  spec.phones.emplace_back("#");
+  spec.AddWakeUpSymbols();
+  const testing::RandomMixtures mixtures(1, 28, 1, spec.featureDim);
+  mixtures.FillIn(spec);
+  const Ref<AcMod> model = testing::LoadModel(spec);
+
+  std::mt19937 random(1);
+  const auto grammar =
+      MakeRef<ListContext>(std::pmr::new_delete_resource(), model, ListIds::Spellings, 32u);
+  testing::GrammarSpec words;
+  while (words.words.size() < 1000) {
+    std::string word;
+    for (std::size_t i = 3 + random() % 4; i > 0; --i) {
+      const auto letter = static_cast<char>('a' + random() % 6);
+      if (!word.ends_with(letter)) word.push_back(letter);  // twice would cost the same as once
+    }
+    if (word.size() < 3 ||
+        std::ranges::find(words.words, word, &testing::GrammarWord::text) != words.words.end()) {
+      continue;
+    }
+    words.words.push_back({word, {word}});
+    const TranscriptionItem item{TranscriptionType::Text, word, {}};
+    const ListCtxEntry entry{word, {}, {&item, 1}};
+    ASSERT_TRUE(grammar->AddEntries({&entry, 1}).complete);
+  }
+  grammar->Commit();
+  const Ref<TreeContext> list = testing::MakeWordList(model, words);
+  for (const Ref<ICtx>& context : {Ref<ICtx>(grammar), Ref<ICtx>(list)}) {
+    context->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+  }
+
+  int nbrMisheard = 0;
+  for (int i = 0; i < 40; ++i) {
+    const std::string& said = words.words[random() % 1000].text;
+    SCOPED_TRACE(said);
+    MatrixScores::Matrix matrix;
+    for (const char letter : "#" + said + "#") {
+      const std::size_t unit = letter == '#' ? 27 : static_cast<std::size_t>(letter - 'a') + 1;
+      for (int frame = 0; frame < 3; ++frame) {
+        std::vector<Score>& row = matrix.emplace_back(model->GetHeader().NbrStates());
+        // In noise, but for the pauses.
+        for (Score& score : row) {
+          score = static_cast<Score>(letter == '#' ? 2000 : 300 + random() % 900);
+        }
+        row[unit] = static_cast<Score>(row[unit] - 300);
+        if (letter == '#') row[unit] = 0;
+      }
+    }
+    MatrixScores scores(matrix);
+    const Heard exact = Hear(*grammar, scores, false);
+    EXPECT_EQ(Hear(*list, scores, false), exact);
+    EXPECT_EQ(Hear(*list, scores, true), exact);
+    EXPECT_EQ(Hear(*grammar, scores, true), exact);
+    nbrMisheard += exact.text != said;
+  }
+  EXPECT_GT(nbrMisheard, 2) << "not only what was said is compared";
+}
+
+}  // namespace
+}  // namespace tessal
