@@ -71,9 +71,10 @@ void TreeDP::OnStart() {
   stretchBegin_ = kNone;
   rootScores_.assign(1, 0);
   bestNode_ = PrefixTree::kRoot;
-  const std::uint32_t root = Append(PrefixTree::kRoot);
-  next_.tokens[0].cost = next_.best[root] = 0;
-  std::swap(now_, next_);
+  const Live root = MakeLive(PrefixTree::kRoot);
+  now_.tokens.assign(std::max<std::size_t>(root.nbrUnits, now_.tokens.size()), kDead);
+  now_.tokens[0] = ToToken(0);
+  now_.Append(root, 0);
 }
 
 bool TreeDP::IsPause() const {
@@ -88,7 +89,7 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   beam_.BeginFrame(bestNode_ == PrefixTree::kRoot && IsPause(),
                    static_cast<std::uint32_t>(now_.nodes.size()));
   next_.Clear();
-  best_ = kDead;
+  best_ = CostOf(kDead);
   for (std::size_t i = 0; i != now_.nodes.size(); ++i) {
     const Live& live = now_.nodes[i];
     places_[live.node] = kNone;
@@ -98,45 +99,49 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   }
   std::swap(now_, next_);
   total_ += normaliser_;
-  normaliser_ = best_ == kDead ? 0 : best_;
+  normaliser_ = best_ == CostOf(kDead) ? 0 : best_;
   const Live* const root = FindRoot();
-  rootScores_.push_back(root != nullptr ? total_ + now_.LastTokenOf(*root).cost : 0);
+  rootScores_.push_back(root != nullptr ? total_ + CostOf(now_.LastTokenOf(*root)) : 0);
   if (collects_) CollectWordEnds();
   nbrFramesBehindWord_ = tree_.IsLeaf(bestNode_) ? nbrFramesBehindWord_ + 1 : 0;
   return 0;
 }
 
-// Adds a node that nobody has reached yet.
-std::uint32_t TreeDP::Append(NodeId node) {
-  const bool isLeaf = tree_.IsLeaf(node);
-  const auto nbrUnits = static_cast<std::uint16_t>(UnitsOf(node).size());
-  const auto place = static_cast<std::uint32_t>(next_.nodes.size());
-  const Live live{node, static_cast<std::uint32_t>(next_.tokens.size()), nbrUnits, isLeaf};
-  next_.tokens.resize(next_.tokens.size() + live.nbrTokens());
-  next_.best.push_back(kDead);
-  next_.nodes.push_back(live);
-  places_[node] = place;
-  return place;
+// With room for its tokens behind those of the next row.
+TreeDP::Live TreeDP::MakeLive(NodeId node) {
+  const std::span<const UnitId> units = dictionary_[tree_.GetEntry(node)].units();
+  const Live live{units.data(), node, next_.nbrTokens, static_cast<std::uint16_t>(units.size()),
+                  tree_.IsLeaf(node)};
+  next_.MakeRoom(live.nbrTokens());
+  return live;
 }
 
 void TreeDP::EnterChildren(const Live& parent) {
-  const Token& last = now_.LastTokenOf(parent);
-  if (last.cost == kDead) return;
+  const Token last = now_.LastTokenOf(parent);
+  if (last == kDead) return;
   const PrefixTree::Node& node = tree_.nodes()[parent.node];
-  const Cost before = last.cost - normaliser_;
+  const Cost before = CostOf(last) - normaliser_;
   const Cost threshold = beam_.threshold();
+  const std::uint32_t frame = nbrFramesDone();
+  const std::uint32_t begin = parent.node == PrefixTree::kRoot ? frame : FrameOf(last);
   for (NodeId child = node.firstChild; child != node.firstChild + node.nbrChildren; ++child) {
-    const Cost cost = before + frameScores_.Of(UnitsOf(child)[0]);
+    const PrefixTree::EntryId entry = tree_.GetEntry(child);
+    const Cost cost = before + frameScores_.Of(dictionary_[entry].units()[0]);
     if (cost >= threshold) continue;
-    const std::uint32_t place = places_[child] != kNone ? places_[child] : Append(child);
+    std::uint32_t place = places_[child];
+    if (place == kNone) {
+      const Live entered = MakeLive(child);
+      std::fill_n(&next_.tokens[entered.firstToken], entered.nbrTokens(), kDead);
+      places_[child] = place = static_cast<std::uint32_t>(next_.nodes.size());
+      next_.Append(entered, cost);
+    }
     const Live& entered = next_.nodes[place];
     Token* const tokens = &next_.tokens[entered.firstToken];
-    if (cost >= tokens[0].cost) continue;
-    const std::uint32_t frame = nbrFramesDone();
-    tokens[0] = {cost, parent.node == PrefixTree::kRoot ? frame : last.frame};
+    if (cost >= CostOf(tokens[0])) continue;
+    tokens[0] = ToToken(cost, begin);
     if (entered.isLeaf) {
-      const std::int64_t wordCost = total_ + last.cost - rootScores_[tokens[0].frame];
-      tokens[entered.nbrUnits] = {static_cast<Cost>(wordCost), frame};
+      const std::int64_t wordCost = total_ + CostOf(last) - rootScores_[begin];
+      tokens[entered.nbrUnits] = ToToken(static_cast<Cost>(wordCost), frame);
     }
     next_.best[place] = std::min(next_.best[place], cost);
     Note(cost, child);
@@ -144,23 +149,36 @@ void TreeDP::EnterChildren(const Live& parent) {
 }
 
 void TreeDP::Advance(const Live& live) {
-  const std::span<const UnitId> units = UnitsOf(live.node);
+  next_.MakeRoom(live.nbrTokens());
   const Token* const before = &now_.tokens[live.firstToken];
-  const Cost threshold = beam_.threshold();
-  const bool isKept = keepsRoot_ && live.node == PrefixTree::kRoot;
-  std::uint32_t place = kNone;
-  for (std::size_t k = 0; k != units.size(); ++k) {
-    const std::size_t from = k != 0 && before[k - 1].cost < before[k].cost ? k - 1 : k;
-    if (before[from].cost == kDead) continue;
-    const Cost cost = before[from].cost - normaliser_ + frameScores_.Of(units[k]);
-    if (cost >= threshold && !(isKept && k == 0)) continue;
-    if (place == kNone) place = Append(live.node);
-    Token* const tokens = &next_.tokens[next_.nodes[place].firstToken];
-    tokens[k] = {cost, before[from].frame};
-    if (live.isLeaf) tokens[units.size() + k] = before[units.size() + from];
-    next_.best[place] = std::min(next_.best[place], cost);
-    Note(cost, live.node);
+  Token* const after = &next_.tokens[next_.nbrTokens];
+  const auto addScore = [&](Token token, std::size_t k) {
+    return token + ToToken(frameScores_.Of(live.units[k]) - normaliser_);
+  };
+  const Token threshold = ToToken(beam_.threshold());
+  Token best = kDead;
+  Token previous = kDead;
+  for (std::size_t k = 0; k != live.nbrUnits; ++k) {
+    const Token token = addScore(std::min(before[k], previous), k);
+    previous = before[k];
+    after[k] = token < threshold ? token : kDead;
+    best = std::min(best, after[k]);
   }
+  if (live.isLeaf) {
+    Token* const words = after + live.nbrUnits;
+    for (std::size_t k = live.nbrUnits; k-- > 0;) {
+      words[k] = before[live.nbrUnits + (k != 0 && before[k - 1] < before[k] ? k - 1 : k)];
+    }
+  } else if (keepsRoot_ && live.node == PrefixTree::kRoot) {
+    after[0] = addScore(before[0], 0);
+    best = std::min(best, after[0]);
+  }
+  if (best == kDead) return;
+  places_[live.node] = static_cast<std::uint32_t>(next_.nodes.size());
+  Live kept = live;
+  kept.firstToken = next_.nbrTokens;
+  next_.Append(kept, CostOf(best));
+  Note(CostOf(best), live.node);
 }
 
 void TreeDP::Note(Cost cost, NodeId node) noexcept {
@@ -196,7 +214,7 @@ void TreeDP::DropFrom(Cost threshold) {
   }
   next_.nodes.resize(nbrNodes);
   next_.best.resize(nbrNodes);
-  next_.tokens.resize(nbrTokens);
+  next_.nbrTokens = nbrTokens;
 }
 
 // The root comes behind all others.
@@ -205,10 +223,17 @@ const TreeDP::Live* TreeDP::FindRoot() const noexcept {
   return isAlive ? &now_.nodes.back() : nullptr;
 }
 
+// The word behind which the best path is that has passed the leaf. Its score is relative.
+TreeWordEnd TreeDP::ReadLeaf(const Live& leaf) const noexcept {
+  const Token last = now_.LastTokenOf(leaf);
+  const Token word = now_.tokens[leaf.firstToken + leaf.nbrTokens() - 1];
+  return {tree_.nodes()[leaf.node].value, FrameOf(last), FrameOf(word), CostOf(word), CostOf(last)};
+}
+
 void TreeDP::CollectWordEnds() {
   const std::uint32_t frame = nbrFramesDone();
   if (stretchBegin_ == kNone) {
-    if (now_.tokens[FindRoot()->firstToken].cost > kSpeechLead) stretchBegin_ = frame;
+    if (CostOf(now_.tokens[FindRoot()->firstToken]) > kSpeechLead) stretchBegin_ = frame;
   } else if (frame - stretchBegin_ >= kStretchFrames) {
     CloseStretch(frame);
   }
@@ -218,15 +243,14 @@ void TreeDP::CollectWordEnds() {
 void TreeDP::CloseStretch(std::uint32_t frame) {
   stretchBegin_ = frame;
   wordEnds_.BeginStretch();
-  const Cost root = now_.tokens[FindRoot()->firstToken].cost;
+  const Cost root = CostOf(now_.tokens[FindRoot()->firstToken]);
   for (const Live& live : now_.nodes) {
-    if (!live.isLeaf) continue;
-    Token& last = now_.tokens[live.firstToken + live.nbrUnits - 1];
-    const Token& word = now_.tokens[live.firstToken + live.nbrTokens() - 1];
-    if (last.cost == kDead || last.cost > root || word.frame >= frame) continue;
-    wordEnds_.Add(
-        {tree_.nodes()[live.node].value, last.frame, word.frame, word.cost, last.cost - root});
-    last.cost = kDead;
+    if (!live.isLeaf || now_.LastTokenOf(live) == kDead) continue;
+    TreeWordEnd end = ReadLeaf(live);
+    if (end.score > root || end.end >= frame) continue;
+    end.score -= root;
+    wordEnds_.Add(end);
+    now_.tokens[live.firstToken + live.nbrUnits - 1] = kDead;
   }
   wordEnds_.EndStretch();
 }
@@ -239,7 +263,7 @@ std::vector<TreeWordEnd> TreeDP::FetchBest(std::size_t count) {
   }
   if (nbrFramesDone() > stretchBegin_) CloseStretch(nbrFramesDone());
   std::vector<TreeWordEnd> ends =
-      wordEnds_.Fetch(count, total_ + now_.tokens[FindRoot()->firstToken].cost);
+      wordEnds_.Fetch(count, total_ + CostOf(now_.tokens[FindRoot()->firstToken]));
   std::ranges::sort(
       ends, {}, [](const TreeWordEnd& end) { return std::tuple(end.score, end.begin, end.value); });
   return ends;
@@ -248,12 +272,9 @@ std::vector<TreeWordEnd> TreeDP::FetchBest(std::size_t count) {
 std::vector<TreeWordEnd> TreeDP::FetchLive() const {
   std::vector<TreeWordEnd> ends;
   for (const Live& live : now_.nodes) {
-    if (!live.isLeaf) continue;
-    const Token& last = now_.LastTokenOf(live);
-    const Token& word = now_.tokens[live.firstToken + live.nbrTokens() - 1];
-    if (last.cost == kDead) continue;
-    ends.push_back(
-        {tree_.nodes()[live.node].value, last.frame, word.frame, word.cost, total_ + last.cost});
+    if (!live.isLeaf || now_.LastTokenOf(live) == kDead) continue;
+    ends.push_back(ReadLeaf(live));
+    ends.back().score += total_;
   }
   // Each word has a leaf for each way to say it.
   const auto byValue = [](const TreeWordEnd& end) { return std::pair(end.value, end.score); };

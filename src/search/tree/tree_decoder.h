@@ -19,8 +19,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
-#include <span>
 #include <vector>
 
 #include "search/decoder_base.h"
@@ -54,15 +52,24 @@ class TreeDP final : public DecoderBase {
  private:
   using Cost = TreeBeam::Cost;
   using NodeId = PrefixTree::NodeId;
-  static constexpr Cost kDead = std::numeric_limits<Cost>::max();
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  // The best path to a unit.
-  struct Token {
-    Cost cost = kDead;        // relative to the best one of the frame before
-    std::uint32_t frame = 0;  // where the word began
-  };
+  // The best path to a unit: its cost, relative to the best one of the frame before, and in the
+  // lower half the frame where its word began. So the better of two paths is the smaller number,
+  // and no loop over units needs to branch.
+  using Token = std::int64_t;
+  static constexpr Token ToToken(Cost cost, std::uint32_t frame = 0) noexcept {
+    return (Token{cost} << 32) + frame;
+  }
+  static constexpr Cost CostOf(Token token) noexcept { return static_cast<Cost>(token >> 32); }
+  static constexpr std::uint32_t FrameOf(Token token) noexcept {
+    return static_cast<std::uint32_t>(token);
+  }
+  // No path. It may grow by a score before it is looked at.
+  static constexpr Token kDead = Token{0x3FFFFFFF} << 32;
+
   struct Live {
+    const UnitId* units;
     NodeId node;
     std::uint32_t firstToken;  // one for each unit
     std::uint16_t nbrUnits;
@@ -77,31 +84,39 @@ class TreeDP final : public DecoderBase {
     std::vector<Live> nodes;
     std::vector<Cost> best;  // of each node
     std::vector<Token> tokens;
+    std::uint32_t nbrTokens = 0;  // behind them is room for more
 
-    const Token& LastTokenOf(const Live& live) const noexcept {
+    Token LastTokenOf(const Live& live) const noexcept {
       return tokens[live.firstToken + live.nbrUnits - 1];
+    }
+    void MakeRoom(std::uint32_t nbrMore) {
+      if (nbrTokens + nbrMore > tokens.size()) tokens.resize(2 * tokens.size() + nbrMore);
+    }
+    // Adds a node with the tokens at nbrTokens, which the caller has written.
+    void Append(const Live& live, Cost cost) {
+      nodes.push_back(live);
+      best.push_back(cost);
+      nbrTokens += live.nbrTokens();
     }
     void Clear() noexcept {
       nodes.clear();
       best.clear();
-      tokens.clear();
+      nbrTokens = 0;
     }
   };
 
   void OnStart() override;
   std::uint32_t Step(std::uint32_t frame) override;
 
-  std::span<const UnitId> UnitsOf(NodeId node) const noexcept {
-    return dictionary_[tree_.GetEntry(node)].units();
-  }
   bool IsPause() const;
-  std::uint32_t Append(NodeId node);
+  Live MakeLive(NodeId node);
   void EnterChildren(const Live& parent);
   void Advance(const Live& live);
   void Note(Cost cost, NodeId node) noexcept;
   void KeepLimit(std::size_t nbrSeen);
   void DropFrom(Cost threshold);
   const Live* FindRoot() const noexcept;  // null: it died
+  TreeWordEnd ReadLeaf(const Live& leaf) const noexcept;
   void CollectWordEnds();
   void CloseStretch(std::uint32_t frame);
 
