@@ -66,12 +66,6 @@ void TreeBeam::BeginFrame(bool isPause, std::uint32_t nbrNodes) {
   nextCheck_ = std::max(nextCheck_, maxNodes_ / 10);
 }
 
-bool TreeBeam::Check(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
-  if (nbrExpected < maxNodes_) return false;
-  threshold_ = FindThreshold(kept, best, nbrExpected);
-  return true;
-}
-
 void TreeBeam::PlanNextCheck(std::size_t nbrKept) noexcept {
   const std::uint32_t distance = settings_.following ? maxNodes_ / 10 : kCheckDistance;
   const auto next = std::max(kFirstCheck, static_cast<std::uint32_t>(nbrKept) + distance);
@@ -79,7 +73,7 @@ void TreeBeam::PlanNextCheck(std::size_t nbrKept) noexcept {
 }
 
 // The part of the nodes stays that brings the expected number a little below the limit.
-Cost TreeBeam::FindThreshold(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
+void TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
   std::uint64_t target = maxNodes_ * kept.size() * 19 / nbrExpected / 20;
   if (target * 20 < kept.size() * 10) target = std::max<std::uint64_t>(kept.size() / 2, 1);
 
@@ -111,7 +105,7 @@ Cost TreeBeam::FindThreshold(std::span<const Cost> kept, Cost best, std::uint64_
     end -= static_cast<std::int64_t>(at.with - target) * width /
            static_cast<std::int64_t>(at.with - at.before);
   }
-  return std::max(best + static_cast<Cost>(end / kParts), best + 1);
+  threshold_ = std::max(best + static_cast<Cost>(end / kParts), best + 1);
 }
 
 }  // namespace tessal

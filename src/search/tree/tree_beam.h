@@ -43,16 +43,15 @@ class TreeBeam {
 
   // Whether it is time to look if there are going to be too many nodes.
   bool IsCheckDue(std::size_t nbrKept) const noexcept { return nbrKept >= nextCheck_; }
-  // `kept`: the costs of the nodes kept so far, of which the best one costs `best`; at this rate
-  // there will be `nbrExpected`. Whether the threshold has fallen, so that some of them must go;
-  // the best never does.
-  bool Check(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
-  // After a check, and after its nodes have gone.
+  // `nbrExpected`: how many nodes there will be at the end of the frame, at the rate up to now.
+  bool IsTooMany(std::uint64_t nbrExpected) const noexcept { return nbrExpected >= maxNodes_; }
+  // Lowers the threshold, so that nodes must go. `kept`: the costs of those kept so far; the best
+  // one never goes.
+  void Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
+  // After a check, when they have gone.
   void PlanNextCheck(std::size_t nbrKept) noexcept;
 
  private:
-  Cost FindThreshold(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
-
   Settings settings_{};
   Cost widest_ = 0;
   Cost threshold_ = 0;

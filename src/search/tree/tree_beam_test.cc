@@ -30,7 +30,9 @@ TEST(TreeBeamTest, KeepsTheNumberOfNodesNearTheLimit) {
         kept.push_back(cost);
         best = std::min(best, cost);
         if (!beam.IsCheckDue(kept.size())) continue;
-        if (beam.Check(kept, best, kept.size() * 20000 / (i + 1))) {
+        const std::size_t nbrExpected = kept.size() * 20000 / (i + 1);
+        if (beam.IsTooMany(nbrExpected)) {
+          beam.Narrow(kept, best, nbrExpected);
           EXPECT_GT(beam.threshold(), best);
           std::erase_if(kept, [&](auto value) { return value >= beam.threshold(); });
         }
@@ -49,9 +51,10 @@ TEST(TreeBeamTest, IsNarrowWhileNobodySpeaks) {
   std::vector<TreeBeam::Cost> costs(150, 10);
   std::ranges::generate(costs, [n = 0]() mutable { return 10 * ++n; });
   beam.BeginFrame(false, 150);
-  EXPECT_FALSE(beam.Check(costs, 10, 150));
+  EXPECT_FALSE(beam.IsTooMany(150));
   beam.BeginFrame(true, 150);
-  EXPECT_TRUE(beam.Check(costs, 10, 150));
+  EXPECT_TRUE(beam.IsTooMany(150));
+  beam.Narrow(costs, 10, 150);
   EXPECT_NEAR(beam.threshold(), 950, 50);
   beam.BeginFrame(true, 95);
   EXPECT_NEAR(beam.threshold(), 1050, 50) << "widens slowly";

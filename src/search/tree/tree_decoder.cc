@@ -39,11 +39,18 @@ TreeDP::TreeDP(const DecoderSetup& setup)
       dictionary_(grammar_.GetHmmDict()),
       nbrNodesInPause_(
           std::max(kLeastInPause, CountNodes(tree_.nodes(), PrefixTree::kRoot, kPauseDepth))),
-      places_(tree_.nodes().GetNodeLimit(), kNone) {}
+      entrances_(tree_.nodes().GetNodeLimit()) {
+  for (NodeId parent = 0; parent != entrances_.size(); ++parent) {
+    const PrefixTree::Node& node = tree_.nodes()[parent];
+    for (std::uint32_t i = 0; i != node.nbrChildren; ++i) {
+      entrances_[node.firstChild + i].firstUnit = UnitsOf(node.firstChild + i)[0];
+    }
+  }
+}
 
 void TreeDP::ReleaseSearchData() {
   for (Row* const row : {&now_, &next_}) {
-    for (const Live& live : row->nodes) places_[live.node] = kNone;
+    for (const Live& live : row->nodes) entrances_[live.node].place = kNone;
     row->Clear();
   }
 }
@@ -71,10 +78,9 @@ void TreeDP::OnStart() {
   stretchBegin_ = kNone;
   rootScores_.assign(1, 0);
   bestNode_ = PrefixTree::kRoot;
-  const Live root = MakeLive(PrefixTree::kRoot);
-  now_.tokens.assign(std::max<std::size_t>(root.nbrUnits, now_.tokens.size()), kDead);
-  now_.tokens[0] = ToToken(0);
-  now_.Append(root, 0);
+  Activate(PrefixTree::kRoot);
+  next_.tokens[0] = ToToken(0);
+  std::swap(now_, next_);
 }
 
 bool TreeDP::IsPause() const {
@@ -92,7 +98,7 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   best_ = CostOf(kDead);
   for (std::size_t i = 0; i != now_.nodes.size(); ++i) {
     const Live& live = now_.nodes[i];
-    places_[live.node] = kNone;
+    entrances_[live.node].place = kNone;
     EnterChildren(live);
     Advance(live);
     KeepLimit(i + 1);
@@ -107,35 +113,38 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   return 0;
 }
 
-// With room for its tokens behind those of the next row.
-TreeDP::Live TreeDP::MakeLive(NodeId node) {
-  const std::span<const UnitId> units = dictionary_[tree_.GetEntry(node)].units();
-  const Live live{units.data(), node, next_.nbrTokens, static_cast<std::uint16_t>(units.size()),
+// Adds a node to the next row that nobody has reached yet.
+std::uint32_t TreeDP::Activate(NodeId node) {
+  const PrefixTree::Node& source = tree_.nodes()[node];
+  const std::span<const UnitId> units = UnitsOf(node);
+  const Live live{units.data(),
+                  node,
+                  source.firstChild,
+                  next_.nbrTokens,
+                  CostOf(kDead),
+                  source.nbrChildren,
+                  static_cast<std::uint16_t>(units.size()),
                   tree_.IsLeaf(node)};
   next_.MakeRoom(live.nbrTokens());
-  return live;
+  std::fill_n(&next_.tokens[live.firstToken], live.nbrTokens(), kDead);
+  next_.nbrTokens += live.nbrTokens();
+  next_.nodes.push_back(live);
+  return entrances_[node].place = static_cast<std::uint32_t>(next_.nodes.size() - 1);
 }
 
 void TreeDP::EnterChildren(const Live& parent) {
   const Token last = now_.LastTokenOf(parent);
   if (last == kDead) return;
-  const PrefixTree::Node& node = tree_.nodes()[parent.node];
   const Cost before = CostOf(last) - normaliser_;
   const Cost threshold = beam_.threshold();
   const std::uint32_t frame = nbrFramesDone();
   const std::uint32_t begin = parent.node == PrefixTree::kRoot ? frame : FrameOf(last);
-  for (NodeId child = node.firstChild; child != node.firstChild + node.nbrChildren; ++child) {
-    const PrefixTree::EntryId entry = tree_.GetEntry(child);
-    const Cost cost = before + frameScores_.Of(dictionary_[entry].units()[0]);
+  const NodeId endOfChildren = parent.firstChild + parent.nbrChildren;
+  for (NodeId child = parent.firstChild; child != endOfChildren; ++child) {
+    const Entrance& entrance = entrances_[child];
+    const Cost cost = before + frameScores_.Of(entrance.firstUnit);
     if (cost >= threshold) continue;
-    std::uint32_t place = places_[child];
-    if (place == kNone) {
-      const Live entered = MakeLive(child);
-      std::fill_n(&next_.tokens[entered.firstToken], entered.nbrTokens(), kDead);
-      places_[child] = place = static_cast<std::uint32_t>(next_.nodes.size());
-      next_.Append(entered, cost);
-    }
-    const Live& entered = next_.nodes[place];
+    Live& entered = next_.nodes[entrance.place != kNone ? entrance.place : Activate(child)];
     Token* const tokens = &next_.tokens[entered.firstToken];
     if (cost >= CostOf(tokens[0])) continue;
     tokens[0] = ToToken(cost, begin);
@@ -143,7 +152,7 @@ void TreeDP::EnterChildren(const Live& parent) {
       const std::int64_t wordCost = total_ + CostOf(last) - rootScores_[begin];
       tokens[entered.nbrUnits] = ToToken(static_cast<Cost>(wordCost), frame);
     }
-    next_.best[place] = std::min(next_.best[place], cost);
+    entered.best = std::min(entered.best, cost);
     Note(cost, child);
   }
 }
@@ -166,7 +175,7 @@ void TreeDP::Advance(const Live& live) {
   }
   if (live.isLeaf) {
     Token* const words = after + live.nbrUnits;
-    for (std::size_t k = live.nbrUnits; k-- > 0;) {
+    for (std::size_t k = 0; k != live.nbrUnits; ++k) {
       words[k] = before[live.nbrUnits + (k != 0 && before[k - 1] < before[k] ? k - 1 : k)];
     }
   } else if (keepsRoot_ && live.node == PrefixTree::kRoot) {
@@ -174,11 +183,12 @@ void TreeDP::Advance(const Live& live) {
     best = std::min(best, after[0]);
   }
   if (best == kDead) return;
-  places_[live.node] = static_cast<std::uint32_t>(next_.nodes.size());
-  Live kept = live;
+  entrances_[live.node].place = static_cast<std::uint32_t>(next_.nodes.size());
+  Live& kept = next_.nodes.emplace_back(live);
   kept.firstToken = next_.nbrTokens;
-  next_.Append(kept, CostOf(best));
-  Note(CostOf(best), live.node);
+  kept.best = CostOf(best);
+  next_.nbrTokens += live.nbrTokens();
+  Note(kept.best, live.node);
 }
 
 void TreeDP::Note(Cost cost, NodeId node) noexcept {
@@ -191,29 +201,31 @@ void TreeDP::Note(Cost cost, NodeId node) noexcept {
 void TreeDP::KeepLimit(std::size_t nbrSeen) {
   if (!beam_.IsCheckDue(next_.nodes.size())) return;
   const std::size_t nbrExpected = next_.nodes.size() * now_.nodes.size() / nbrSeen;
-  if (beam_.Check(next_.best, best_, nbrExpected)) DropFrom(beam_.threshold());
+  if (beam_.IsTooMany(nbrExpected)) {
+    costs_.clear();
+    for (const Live& live : next_.nodes) costs_.push_back(live.best);
+    beam_.Narrow(costs_, best_, nbrExpected);
+    DropFrom(beam_.threshold());
+  }
   beam_.PlanNextCheck(next_.nodes.size());
 }
 
 void TreeDP::DropFrom(Cost threshold) {
   std::uint32_t nbrNodes = 0;
   std::uint32_t nbrTokens = 0;
-  for (std::size_t i = 0; i != next_.nodes.size(); ++i) {
-    Live live = next_.nodes[i];
-    if (next_.best[i] >= threshold && !(keepsRoot_ && live.node == PrefixTree::kRoot)) {
-      places_[live.node] = kNone;
+  for (Live live : next_.nodes) {
+    if (live.best >= threshold && !(keepsRoot_ && live.node == PrefixTree::kRoot)) {
+      entrances_[live.node].place = kNone;
       continue;
     }
     const auto tokens = next_.tokens.begin() + live.firstToken;
     std::copy(tokens, tokens + live.nbrTokens(), next_.tokens.begin() + nbrTokens);
     live.firstToken = nbrTokens;
     nbrTokens += live.nbrTokens();
-    places_[live.node] = nbrNodes;
-    next_.best[nbrNodes] = next_.best[i];
+    entrances_[live.node].place = nbrNodes;
     next_.nodes[nbrNodes++] = live;
   }
   next_.nodes.resize(nbrNodes);
-  next_.best.resize(nbrNodes);
   next_.nbrTokens = nbrTokens;
 }
 

@@ -19,6 +19,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "search/decoder_base.h"
@@ -68,13 +69,18 @@ class TreeDP final : public DecoderBase {
   // No path. It may grow by a score before it is looked at.
   static constexpr Token kDead = Token{0x3FFFFFFF} << 32;
 
+  // A node through which there is a path, with all that a frame asks of it: trees are large, and
+  // their nodes lie far apart.
   struct Live {
     const UnitId* units;
     NodeId node;
+    NodeId firstChild;
     std::uint32_t firstToken;  // one for each unit
+    Cost best;                 // of its tokens
+    std::uint16_t nbrChildren;
     std::uint16_t nbrUnits;
-    // Has as many again, which tell of the word behind which the path is: what it cost, and where
-    // it ended.
+    // Has as many tokens again, which tell of the word behind which the path is: what it cost, and
+    // where it ended.
     bool isLeaf;
 
     std::uint32_t nbrTokens() const noexcept { return isLeaf ? 2u * nbrUnits : nbrUnits; }
@@ -82,7 +88,6 @@ class TreeDP final : public DecoderBase {
   // What lives at a boundary of frames.
   struct Row {
     std::vector<Live> nodes;
-    std::vector<Cost> best;  // of each node
     std::vector<Token> tokens;
     std::uint32_t nbrTokens = 0;  // behind them is room for more
 
@@ -92,24 +97,25 @@ class TreeDP final : public DecoderBase {
     void MakeRoom(std::uint32_t nbrMore) {
       if (nbrTokens + nbrMore > tokens.size()) tokens.resize(2 * tokens.size() + nbrMore);
     }
-    // Adds a node with the tokens at nbrTokens, which the caller has written.
-    void Append(const Live& live, Cost cost) {
-      nodes.push_back(live);
-      best.push_back(cost);
-      nbrTokens += live.nbrTokens();
-    }
     void Clear() noexcept {
       nodes.clear();
-      best.clear();
       nbrTokens = 0;
     }
+  };
+  // Of any node: what its parent has to know.
+  struct Entrance {
+    std::uint32_t place = kNone;  // in the next row; kNone: it isn't there
+    UnitId firstUnit = 0;
   };
 
   void OnStart() override;
   std::uint32_t Step(std::uint32_t frame) override;
 
   bool IsPause() const;
-  Live MakeLive(NodeId node);
+  std::span<const UnitId> UnitsOf(NodeId node) const noexcept {
+    return dictionary_[tree_.GetEntry(node)].units();
+  }
+  std::uint32_t Activate(NodeId node);
   void EnterChildren(const Live& parent);
   void Advance(const Live& live);
   void Note(Cost cost, NodeId node) noexcept;
@@ -125,11 +131,12 @@ class TreeDP final : public DecoderBase {
   const HMMDict& dictionary_;
   const std::uint32_t nbrNodesInPause_;
   TreeBeam beam_;
+  std::vector<Cost> costs_;  // for a look at the beam
   bool keepsRoot_ = false;
   bool collects_ = false;
 
   Row now_, next_;
-  std::vector<std::uint32_t> places_;  // in `next_`, by node; kNone: it isn't there
+  std::vector<Entrance> entrances_;  // by node
   FrameScores frameScores_;
   Cost best_ = 0;
   NodeId bestNode_ = PrefixTree::kRoot;
