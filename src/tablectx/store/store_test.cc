@@ -3,15 +3,20 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 #include <memory>
 #include <optional>
+#include <tuple>
 
 #include "platform/block_stream.h"
 #include "platform/error.h"
 #include "tablectx/plain_table.h"
+#include "tablectx/store/activation_indexer.h"
 #include "tablectx/store/column_set.h"
 #include "tablectx/store/column_set_builder.h"
+#include "tablectx/store/merged_table_data.h"
 #include "tablectx/store/table_data.h"
+#include "testing/allocation_counter.h"
 
 namespace tessal {
 namespace {
@@ -26,7 +31,10 @@ class PiecewiseReader final : public RandomReader {
   std::uint64_t Size() const noexcept override { return source_->Size(); }
   void ReadAt(std::uint64_t position, std::span<std::byte> to) override {
     source_->ReadAt(position, to);
+    bytesRead += to.size();
   }
+
+  std::size_t bytesRead = 0;
 
  private:
   Ref<RandomReader> source_;
@@ -105,16 +113,19 @@ class StoredTable {
  public:
   StoredTable(std::span<const std::byte> bytes, const Access& access) {
     Ref<RandomReader> reader = OpenMemoryReader(bytes, kMemory);
-    if (!access.isInMemory) reader = MakeRef<PiecewiseReader>(kMemory, reader);
+    const auto piecewise = MakeRef<PiecewiseReader>(kMemory, reader);
+    if (!access.isInMemory) reader = piecewise;
     const BlockStreamReader stream(reader, kMemory);
     strings_.emplace(stream, access.mode == IndexLoading::All);
     const auto set = stream.OpenSubStream(kSetSection, 0);
     if (!set) throw DataError("No column set");
     set_.emplace(*set, strings_->GetOtherStart(), access.mode);
+    bytesLoaded_ = access.isInMemory ? bytes.size() : piecewise->bytesRead;
   }
 
   TableData& strings() { return *strings_; }
   ColumnSet& set() { return *set_; }
+  std::size_t bytesLoaded() const { return bytesLoaded_; }
 
   std::optional<PlainTable::Row> FetchRow(std::uint32_t index) {
     if (!set_->FetchEntry(index, row_)) return std::nullopt;
@@ -136,6 +147,19 @@ class StoredTable {
     }
     return rows;
   }
+  // Everything that there is, wherever it leads.
+  void ReadAll() {
+    std::string text;
+    for (std::uint32_t row = 0; row < 70; ++row) {
+      if (!set_->FetchEntry(row, row_)) continue;
+      for (std::uint32_t column = 0; column < row_.NbrColumns(); ++column) {
+        for (const std::uint32_t value : row_[column]) {
+          if (strings_->FetchString(value, text)) strings_->FindString(text, TextKind::Speakable);
+          if (IColumnIndexer* indexer = set_->FindIndexer(column)) indexer->Lookup(value, found_);
+        }
+      }
+    }
+  }
 
  private:
   std::string TextOf(std::uint32_t column, std::uint32_t value) {
@@ -147,6 +171,7 @@ class StoredTable {
 
   std::optional<TableData> strings_;
   std::optional<ColumnSet> set_;
+  std::size_t bytesLoaded_;
   TableRow row_;
   RowRanges found_;
 };
@@ -186,6 +211,203 @@ TEST(StoreTest, AnswersLikeThePlainTable) {
       }
     }
   }
+}
+
+// The patterns in the blocks of packed rows, each named once.
+std::set<std::uint32_t> PatternsIn(std::span<const std::byte> table) {
+  const BlockStreamReader stream(OpenMemoryReader(table, kMemory), kMemory);
+  const Buffer rows = stream.OpenSubStream(kSetSection, 0)
+                          ->FetchSection(BINBLOCKCOLUMNSET_SECTIONID_COLUMNINDEX, 0, 0x10000)
+                          .value();
+  const std::span words = rows.as<std::uint32_t>();
+  const std::uint32_t nbrRows = words[0];
+  const std::span places = words.subspan((24 + words[2]) / 4, words[3] / 4);
+  std::set<std::uint32_t> patterns;
+  for (std::uint32_t row = 0; row < nbrRows; ++row) {
+    const auto byte =
+        std::to_integer<std::uint32_t>(rows.data()[24 + places[row / 16] + row % 16 / 2]);
+    patterns.insert(row % 2 == 0 ? byte & 15 : byte >> 4);
+  }
+  return patterns;
+}
+
+// Small tables never need some of what packed rows can do.
+TEST(StoreTest, PackedRowsTakeTheirRarePaths) {
+  constexpr std::uint32_t kInteger = ZR_FUZZYMATCHCTXCPL_COLUMN_INTEGER;
+  PlainTable table;
+  table.columns = {
+      {"name", 0}, {"name_id64", ZR_FUZZYMATCHCTXCPL_COLUMN_INT64}, {"long", kInteger | 8}};
+  for (int i = 0; i < 5; ++i) table.columns.push_back({"c" + std::to_string(i), kInteger});
+  fst::TestRandom random(1);
+  for (int row = 0; row < 1200; ++row) {
+    // 32 ways to leave columns empty, of which only 14 can have patterns of their own.
+    const std::uint32_t used = row % 50 == 0 ? random() % 32 : 3;
+    PlainTable::Row cells(8);
+    if (random.Percent(70)) cells[0] = {"n" + std::to_string(row % 7)};
+    if (random.Percent(70)) cells[1] = {"1" + std::to_string(row % 5)};
+    // Its lists need a dictionary of more than a million bytes.
+    for (int i = 0; row < 1100 && i < 255; ++i)
+      cells[2].push_back(std::to_string(random() | 1u << 31));
+    for (std::uint32_t i = 0; i < 5; ++i) {
+      if ((used >> i & 1) != 0) cells[3 + i] = {"7"};
+    }
+    // Like the row before in all but one column.
+    if (row % 4 == 1 && row < 1100) {
+      const PlainTable::Cell changed = cells[2];
+      cells = table.rows.back();
+      cells[2] = changed;
+    }
+    table.rows.push_back(cells);
+  }
+  const std::vector<std::byte> bytes = Store(table, {true, true});
+  const std::set<std::uint32_t> patterns = PatternsIn(bytes);
+  EXPECT_TRUE(patterns.contains(0));
+  EXPECT_TRUE(patterns.contains(15));
+  for (const Access& access : kAccesses) {
+    StoredTable stored(bytes, access);
+    ExpectEqual(stored, table);
+    EXPECT_EQ(stored.bytesLoaded() < 1'000'000, access.mode != IndexLoading::All)
+        << int(access.mode);
+  }
+}
+
+TEST(StoreTest, FetchingRowsAllocatesNothing) {
+  fst::TestRandom random(2);
+  const PlainTable table = MakePlainTable(random, {.nbrRows = 500});
+  for (const bool isPacked : {false, true}) {
+    const std::vector<std::byte> bytes = Store(table, {isPacked, true});
+    for (const Access& access : kAccesses) {
+      StoredTable stored(bytes, access);
+      TableRow row;
+      const auto fetchAll = [&] {
+        for (std::uint32_t i = 0; i < 500; ++i) ASSERT_TRUE(stored.set().FetchEntry(i, row));
+      };
+      fetchAll();
+      const std::size_t before = testing::GlobalAllocations();
+      fetchAll();
+      EXPECT_EQ(testing::GlobalAllocations(), before);
+    }
+  }
+}
+
+// Whatever the damage does, it ends in an error or in a table that can be read, and takes no more
+// memory than some times the stream.
+TEST(StoreTest, DamagedTablesGiveErrorsOrTables) {
+  fst::TestRandom random(3);
+  const PlainTable table = MakePlainTable(random, {.nbrRows = 60});
+  std::map<bool, int> outcomes;
+  for (const Form& form : {Form{false, false}, Form{true, true}}) {
+    const std::vector<std::byte> sound = Store(table, form);
+    for (int round = 0; round < 3000; ++round) {
+      std::vector<std::byte> damaged = sound;
+      for (std::uint32_t i = random() % 3 + 1; i != 0; --i) {
+        damaged[random() % damaged.size()] =
+            static_cast<std::byte>(random.Percent(50) ? random() : 0xFF);
+      }
+      if (random.Percent(5)) damaged.resize(random() % damaged.size());
+      const std::size_t before = testing::GlobalBytes();
+      bool isSound = true;
+      try {
+        StoredTable stored(damaged, kAccesses[random() % std::size(kAccesses)]);
+        ASSERT_LT(testing::GlobalBytes() - before, 50 * sound.size());
+        stored.ReadAll();
+      } catch (const Error&) {
+        isSound = false;
+      }
+      ++outcomes[isSound];
+    }
+  }
+  EXPECT_GT(outcomes[true], 500);
+  EXPECT_GT(outcomes[false], 500);
+}
+
+// Merged tables answer like the one that has all their rows.
+TEST(StoreTest, MergedTablesAnswerLikeOne) {
+  fst::TestRandom random(4);
+  for (int round = 0; round < 20; ++round) {
+    SCOPED_TRACE(round);
+    PlainTable all;
+    std::vector<std::vector<std::byte>> streams;
+    std::vector<std::unique_ptr<StoredTable>> tables;
+    MergedTableData strings;
+    ActivationIndexer rows(strings);
+    EXPECT_EQ(rows.GetNbrColumns(), 0u);
+    for (int part = 0; part < 3; ++part) {
+      const PlainTable table =
+          MakePlainTable(random, {.nbrRows = random() % 40 + 1, .nbrWords = 8});
+      all.columns = table.columns;
+      all.rows.insert(all.rows.end(), table.rows.begin(), table.rows.end());
+      streams.push_back(Store(table, {random.Percent(50), random.Percent(70)}));
+      tables.push_back(std::make_unique<StoredTable>(streams.back(), kAccesses[0]));
+      strings.AddPart(tables.back()->strings());
+      rows.AddPart(tables.back()->set(), 0);
+    }
+    ASSERT_EQ(rows.GetNbrEntries(), all.rows.size());
+
+    // Equal texts have equal ids, as far as they are of one kind.
+    std::map<std::pair<TextKind, std::string>, std::uint32_t> ids;
+    TableRow row;
+    std::string text;
+    std::vector<TableOccurrence> places;
+    for (std::uint32_t i = 0; i < all.rows.size(); ++i) {
+      ASSERT_TRUE(rows.FetchEntry(i, row));
+      for (std::uint32_t column = 0; column < all.columns.size(); ++column) {
+        const PlainTable::Cell& expected = all.rows[i][column];
+        ASSERT_EQ(row[column].size(), expected.size());
+        for (std::size_t k = 0; k < expected.size(); ++k) {
+          const std::uint32_t value = row[column][k];
+          if (!HoldsTexts(all.columns[column].attributes)) {
+            ASSERT_EQ(value, NumberOf(expected[k]));
+            continue;
+          }
+          const TextKind kind = TextKindOf(all.columns[column].attributes);
+          ASSERT_TRUE(strings.FetchString(value, text));
+          ASSERT_EQ(text, expected[k]);
+          ASSERT_EQ(strings.FindString(text, kind), value);
+          ASSERT_EQ(ids.try_emplace({kind, text}, value).first->second, value);
+          strings.FindOccurrences(value, kind, places);
+          for (std::uint32_t part = 0, next = 0; part < 3; ++part) {
+            const auto local = tables[part]->strings().FindString(text, kind);
+            if (local) {
+              ASSERT_EQ(places.at(next++), (TableOccurrence{part, *local}));
+            }
+          }
+        }
+      }
+    }
+    EXPECT_FALSE(rows.FetchEntry(rows.GetNbrEntries(), row));
+  }
+}
+
+TEST(StoreTest, OnlyAlikeTablesAreMerged) {
+  fst::TestRandom random(5);
+  const PlainTable first = MakePlainTable(random, {.nbrRows = 4});
+  PlainTable flagged = first;
+  flagged.columns[1].attributes ^= ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE;
+  PlainTable renamed = first;
+  renamed.columns[1].name += "s";
+  const PlainTable narrower = MakePlainTable(random, {.nbrRows = 4, .nbrDomains = 0});
+
+  MergedTableData strings;
+  ActivationIndexer merged(strings);
+  const std::vector<std::byte> bytes = Store(first, {true, true});
+  StoredTable stored(bytes, kAccesses[0]);
+  merged.AddPart(stored.set(), 0);
+  const struct {
+    const PlainTable& table;
+    std::uint32_t ignored;  // attributes
+    bool isAlike;
+  } kCases[] = {{flagged, 0, false}, {flagged, 2, true}, {renamed, 2, false}, {narrower, 2, false}};
+  for (const auto& [table, ignored, isAlike] : kCases) {
+    const std::vector<std::byte> otherBytes = Store(table, {true, true});
+    StoredTable other(otherBytes, kAccesses[0]);
+    EXPECT_EQ(merged.IsCompatible(other.set(), ignored), isAlike);
+    if (!isAlike) {
+      EXPECT_THROW(merged.AddPart(other.set(), ignored), InternalError);
+    }
+  }
+  EXPECT_EQ(merged.GetNbrParts(), 1u);
+  EXPECT_THROW(merged.FindIndexer(0), NotSupportedError);
 }
 
 }  // namespace

@@ -1,0 +1,274 @@
+// Tables of a million address rows: storing them, and reading what was stored.
+//
+// "StoreRows" is the store's share of compiling: texts, rows and indexers, all but the word index.
+// Its baseline puts the same cells into one hash map. Texts are found in both directions beside a
+// binary search in a sorted vector of strings.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <map>
+#include <optional>
+#include <stdexcept>
+#include <unordered_map>
+
+#include "address_rows.h"
+#include "platform/block_stream.h"
+#include "run_benchmarks.h"
+#include "tablectx/store/column_set.h"
+#include "tablectx/store/column_set_builder.h"
+#include "tablectx/store/table_data.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kRows = 1'000'000;
+constexpr SectionId kSetSection = 1;
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+const auto kSecondsEach = benchmark::Counter::kIsRate | benchmark::Counter::kInvert;
+
+const std::vector<AddressRow>& Rows() {
+  static const std::vector<AddressRow> rows = MakeAddressRows(kRows);
+  return rows;
+}
+
+std::string Hexadecimal(std::uint64_t value) {
+  char digits[16];
+  return {digits, std::to_chars(digits, std::end(digits), value, 16).ptr};
+}
+
+// As the compiler does it for a host with these columns.
+std::vector<std::byte> StoreTable(bool isPacked) {
+  constexpr std::uint32_t kSpeakable = ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE;
+  constexpr std::uint32_t kActivatable = ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE;
+  TableStringBuilder speakable;
+  TableStringBuilder others;
+  ColumnSetBuilder set("main", true, nullptr);
+  set.SetColumns({{"street", kSpeakable | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY},
+                  {"number", kSpeakable},
+                  {"town", kActivatable},
+                  {"integer", kActivatable | ZR_FUZZYMATCHCTXCPL_COLUMN_INTEGER},
+                  {"key", kActivatable | ZR_FUZZYMATCHCTXCPL_COLUMN_INT64 |
+                              ZR_FUZZYMATCHCTXCPL_COLUMN_UNIQUE}},
+                 {0, 0, kListIndexer, kListIndexer, kUniqueIndexer | kCheckUnique});
+  TableRow cells;
+  for (const AddressRow& row : Rows()) {
+    cells.Reset(5);
+    const std::span street = cells.Add(0, row.street.size());
+    std::ranges::transform(row.street, street.begin(),
+                           [&](const std::string& word) { return speakable.AddString(word).id; });
+    cells.Add(1, 1)[0] = speakable.AddString(row.number).id;
+    cells.Add(2, 1)[0] = others.AddString(row.town).id;
+    cells.Add(3, 1)[0] = row.integer;
+    cells.Add(4, 1)[0] = others.AddString(Hexadecimal(row.key)).id;
+    if (!set.AddRow(cells)) throw std::runtime_error("A row was refused");
+  }
+  speakable.Finish();
+  others.Finish();
+  const std::span<const std::uint32_t> renumberings[] = {speakable.GetRenumbering(),
+                                                         others.GetRenumbering()};
+  set.CheckColumns(renumberings);
+
+  MemoryOutputStream out(kMemory);
+  BlockStreamWriter writer(out, kMemory, 1, 1);
+  WriteTableData(speakable, &others, writer);
+  BlockStreamWriter setWriter(writer.BeginSubStream(kSetSection, 1), kMemory);
+  set.Write(setWriter, isPacked);
+  setWriter.Close();
+  writer.EndSection();
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+const std::vector<std::byte>& StoredTable(bool isPacked) {
+  static std::map<bool, std::vector<std::byte>> tables;
+  if (!tables.contains(isPacked)) tables[isPacked] = StoreTable(isPacked);
+  return tables[isPacked];
+}
+
+double SectionSize(const BlockStreamReader& stream, SectionId id, std::uint32_t index) {
+  return static_cast<double>(stream.OpenSection(id, index)->size()) / kRows;
+}
+
+void StoreRows(benchmark::State& state) {
+  const bool isPacked = state.range(0) != 0;
+  Rows();
+  std::vector<std::byte> bytes;
+  for (auto _ : state) bytes = StoreTable(isPacked);
+  state.counters["rows/s"] = benchmark::Counter(kRows, benchmark::Counter::kIsRate);
+
+  const BlockStreamReader stream(OpenMemoryReader(bytes, kMemory), kMemory);
+  const BlockStreamReader set = stream.OpenSubStream(kSetSection, 0).value();
+  state.counters["B:speakable"] = SectionSize(stream, BINBLOCKTABLECONTEXT_SECTIONID_TABLE, 0);
+  state.counters["B:others"] = SectionSize(stream, BINBLOCKTABLECONTEXT_SECTIONID_TABLE, 1);
+  state.counters["B:rows"] = SectionSize(set, BINBLOCKCOLUMNSET_SECTIONID_COLUMNINDEX, 0);
+  // Those of unique columns come first.
+  const char* const kIndexers[] = {"B:index of key", "B:index of town", "B:index of integer"};
+  for (std::uint32_t i = 0; i < std::size(kIndexers); ++i) {
+    state.counters[kIndexers[i]] = SectionSize(set, BINBLOCKCOLUMNSET_SECTIONID_INDEXER, i);
+  }
+}
+BENCHMARK(StoreRows)->ArgName("packed")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kSecond);
+
+// What the rows take as text, too.
+void PutCellsIntoHashMap(benchmark::State& state) {
+  std::size_t textSize = 0;
+  for (auto _ : state) {
+    std::unordered_map<std::string, std::uint32_t> ids;
+    const auto add = [&](const std::string& text) {
+      ids.try_emplace(text, static_cast<std::uint32_t>(ids.size()));
+      textSize += text.size() + 1;
+    };
+    for (const AddressRow& row : Rows()) {
+      for (const std::string& word : row.street) add(word);
+      add(row.number);
+      add(row.town);
+      add(std::to_string(row.integer));
+      add(Hexadecimal(row.key));
+    }
+    benchmark::DoNotOptimize(ids);
+  }
+  state.counters["rows/s"] = benchmark::Counter(kRows, benchmark::Counter::kIsRate);
+  state.counters["B:text"] = static_cast<double>(textSize) / kRows;
+}
+BENCHMARK(PutCellsIntoHashMap)->Iterations(1)->Unit(benchmark::kSecond);
+
+// --- reading ---
+
+constexpr StreamCallbacks kFileCallbacks = {
+    [](void* to, std::size_t size, std::size_t count, void* user) {
+      return std::fread(to, size, count, static_cast<std::FILE*>(user));
+    },
+    [](void* user, std::int64_t offset, int origin) {
+      return std::fseek(static_cast<std::FILE*>(user), static_cast<long>(offset), origin);
+    },
+    [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
+    [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
+
+// The table in a file, of which as much is loaded as the mode says.
+class LoadedTable {
+ public:
+  LoadedTable(bool isPacked, IndexLoading mode) {
+    const std::vector<std::byte>& bytes = StoredTable(isPacked);
+    std::FILE* const file = std::tmpfile();
+    if (file == nullptr || std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) {
+      throw std::runtime_error("Can't write a temporary file");
+    }
+    const auto before = mallinfo2();
+    const BlockStreamReader stream(OpenCallbackReader(kFileCallbacks, file, kMemory), kMemory);
+    strings.emplace(stream, mode == IndexLoading::All);
+    set.emplace(*stream.OpenSubStream(kSetSection, 0), strings->GetOtherStart(), mode);
+    const auto after = mallinfo2();
+    megabytes =
+        static_cast<double>(after.uordblks + after.hblkhd - before.uordblks - before.hblkhd) / 1e6;
+  }
+
+  std::optional<TableData> strings;
+  std::optional<ColumnSet> set;
+  double megabytes;
+};
+
+void AddForms(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgNames({"packed", "mode"});
+  for (const int isPacked : {0, 1}) {
+    for (const int mode : {0, 1, 2}) benchmark->Args({isPacked, mode});
+  }
+}
+
+// Warm: the same hundred rows again and again. Cold: any.
+void FetchRows(benchmark::State& state, std::uint32_t nbrRows) {
+  LoadedTable table(state.range(0) != 0, static_cast<IndexLoading>(state.range(1)));
+  TableRow row;
+  std::uint32_t i = 0;
+  for (auto _ : state) {
+    i = (i + 7919) % nbrRows;
+    if (!table.set->FetchEntry(i, row)) state.SkipWithError("A row is missing");
+  }
+  state.counters["MB"] = table.megabytes;
+}
+BENCHMARK_CAPTURE(FetchRows, cold, kRows)->Apply(AddForms);
+BENCHMARK_CAPTURE(FetchRows, warm, 100)->Apply(AddForms);
+
+// Rows by the value of a column: one row, and about ten.
+void LookUpRows(benchmark::State& state, std::uint32_t column) {
+  LoadedTable table(true, static_cast<IndexLoading>(state.range(0)));
+  IColumnIndexer& indexer = *table.set->FindIndexer(column);
+  TableRow row;
+  RowRanges found;
+  std::vector<std::uint32_t> values;
+  for (std::uint32_t i = 0; i < 1000; ++i) {
+    if (!table.set->FetchEntry(i * 997, row)) state.SkipWithError("A row is missing");
+    values.push_back(row[column][0]);
+  }
+  std::size_t i = 0;
+  for (auto _ : state) {
+    indexer.Lookup(values[++i % values.size()], found);
+    if (found.empty()) state.SkipWithError("A value is missing");
+  }
+}
+BENCHMARK_CAPTURE(LookUpRows, key, 4)->ArgName("mode")->Arg(0)->Arg(2);
+BENCHMARK_CAPTURE(LookUpRows, integer, 3)->ArgName("mode")->Arg(0)->Arg(2);
+
+// The texts of a column in any order, each once.
+std::vector<std::string> TextsOf(bool areKeys) {
+  std::vector<std::string> texts;
+  for (const AddressRow& row : Rows()) {
+    texts.push_back(areKeys ? Hexadecimal(row.key) : row.street[0]);
+  }
+  return texts;
+}
+
+void TextToId(benchmark::State& state, bool areKeys, IndexLoading mode) {
+  LoadedTable table(true, mode);
+  const std::vector<std::string> texts = TextsOf(areKeys);
+  const TextKind kind = areKeys ? TextKind::Other : TextKind::Speakable;
+  std::size_t i = 0;
+  for (auto _ : state) {
+    i = (i + 7919) % texts.size();
+    if (!table.strings->FindString(texts[i], kind)) state.SkipWithError("A text is missing");
+  }
+}
+BENCHMARK_CAPTURE(TextToId, keys, true, IndexLoading::All);
+BENCHMARK_CAPTURE(TextToId, keys_from_file, true, IndexLoading::LeastMemory);
+BENCHMARK_CAPTURE(TextToId, streets, false, IndexLoading::All);
+
+void IdToText(benchmark::State& state, bool areKeys, IndexLoading mode) {
+  LoadedTable table(true, mode);
+  const std::vector<std::string> texts = TextsOf(areKeys);
+  const TextKind kind = areKeys ? TextKind::Other : TextKind::Speakable;
+  std::vector<std::uint32_t> ids;
+  for (std::size_t i = 0; i < 10000; ++i) {
+    ids.push_back(*table.strings->FindString(texts[i * 97], kind));
+  }
+  std::size_t i = 0;
+  std::string text;
+  for (auto _ : state) {
+    if (!table.strings->FetchString(ids[++i % ids.size()], text)) {
+      state.SkipWithError("A text is missing");
+    }
+  }
+}
+BENCHMARK_CAPTURE(IdToText, keys, true, IndexLoading::All);
+BENCHMARK_CAPTURE(IdToText, keys_from_file, true, IndexLoading::LeastMemory);
+BENCHMARK_CAPTURE(IdToText, streets, false, IndexLoading::All);
+
+void BinarySearch(benchmark::State& state, bool areKeys) {
+  const std::vector<std::string> texts = TextsOf(areKeys);
+  std::vector<std::string> sorted = texts;
+  std::ranges::sort(sorted);
+  sorted.erase(std::ranges::unique(sorted).begin(), sorted.end());
+  std::size_t i = 0;
+  for (auto _ : state) {
+    i = (i + 7919) % texts.size();
+    benchmark::DoNotOptimize(std::lower_bound(sorted.begin(), sorted.end(), texts[i]));
+  }
+}
+BENCHMARK_CAPTURE(BinarySearch, keys, true);
+BENCHMARK_CAPTURE(BinarySearch, streets, false);
+
+}  // namespace
+}  // namespace tessal
+
+int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }
