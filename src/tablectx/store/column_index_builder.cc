@@ -4,7 +4,6 @@
 #include <array>
 #include <bit>
 #include <functional>
-#include <limits>
 #include <map>
 #include <string_view>
 #include <utility>
@@ -181,7 +180,7 @@ bool ColumnIndexBuilder::IsRepeated(std::uint32_t row) const {
 void ColumnIndexBuilder::PackBlocks() {
   std::array<std::uint32_t, kRowsPerBlock> patterns;
   for (std::uint32_t first = 0; first < nbrRows_; first += kRowsPerBlock) {
-    places_.push_back(static_cast<std::uint32_t>(blocks_.position() / 8));
+    places_.push_back(StoredOffset(blocks_.position() / 8));
     const std::uint32_t count = std::min(kRowsPerBlock, nbrRows_ - first);
     patterns.fill(0);
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -191,11 +190,8 @@ void ColumnIndexBuilder::PackBlocks() {
     if (specialColumn_ != kNoColumn) PackSpecialValues(first);
     for (std::uint32_t i = 0; i < count; ++i) PackRow(first + i, patterns[i]);
     blocks_.AlignTo(1);
-    if (blocks_.position() / 8 > std::numeric_limits<std::uint32_t>::max() - 4) {
-      throw LimitError("Too many values in a table");
-    }
   }
-  places_.push_back(static_cast<std::uint32_t>(blocks_.position() / 8));
+  places_.push_back(StoredOffset(blocks_.position() / 8));
   blocks_.AlignTo(4);
 }
 
@@ -223,7 +219,7 @@ void ColumnIndexBuilder::Write(BlockStreamWriter& to) const {
   ByteWriter head;
   head.U32(nbrRows_);
   head.U32(nbrColumns);
-  head.U32(isEmpty ? 0 : static_cast<std::uint32_t>(blocks_.bytes().size()));
+  head.U32(isEmpty ? 0 : StoredOffset(blocks_.bytes().size()));
   head.U32(isEmpty ? 0 : static_cast<std::uint32_t>(4 * places_.size()));
   head.U32(IColumnIndex::kPackedFlag);
   head.U32(specialColumn_);

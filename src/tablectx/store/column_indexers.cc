@@ -2,9 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
-#include <limits>
-#include <optional>
 #include <vector>
 
 #include "platform/bytes.h"
@@ -61,7 +58,10 @@ class ListValueIndexer final : public StoredIndexer {
     const auto list = lists_.Read(std::uint64_t{*offset} + 4, std::uint64_t{count} * 4);
     const std::span<std::uint32_t> words = to.Overwrite(count);
     std::ranges::copy(list, std::as_writable_bytes(words).begin());
-    CheckTable(AreRowRanges(words, nbrRows_));
+    if (!AreRowRanges(words, nbrRows_)) {
+      to.Clear();
+      throw DataError(kDamagedTable);
+    }
   }
 
  private:
@@ -74,7 +74,10 @@ class RangeValueIndexer final : public StoredIndexer {
  public:
   RangeValueIndexer(std::span<const std::byte> section, std::uint32_t nbrRows) {
     ByteReader reader(section, kInvalidSection);
-    reader.ReadArray<Range>(reader.U32(), ranges_);
+    const std::uint32_t count = reader.U32();
+    // A table that isn't whole counts as none.
+    if (count > reader.remaining() / sizeof(Range)) return;
+    reader.ReadArray<Range>(count, ranges_);
     reader.Check(std::ranges::is_sorted(ranges_, {}, &Range::first));
     for (const Range& range : ranges_) reader.Check(range.row < nbrRows);
   }
@@ -192,10 +195,7 @@ void WriteListIndexer(const ColumnRowStore& rows, std::uint32_t column, BlockStr
   std::vector<std::uint32_t> words;
   RowRanges listed;
   for (const ValueList& list : lists) {
-    if (words.size() > std::numeric_limits<std::uint32_t>::max() / 4) {
-      throw LimitError("Too many values in a column");
-    }
-    offsets.push_back({list.value, static_cast<std::uint32_t>(4 * words.size())});
+    offsets.push_back({list.value, StoredOffset(4 * std::uint64_t{words.size()})});
     listed.Clear();
     for (const ValueTreeEntry& place : list.places) listed.Append(rowOf[place.value]);
     words.push_back(static_cast<std::uint32_t>(listed.words().size()));

@@ -140,7 +140,7 @@ PackedCells::Dictionary MakeDictionary(const ListsOfLength& lists, std::uint32_t
     }
   });
   while (entries.position() % 32 != 0) entries.Put(1, 1);
-  packed.size = static_cast<std::uint32_t>(entries.bytes().size());
+  packed.size = StoredOffset(entries.bytes().size());
   dictionary.entries.assign(entries.bytes().begin(), entries.bytes().end());
   return dictionary;
 }

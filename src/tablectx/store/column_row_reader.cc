@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 
 #include "platform/bytes.h"
 #include "platform/error.h"
@@ -89,10 +88,7 @@ void WriteSimpleRows(const ColumnRowStore& rows, BlockStreamWriter& to) {
     for (std::uint32_t column = 0; column < nbrColumns; ++column) {
       place += 4 * std::uint64_t{rows.GetCounts(column)[row]};
     }
-    if (place > std::numeric_limits<std::uint32_t>::max()) {
-      throw LimitError("Too many values in a table");
-    }
-    block.U32(static_cast<std::uint32_t>(place));
+    block.U32(StoredOffset(place));
     flush(kBlockSize);
   }
 

@@ -1,8 +1,17 @@
 #include "tablectx/store/column_row_store.h"
 
+#include <limits>
+
 #include "platform/error.h"
 
 namespace tessal {
+
+std::uint32_t StoredOffset(std::uint64_t offset) {
+  if (offset > std::numeric_limits<std::uint32_t>::max()) {
+    throw LimitError("Too many values in a table");
+  }
+  return static_cast<std::uint32_t>(offset);
+}
 
 void ColumnRowStore::AddRow(const TableRow& row) {
   if (nbrRows_ == kMaxRow) throw LimitError("Too many rows in a table");

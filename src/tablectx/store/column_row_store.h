@@ -11,6 +11,10 @@
 
 namespace tessal {
 
+// A place or a size in a stored section, where these have 32 bits. Throws a LimitError when it
+// doesn't fit.
+std::uint32_t StoredOffset(std::uint64_t offset);
+
 // What the compiler knows of a column.
 struct ColumnDefinition {
   std::string name;
