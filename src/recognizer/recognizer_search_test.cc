@@ -1,6 +1,7 @@
 // The recogniser with the real searches, against an exact one.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 #include <random>
 
@@ -19,6 +20,7 @@
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
+#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -167,6 +169,51 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
         if (isSinglePass != 0) {
           EXPECT_EQ(result->BorrowHypothesis(0).score, best.cost);
         }
+      }
+    }
+  }
+}
+
+// A word list and the same phrases as a grammar cost the same, when there are pauses round all
+// words.
+TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
+  spec_.AddWakeUpSymbols();
+  model_ = testing::LoadModel(spec_);
+  const testing::GrammarSpec phrases{
+      .words = {{"two", {"to"}, 11}, {"cat", {"kat", "ka"}, 12}, {"tall", {"tal"}, 13}},
+      .phrases = {"two cat", "cat two", "tall", "tall cat two"}};
+  const auto grammar = testing::MakeGrammar(model_, phrases);
+  const Ref<TreeContext> list = testing::MakeWordList(model_, phrases);
+  list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(list);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  struct Case {
+    const char* said;
+    const char* words;
+    std::uint32_t lastId;
+  };
+  for (const auto& [said, words, lastId] : {Case{"##ttoo##kkaatt##", "two cat", 12},
+                                            {"##ttaall##", "tall", 13},
+                                            {"##ttaall##kkaa##ttoo##", "tall cat two", 11}}) {
+    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
+    ICtxFstView& view = *grammar->QueryInterface<ICtxFstView>();
+    const std::int64_t cost =
+        testing::FindBestPath(*view.FetchSearchFst(), *view.BorrowHmmDict(), ScoresOf(frames)).cost;
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      list->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      for (const ParamValue batchSize : {1u, 4u, 24u}) {
+        SCOPED_TRACE(said + std::to_string(isSinglePass) + " " + std::to_string(batchSize));
+        recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+        recognizer.Config().SetParam(REC_PRIVPARAM_PREFETCH, batchSize == 4 ? 1 : 0);
+        const Ref<NBestResult> result = Recognise(recognizer, frames);
+        ASSERT_TRUE(result);
+        ASSERT_NE(result->GetNbrHypotheses(), 0u);
+        EXPECT_EQ(result->FetchHypothesisText(0), words);
+        EXPECT_EQ(result->BorrowHypothesis(0).score, cost);
+        EXPECT_EQ(result->GetWordUserIds(0).back(), (CtxUserId{0, lastId}));
       }
     }
   }

@@ -7,6 +7,8 @@
 #include "context/simple_fst_context.h"
 #include "testing/ctx_double.h"
 #include "testing/matrix_scores.h"
+#include "testing/model_builder.h"
+#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -46,6 +48,26 @@ TEST(StatePrefetcherTest, ComputesWhatTheGrammarsHaveNow) {
   prefetcher.RemoveContext(*second);
   prefetcher.RemoveContext(*second);
   EXPECT_EQ(computed(), (std::set<std::size_t>{3, 4, 7, 12}));
+}
+
+TEST(StatePrefetcherTest, KnowsWordListsToo) {
+  testing::ModelSpec spec;
+  spec.phones = {"a", "b", "c", "#"};
+  spec.AddWakeUpSymbols();
+  const testing::RandomMixtures mixtures(1, 5, 1, spec.featureDim);
+  mixtures.FillIn(spec);
+  const auto list =
+      testing::MakeWordList(testing::LoadModel(spec), {.words = {{"ac", {"ac"}}}, .phrases = {}});
+  testing::MatrixScores scores({std::vector<Score>(6, 5)});
+  StatePrefetcher prefetcher(scores);
+  prefetcher.AddContext(*list);
+  prefetcher.Rebuild();
+  scores.SetFrameFeatures({});
+  prefetcher.Prefetch();
+  const Score* const row = scores.FetchFrameScores().currentRow;
+  EXPECT_EQ(
+      std::vector<Score>(row, row + 6),
+      (std::vector<Score>{SCORE_NOT_COMPUTED, 5, SCORE_NOT_COMPUTED, 5, 5, SCORE_NOT_COMPUTED}));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "distance/utterance/confidence.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
@@ -249,6 +250,84 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
   list->Config().SetParam(kTreeCollectsWordEnds, 1);
   EXPECT_EQ(hear(10), "7[20,36)320/11720 8[36,52)320/11720 7[100,116)320/11720 ");
   EXPECT_EQ(hear(2), "7[20,36)320/11720 7[100,116)320/11720 ") << "one of each stretch";
+}
+
+// While nobody speaks, only the beginnings of words are searched.
+TEST_F(TreeSearchTest, IsNarrowInPauses) {
+  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  std::mt19937 random(1);
+  for (std::uint32_t word = 0; word < 500; ++word) {
+    std::vector<Units> phones;
+    for (int i = 0; i < 6; ++i) phones.push_back({static_cast<UnitId>(1 + random() % 9)});
+    list->Add(word, phones);
+  }
+  Matrix matrix(8, std::vector<Score>(kNbrStates, 100));
+  for (auto& row : matrix) row[0] = 10;
+  MatrixScores scores(matrix);
+  DecoderSetup setup = SetupFor(list, scores);
+  for (const std::byte isSpeech : {std::byte{0}, std::byte{1}}) {
+    // Behind the features stands whether somebody speaks.
+    const std::uint32_t flag = model_->GetHeader().featureDim * model_->GetHeader().nnElementSize;
+    FrameArray frames(flag + 1, std::pmr::new_delete_resource());
+    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) frames.Append()[flag] = isSpeech;
+    setup.frames = &frames;
+    TreeDP search(setup);
+    testing::Decode(search, scores);
+    const std::size_t nbrBeginnings = 1 + 9 + 81;
+    if (isSpeech == std::byte{0}) {
+      EXPECT_LE(search.GetNbrLive(), nbrBeginnings + 10);
+    } else {
+      EXPECT_GT(search.GetNbrLive(), 1000u);
+    }
+  }
+}
+
+TEST_F(TreeSearchTest, EndsBehindAWord) {
+  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  list->Add(0, {{1}});
+  list->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
+  Matrix matrix(10, std::vector<Score>(kNbrStates, 500));
+  for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i][i == 2 || i == 3 ? 1 : 0] = 10;
+  MatrixScores scores(matrix);
+  TreeDP search(SetupFor(list, scores));
+  search.Start(0);
+  std::uint32_t nbrFrames = 0;
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
+    if (search.IsFinished()) return;
+    search.ProcessFrame();
+    ++nbrFrames;
+  });
+  EXPECT_EQ(nbrFrames, 4u + 3) << "30 ms of silence";
+}
+
+TEST_F(TreeSearchTest, StartsAgainAfterMemoryRanOut) {
+  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  for (std::uint32_t word = 0; word < 9; ++word) {
+    list->Add(word, {{static_cast<UnitId>(1 + word)}, {static_cast<UnitId>(9 - word)}});
+  }
+  list->Config().SetParam(kTreeCollectsWordEnds, 1);
+  Matrix matrix(60, std::vector<Score>(kNbrStates, 300));
+  for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i][i % 20 < 10 ? 3 : 7] = 10;
+  MatrixScores scores(matrix);
+  const DecoderSetup setup = SetupFor(list, scores);
+  const std::size_t before = testing::GlobalAllocations();
+  TreeDP(setup).Start(0);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  std::size_t nbrFailures = 0;
+  for (bool hasFailed = true; hasFailed; ++nbrFailures) {
+    SCOPED_TRACE(nbrFailures);
+    TreeDP search(setup);
+    testing::FailGlobalAfter(nbrFailures);
+    try {
+      testing::Decode(search, scores);
+      hasFailed = false;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    testing::Decode(search, scores);
+    ASSERT_EQ(search.FetchBest(10).size(), 5u);
+  }
+  EXPECT_GT(nbrFailures, 10u);
 }
 
 // The judge sorts all words anew for each decision.
