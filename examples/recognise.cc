@@ -18,6 +18,7 @@
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
 #include "testing/word_errors.h"
+#include "treectx/lextree/lex_tree_context.h"
 
 namespace {
 
@@ -50,6 +51,7 @@ class Engine {
     const std::vector<std::int16_t> samples = ConvertTo(hz, ReadRecording(path));
     tessal::CtxFactory contexts;
     tessal::AddLayeredFstContext(contexts);
+    tessal::AddLexTreeContext(contexts);
     Host host(samples);
     tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
     host.recognizer = &recognizer;

@@ -16,6 +16,16 @@ using NodeId = WordNetwork::NodeId;
 constexpr StreamVersion kVersion = 0x20000;
 constexpr const char* kUnknownRule = "ruleDef";
 
+// A host can't stop the reading of such a grammar.
+template <class Read>
+auto ReadWhole(const Read& read) {
+  try {
+    return read();
+  } catch (const StreamInterrupted&) {
+    throw DataError("Stream can not be interrupted");
+  }
+}
+
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   stream.CheckType(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion, "Wrong Buffer Type");
   return stream;
@@ -165,12 +175,8 @@ void* LexTreeContext::QueryInterfaceById(InterfaceId id) {
 }
 
 std::uint32_t LexTreeContext::GetSearchSizeEstimate() const {
-  if (estimatedRevision_ != revision_) {
-    const std::uint64_t estimate = SizeEstimate(parts_.tree, *parts_.dictionary).Compute();
-    sizeEstimate_ = static_cast<std::uint32_t>(std::min<std::uint64_t>(estimate, 0xFFFFFFFF));
-    estimatedRevision_ = revision_;
-  }
-  return sizeEstimate_;
+  const std::uint64_t estimate = SizeEstimate(parts_.tree, *parts_.dictionary).Compute();
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(estimate, 0xFFFFFFFF));
 }
 
 ParamValue LexTreeContext::ComputeMaxActive() {
@@ -305,7 +311,7 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
     const Dependency model = BorrowAcMod()->GetDependencyInfo();
     stream.CheckDependency(model.type, model.identity);
   }
-  const LexTreeParts other = LexTreeParts::Read(stream, BorrowAcMod());
+  const LexTreeParts other = ReadWhole([&] { return LexTreeParts::Read(stream, BorrowAcMod()); });
 
   std::vector<std::uint32_t> texts(other.network.GetNodeLimit(), WordNetwork::kNoId);
   if (HasStrings() && other.network.HasTexts()) {
@@ -320,7 +326,8 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
 
 void AddLexTreeContext(CtxFactory& factory) {
   factory.Add(BINBLOCKLEXTREECONTEXT_STREAMTYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    return MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), source);
+    return ReadWhole(
+        [&] { return MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), source); });
   });
 }
 

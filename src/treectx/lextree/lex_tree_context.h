@@ -102,9 +102,6 @@ class LexTreeContext final : public Context,
   LexTreeParts parts_;
   Ref<Lease> lease_;
   std::uint64_t revision_ = 1;
-  // Costs a walk through the tree.
-  mutable std::uint32_t sizeEstimate_ = 0;
-  mutable std::uint64_t estimatedRevision_ = 0;
 };
 
 // Makes `factory` know stored grammars of this kind.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <memory_resource>
 #include <random>
@@ -98,10 +99,14 @@ Ref<LexTreeContext> Load(std::span<const std::byte> stored) {
   return Ref<LexTreeContext>(static_cast<LexTreeContext*>(factory.Create(stream, Model()).get()));
 }
 
-// START - <start> - rule - "and" - the same rule, which may be followed by itself
-Ref<LexTreeContext> MakeTwoPlaces(const std::string& grammar, bool isLoop) {
+WordStrings MakeTexts() {
   WordStrings texts = WordStrings::OwnPool();
   texts.UseKeysAsWords();
+  return texts;
+}
+
+// START - <start> - rule - "and" - the same rule, which may be followed by itself
+LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& texts) {
   auto dictionary = std::make_unique<HMMDict>(Model().get());
   const PhoneticTree& phones = Model()->BorrowPhoneticTree();
   LexicalTree tree({0, phones.AnyPhone(), phones.AnyPhone()}, phones.WordBoundaryPhone(),
@@ -136,6 +141,12 @@ Ref<LexTreeContext> MakeTwoPlaces(const std::string& grammar, bool isLoop) {
   network.AddFollower(between, places[1].entry);
   if (isLoop) network.AddFollower(places[1].exit, places[0].entry);
   parts.rules.AddGrammar({grammar, {{"names", places}}, {{"<start>", {startRule}}}});
+  return parts;
+}
+
+Ref<LexTreeContext> MakeTwoPlaces(const std::string& grammar, bool isLoop) {
+  WordStrings texts = MakeTexts();
+  LexTreeParts parts = MakeParts(grammar, isLoop, texts);
   return MakeRef<LexTreeContext>(kMemory, Model(), std::move(texts), std::move(parts));
 }
 
@@ -231,6 +242,238 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, LexTreeLanguageTest, ::testing::Bool());
+
+// All sentences that a search can hear, as texts.
+std::set<std::string> SentencesOf(LexTreeContext& ctx, std::size_t maxWords) {
+  std::set<std::string> sentences;
+  NetworkWalk walk(ctx.GetNetwork());
+  const std::function<void(NodeId, const std::string&, std::size_t)> go =
+      [&](NodeId from, const std::string& said, std::size_t nbrWords) {
+        if (walk.MayEnd(from)) sentences.insert(said);
+        if (nbrWords == maxWords) return;
+        std::vector<NodeId> followers;
+        walk.FetchAllFollowers(from, followers);
+        for (const NodeId word : followers) {
+          go(word, said + *ctx.FetchString(ctx.GetNetwork().GetText(word)) + ' ', nbrWords + 1);
+        }
+      };
+  go(ctx.GetNetwork().GetStartNode(), "", 0);
+  return sentences;
+}
+
+TEST(LexTreeContextTest, HearsPhrasesAtEachPlaceOfTheirRule) {
+  const RuleDef def{"g", "names"};
+  Ref<LexTreeContext> ctx = MakeTwoPlaces("g", false);
+  EXPECT_THAT(SentencesOf(*ctx, 9), IsEmpty());
+  Add(*ctx, def, {kWords[0], kWords[5]});
+  Add(*ctx, def, {kWords[6]});
+  EXPECT_THAT(SentencesOf(*ctx, 9),
+              ElementsAre("a abc and a abc ", "a abc and bc ", "bc and a abc ", "bc and bc "));
+  // A phrase without words makes the rule optional, now and after loading.
+  Add(*ctx, def, {});
+  ctx = Load(Save(*ctx));
+  EXPECT_EQ(SentencesOf(*ctx, 9).size(), 9u);
+  EXPECT_EQ(SentencesOf(*ctx, 9).count("and "), 1u);
+
+  ctx->DeactivateRule({"g", "<start>"});
+  EXPECT_THAT(SentencesOf(*ctx, 9), IsEmpty());
+  // A rule that was switched off is on again in the grammar that is loaded.
+  EXPECT_EQ(SentencesOf(*Load(Save(*ctx)), 9).size(), 9u);
+  ctx->ActivateAllRules();
+  EXPECT_EQ(Remove(*ctx, def, {}), 1u);
+  EXPECT_EQ(Remove(*ctx, def, {kWords[6]}), 1u);
+  EXPECT_THAT(SentencesOf(*ctx, 9), ElementsAre("a abc and a abc "));
+}
+
+TEST(LexTreeContextTest, RepeatsPhrasesInALoop) {
+  for (const bool isLoop : {false, true}) {
+    LexTreeSpec spec{.grammar = "g", .rule = "r"};
+    spec.isLoop = isLoop;
+    const auto ctx = MakeRef<LexTreeContext>(kMemory, Model(), spec);
+    EXPECT_EQ(ctx->GetSearchSizeEstimate(), 135u);
+    Add(*ctx, {"g", "r"}, {kWords[0], {"abc", WordNetwork::kNoId, {"abc"}}});
+    const std::set<std::string> once{"a abc "};
+    const std::set<std::string> often{"a abc ", "a abc a abc "};
+    EXPECT_EQ(SentencesOf(*ctx, 4), isLoop ? often : once);
+  }
+}
+
+TEST(LexTreeContextTest, RefusedCallsChangeNothing) {
+  const RuleDef def{"g", "names"};
+  const auto ctx = MakeTwoPlaces("g", true);
+  Add(*ctx, def, {kWords[0], kWords[4]});
+  // The dictionary and the texts keep what they had.
+  Add(*ctx, def, {kWords[6]});
+  Remove(*ctx, def, {kWords[6]});
+  const std::vector<std::byte> stored = Save(*ctx);
+  const std::uint64_t revision = ctx->GetRevision();
+
+  const TranscriptionStatus status =
+      WithWords({kWords[4], {"x", 1, {"a", "?"}}, {"y", 1, {"?"}}},
+                [&](auto words) { return ctx->AddWords(def, words); });
+  EXPECT_EQ(status, (TranscriptionStatus{false, 1, 1}));
+  EXPECT_THROW(Add(*ctx, {"g", "<start>"}, {kWords[0]}), ArgError);
+  EXPECT_THROW(ctx->ActivateRule(def), ArgError);
+  EXPECT_EQ(Remove(*ctx, def, {{"never added", 1, {}}}), 0u);
+  EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(stored, kMemory), nullptr), DataError);
+  {
+    const Ref<RefCounted> lease = ctx->LeaseForSearch();
+    EXPECT_THROW(Add(*ctx, def, {kWords[0]}), StateError);
+    EXPECT_THROW(Remove(*ctx, def, {kWords[0]}), StateError);
+    EXPECT_THROW(ctx->ClearRule(def), StateError);
+    EXPECT_THROW(ctx->DeactivateAllRules(), StateError);
+  }
+  ctx->LoadOnRecognizer();
+  EXPECT_THROW(Save(*ctx), StateError);
+  const std::vector<std::byte> other = Save(*MakeTwoPlaces("other", true));
+  EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(other, kMemory), nullptr), StateError);
+  EXPECT_EQ(ctx->GetRevision(), revision);
+  // Between two utterances phrases may change.
+  EXPECT_TRUE(Add(*ctx, def, {kWords[6]}));
+  EXPECT_EQ(Remove(*ctx, def, {kWords[6]}), 1u);
+  ctx->UnloadFromRecognizer();
+  EXPECT_EQ(Save(*ctx), stored);
+}
+
+// The second place of the rule has no room for what the first one took.
+TEST(LexTreeContextTest, TakesAPhraseBackThatDoesNotFit) {
+  const RuleDef def{"g", "names"};
+  const auto ctx = MakeTwoPlaces("g", true);
+  for (std::size_t i = 0; i != WordNetwork::kMaxWordsOfWordEnd / 2; ++i) {
+    Add(*ctx, def, {kWords[5]});
+  }
+  // The dictionary and the texts keep what they had.
+  Add(*ctx, def, {kWords[4]});
+  Remove(*ctx, def, {kWords[4]});
+  const std::vector<std::byte> stored = Save(*ctx);
+  EXPECT_THROW(Add(*ctx, def, {kWords[4], kWords[5]}), LimitError);
+  EXPECT_EQ(Save(*ctx), stored);
+}
+
+// Compiled grammars share the ends of phrases, and have rules in rules.
+TEST(LexTreeContextTest, RemovesOnlyWhatNoOtherPhraseNeeds) {
+  const RuleDef def{"g", "names"};
+  WordStrings texts = MakeTexts();
+  LexTreeParts parts = MakeParts("g", false, texts);
+  WordNetwork& network = parts.network;
+  const RuleNames::Place place = parts.rules.FindRule(def)->places.front();
+  std::map<char, NodeId> nodes{{'<', place.entry}, {'>', place.exit}};
+  for (const char c : std::string("abcdemnxyz")) {
+    nodes[c] = network.AddNode(texts.Add({c}), WordNetwork::kNoId);
+  }
+  nodes['#'] = network.AddNode(WordNetwork::kNoId, WordNetwork::kNoId,
+                               WordNetwork::kRule | WordNetwork::kActive | WordNetwork::kBoundary);
+  const auto link = [&](const std::string& way) {
+    for (std::size_t i = 1; i != way.size(); ++i) {
+      network.AddFollower(nodes[way[i - 1]], nodes[way[i]]);
+    }
+  };
+  // (a|b) c, a, (d|e) m (x|y), n with another rule behind it
+  for (const char* const way : {"<ac>", "<bc", "a>", "<dmx>", "<em", "my>", "<n#z>"}) link(way);
+  const auto ctx = MakeRef<LexTreeContext>(kMemory, Model(), std::move(texts), std::move(parts));
+  const auto phrases = [&] {
+    std::set<std::string> all;
+    for (const LexTreePhrase& phrase : PhrasesOfRule(*ctx, def)) {
+      std::string text;
+      for (const LexTreePhraseWord& word : phrase) text += *word.text;
+      all.insert(text);
+    }
+    return all;
+  };
+  const auto remove = [&](const std::string& phrase, bool anywhere = false) {
+    std::vector<Word> words;
+    for (const char c : phrase) words.push_back({{c}, WordNetwork::kNoId, {}});
+    return Remove(*ctx, def, words, anywhere);
+  };
+  const std::set<std::string> rest{"dmx", "dmy", "emx", "emy", "nz"};
+  std::set<std::string> expected = rest;
+  expected.insert({"a", "ac", "bc"});
+  ASSERT_EQ(phrases(), expected);
+  for (const char* const phrase : {"ac", "a", "bc"}) {
+    EXPECT_EQ(remove(phrase), 1u);
+    expected.erase(phrase);
+    EXPECT_EQ(phrases(), expected) << phrase;
+  }
+  // None of these can go alone.
+  for (const char* const phrase : {"dmx", "emy", "nz", "m", "n"}) {
+    EXPECT_EQ(remove(phrase, true), 0u) << phrase;
+  }
+  EXPECT_THROW(ctx->ClearRule(def), ArgError);
+  EXPECT_EQ(phrases(), rest);
+}
+
+TEST(LexTreeContextTest, ReadsAndWritesTheStatedBytes) {
+  // The silence and a word of three units, which is the only phrase of the rule "r".
+  const std::pair<SectionId, const char*> sections[] = {
+      {0x15a9a792, "00 00 00 00 03 00  01 07 01 00  02 ff 03 00 04 00  01 ff 05 00"},
+      {0x15a9a85a,
+       "00 00 09 00 09 00 ff ff  02 00 00 00  00 00 02 00  00 00 00 c0  01 80 02 00 00 40"},
+      {0x15c17903, "01 00 00 01 00 00 00 00  01 00 01 02 03 00 00 00"},
+      {0x15a9a891,
+       "00 00 05 ff 06 00 00 00 00 00 00 00 05 00 00 00 24 00 00 00 3c 00 00 00 01 00 00 00"
+       "04 84 84 21 a5 85 aa aa"
+       "01 00 00 08 01 00 00 00  01 00 00 08 02 00 00 00  01 00 00 00 03 00 00 00  07 00 00 00"},
+      {0x15c18a9a, "01 00 00 00 00 00 00 00  01 01 00 00 01 00 00 00"},
+      {0x17331780,
+       "00 00 02 00 01 00 00 00 67 00 aa aa"
+       "01 00 00 00 72 00 aa aa 01 00 00 00 02 00 00 00 04 00 00 00"
+       "01 00 00 00 73 00 aa aa 01 00 00 00 01 00 00 00"}};
+  const auto bytesOf = [](const std::string& hex) {
+    std::string digits = hex;
+    std::erase(digits, ' ');
+    std::vector<std::byte> bytes;
+    for (std::size_t i = 0; i != digits.size(); i += 2) {
+      bytes.push_back(static_cast<std::byte>(std::stoi(digits.substr(i, 2), nullptr, 16)));
+    }
+    return bytes;
+  };
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, 0x15a9a6ef, 0x20000);
+  for (const auto& [id, hex] : sections) writer.WriteSection(id, 0x10000, bytesOf(hex));
+  writer.WriteDependencies(std::vector{Model()->GetDependencyInfo()});
+  writer.Close();
+
+  const Ref<LexTreeContext> ctx = Load(out.bytes());
+  EXPECT_EQ(PhrasesOfRule(*ctx, {"g", "r"}), (Phrases{{{std::nullopt, 7, {{3, 4, 5}}}}}));
+  const std::vector<std::byte> stored = Save(*ctx);
+  const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
+  for (const auto& [id, hex] : sections) {
+    const Buffer section = *stream.FetchSection(id, 0, 0x10000);
+    EXPECT_TRUE(std::ranges::equal(section.bytes(), bytesOf(hex))) << std::hex << id;
+  }
+}
+
+TEST(LexTreeContextTest, SurvivesDamagedStreams) {
+  const auto made = MakeTwoPlaces("g", true);
+  for (const Word& first : kWords) {
+    for (const Word& last : kWords) Add(*made, {"g", "names"}, {first, last});
+  }
+  const std::vector<std::byte> stored = Save(*made);
+  fst::TestRandom random(5);
+  int nbrLoaded = 0;
+  for (int i = 0; i != 5000; ++i) {
+    std::vector<std::byte> damaged = stored;
+    fst::Damage(damaged, random);
+    try {
+      const Ref<LexTreeContext> ctx = Load(damaged);
+      ++nbrLoaded;
+      ctx->GetSearchSizeEstimate();
+      NetworkWalk walk(ctx->GetNetwork());
+      for (LexicalTree::WordEndId end = 0; end != ctx->GetTree().GetWordEndLimit(); ++end) {
+        std::vector<NodeId> words;
+        walk.FetchFollowers(ctx->GetNetwork().GetStartNode(), end, words);
+      }
+      for (const RuleDef& def : ctx->FetchRuleDefs(RULEDEF_SELECT_RULES)) {
+        Remove(*ctx, def, {kWords[0]}, true);
+        Add(*ctx, def, {kWords[0], kWords[1]});
+        ctx->ClearRule(def);
+      }
+      Load(Save(*ctx));
+    } catch (const Error&) {
+    }
+  }
+  EXPECT_GT(nbrLoaded, 100);
+}
 
 }  // namespace
 }  // namespace tessal

@@ -54,7 +54,8 @@ class ILexTreeCtx {
   // result.
   virtual Ref<RefCounted> LeaseForSearch() = 0;
 
-  // How many phones in progress a search of this grammar should allow for.
+  // How many phones in progress a search of this grammar should allow for. Costs a walk through the
+  // tree.
   virtual std::uint32_t GetSearchSizeEstimate() const = 0;
   // Writes the grammar as a stream inside another one.
   virtual void ArchiveAsDependency(BlockStreamWriter& writer) = 0;

@@ -254,7 +254,9 @@ bool ClearPhrases(LexTreeParts& parts, const RuleNames::Rule& rule) {
   };
   for (const Place& place : rule.places) forEachFollower(place.entry, reach);
   for (std::size_t i = 0; i != nodes.size(); ++i) {
-    if ((network.GetFlags(nodes[i]) & WordNetwork::kBoundary) != 0) return false;
+    const bool isNamed = (network.GetFlags(nodes[i]) & WordNetwork::kBoundary) != 0 ||
+                         parts.rules.FindNodeOwner(nodes[i]);
+    if (isNamed) return false;
     forEachFollower(nodes[i], reach);
   }
   // What can be reached from elsewhere stays, and so does all behind it.

@@ -31,18 +31,9 @@ void WriteName(const std::string& name, ByteWriter& out) {
 RuleNames::RuleNames(std::span<const std::byte> section, const WordNetwork& network)
     : grammars_(ReadRuleBlock<NodeId>(section, [&](ByteReader& in) {
         const NodeId node = in.U32();
-        in.Check(node < network.GetNodeLimit());
+        in.Check(node < network.GetNodeLimit() && network.IsRule(node));
         return node;
-      })) {
-  const auto isRulePlace = [&](const Place& place) {
-    return network.IsRule(place.entry) && network.IsRule(place.exit);
-  };
-  for (const Grammar& grammar : grammars_) {
-    for (const Rule& rule : grammar.rules) {
-      if (!std::ranges::all_of(rule.places, isRulePlace)) throw DataError("Error in BNF+ data.");
-    }
-  }
-}
+      })) {}
 
 bool RuleNames::HasGrammar(std::string_view name) const noexcept {
   return std::ranges::find(grammars_, name, &Grammar::name) != grammars_.end();

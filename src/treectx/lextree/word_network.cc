@@ -166,12 +166,11 @@ WordNetwork::WordNetwork(std::span<const std::byte> section)
     const Flags stored = flagsOf(node);
     const std::uint32_t userId = hasUserIds_ && (stored & kNoUserId) == 0 ? in.U32() : kNoId;
     const std::uint32_t text = hasTexts_ ? in.U32() : kNoId;
-    // A rule without followers is one that was emptied.
-    const bool isActive = (stored & kRule) == 0 || (stored & kNoFollowers) == 0;
+    // A rule without followers was emptied, unless it is an exit at the end of the grammar.
+    const bool isActive =
+        (stored & kRule) == 0 || (stored & kNoFollowers) == 0 || (stored & kFinal) != 0;
     AddNode(text, userId, static_cast<Flags>((stored & kStoredFlags) | (isActive ? kActive : 0)));
   }
-  in.Check(!IsRule(startNode_));
-
   in.Seek(followersAt);
   std::vector<NodeId> followers;
   for (NodeId node = 0; node != nbrNodes; ++node) {
@@ -180,6 +179,9 @@ WordNetwork::WordNetwork(std::span<const std::byte> section)
     in.Check(std::ranges::all_of(followers, [&](NodeId f) { return f < nbrNodes; }));
     AddFollowers(node, followers);
   }
+  // Whoever edits phrases relies on it that they can't contain these.
+  in.Check(!IsRule(startNode_) && IsRule(stopNode_) && GetNbrPredecessors(startNode_) == 0 &&
+           GetNbrPredecessors(stopNode_) == 0);
 }
 
 std::vector<WordNetwork::NodeId> WordNetwork::NumberForSection() const {
