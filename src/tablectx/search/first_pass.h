@@ -86,6 +86,9 @@ class FuzzyFirstPass {
   ICtxSyntaxFstCache::Syntax FetchGrammar() const { return grammar_->FetchFst(); }
   // The slot to which the column is assigned that `keyWord` names; kNoSlot: none.
   std::uint32_t FindColumnSlot(std::uint32_t keyWord) const noexcept;
+  const std::map<std::uint32_t, std::uint32_t>& GetColumnSlots() const noexcept {
+    return columnSlots_;
+  }
   std::optional<std::uint32_t> FindSuperword(std::string_view name) const;
   bool IsMarker(std::uint32_t word) const noexcept { return markers_.Contains(word); }
   // Of the first-pass context, or of others that share it.

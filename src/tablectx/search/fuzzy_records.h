@@ -36,9 +36,9 @@ struct FuzzySearchWord {
   std::uint32_t startFrame = 0;
   std::uint32_t endFrame = 0;
   std::uint32_t duration = 0;
-  CtxUserId userId;
+  CtxUserId userId{};
   std::uint32_t confidence = 0;
-  std::string_view text;  // only of words of the host's grammar; without data: none
+  std::string_view text{};  // only of words of the host's grammar; without data: none
   const FirstPassEntry* firstPassEntry = nullptr;
 };
 
@@ -66,8 +66,8 @@ struct FuzzySearchCandidate {
   std::int32_t penalty = 0;  // for gaps and disorder; `score` is without it already
   std::uint32_t domainValue = kNone;
   std::int32_t blockScore = 0;  // what the activation of the rows gave
-  std::span<const FuzzySearchItem> items;
-  std::span<const std::uint32_t> rows;  // ascending; empty: a sentence of the host without a row
+  std::span<const FuzzySearchItem> items{};
+  std::span<const std::uint32_t> rows{};  // ascending; empty: a sentence of the host without a row
 };
 
 }  // namespace tessal

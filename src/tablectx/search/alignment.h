@@ -1,0 +1,102 @@
+// Chains the words of a block: those that fit together best, one after the other.
+//
+// A chain is worth the evidence of its words, less what it costs that neighbours overlap. The best
+// one is found from the end of the utterance: each word looks for the best way to go on. Ties are
+// kept in a graph, since the rows will tell which of the equal chains is in better order.
+//
+// With a host, a chain must also be a sentence of its grammar, whose weights count. A slot takes
+// one or more words of the row, one after the other, if they stand in its column.
+#pragma once
+
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <cstdint>
+#include <memory_resource>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "tablectx/fuzzy_search_ctx.h"
+#include "tablectx/search/grammar_steps.h"
+#include "tablectx/search/heard_words.h"
+#include "tablectx/search/path_graph.h"
+
+namespace tessal {
+
+class ChainAligner {
+ public:
+  using Items = std::span<const FuzzySearchItem>;
+  using Chains = std::pmr::vector<Items>;
+
+  struct Best {
+    std::int64_t score;
+    PathGraph::NodeId paths;
+  };
+  struct Scores {
+    std::optional<Best> any;      // nothing: there is no sentence
+    std::optional<Best> withRow;  // that has a word of the row
+  };
+
+  // All of them must stay as they are while this one is used. `extraItems` are in every block.
+  // `costsChanges`: what leaves its column costs 1.
+  ChainAligner(const HeardWords& words, IFuzzySearchCtx& table, Items extraItems, bool costsChanges,
+               std::pmr::memory_resource* arena);
+
+  bool HasHost() const noexcept { return hasHost_; }
+
+  // Looks for the best chains of `items` and the extra items.
+  Scores Align(Items items, std::int32_t blockScore);
+  // The best chains that were found last; the simplest 1000, if there are more.
+  void FetchChains(const Best& best, Chains& chains);
+
+ private:
+  struct Node {
+    const FuzzySearchItem* item;
+    std::uint32_t extra;  // its place among the extra items; kNone: it isn't one
+    std::uint32_t label;  // in the host's grammar
+  };
+  struct Found {
+    PathGraph::NodeId anyPaths = 0, rowPaths = 0;
+    std::int64_t any = kNever, withRow = kNever;
+  };
+  class Choice;
+
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr std::int64_t kNever = INT64_MIN / 4;
+
+  Node MakeNode(const FuzzySearchItem& item, std::uint32_t extra) const;
+  void OpenGrammar();
+  std::int64_t CostBetween(const Node& a, const Node& b) const;
+  std::int64_t ComputeCost(const FuzzySearchItem& a, const FuzzySearchItem& b) const;
+  std::uint32_t GetEnd() const noexcept { return static_cast<std::uint32_t>(nodes_.size() - 1); }
+
+  // The best way from a word that was just taken, with the grammar now in `state`.
+  Found FindFromNode(std::uint32_t node, fst::StateId state);
+  // The best way on that begins with a word, or with the end.
+  Found FindFromState(std::uint32_t node, fst::StateId state);
+  Found ChooseFollower(std::uint32_t node, fst::StateId state);
+  void AddMarkers(GrammarSteps::Markers markers, std::vector<FuzzySearchItem>& chain) const;
+  void AddItem(const Node& node, std::vector<FuzzySearchItem>& chain) const;
+
+  const HeardWords& words_;
+  IFuzzySearchCtx& table_;
+  const FuzzyFirstPass& firstPass_;
+  const bool costsChanges_;
+  std::pmr::memory_resource* arena_;
+  const bool hasHost_;
+  std::optional<GrammarSteps> grammar_;
+
+  // What stands before and behind the utterance.
+  const FuzzySearchWord silence_;
+  const FuzzySearchItem border_{.word = &silence_};
+  std::vector<Node> extraNodes_;          // in the order of their frames
+  std::vector<std::int64_t> extraCosts_;  // between any two of them: the same in all blocks
+
+  // Of the last block.
+  std::int32_t blockScore_ = 0;
+  std::vector<Node> nodes_;  // start, words by their frames, end
+  PathGraph graph_;
+  using Memory = boost::unordered_flat_map<std::uint64_t, Found>;
+  Memory fromNode_, fromState_;
+};
+
+}  // namespace tessal

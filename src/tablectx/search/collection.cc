@@ -1,0 +1,219 @@
+#include "tablectx/search/collection.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "platform/wrap.h"
+
+namespace tessal {
+namespace {
+
+using enum FuzzyWordKind;
+
+constexpr std::uint32_t kNoList = 0;
+
+std::int32_t AddScores(std::int32_t score, std::int32_t weight) {
+  if (score == IFuzzySearchCtx::kExcluded || weight == IFuzzySearchCtx::kExcluded) return weight;
+  // No sum may look like an excluded row.
+  return std::max(Saturate<std::int32_t>(std::int64_t{score} + weight),
+                  IFuzzySearchCtx::kExcluded + 1);
+}
+
+}  // namespace
+
+// A word of the table that was heard, whole or in part.
+struct FuzzyCollection::Hit {
+  const FuzzySearchWord* word;
+  std::uint32_t indexedWord;
+  std::uint8_t offset;
+  std::uint64_t listSize = 0;  // of the indexed word
+};
+
+FuzzyCollection::FuzzyCollection(const HeardWords& words, IFuzzySearchCtx& table,
+                                 RowPartition& partition, std::pmr::memory_resource* arena)
+    : words_(words),
+      table_(table),
+      partition_(partition),
+      arena_(arena),
+      extraItems_(arena),
+      items_(arena),
+      lists_(1, List{0, 0}, arena),
+      domainItems_(arena),
+      coverage_(words.earliestStart, words.latestEnd) {}
+
+std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates(std::uint32_t limit) {
+  table_.ResetWordCache();
+  partition_.Reset(table_.GetNbrEntries());
+  AddExtraItems();
+  const bool isRestricted = Restrict();
+  const std::pmr::vector<Hit> hits = FindHits();
+  for (auto first = hits.begin(); first != hits.end();) {
+    const auto end = std::find_if(
+        first, hits.end(), [&](const Hit& hit) { return hit.indexedWord != first->indexedWord; });
+    MoveHitRows({first, end}, isRestricted);
+    first = end;
+  }
+  MoveHitDomains();
+  Activate();
+
+  std::pmr::vector<CollectedBlock> blocks(arena_);
+  for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
+    const RowPartition::Block& block = partition_[id];
+    if (block.nbrRows == 0 || block.score == IFuzzySearchCtx::kExcluded) continue;
+    bestBlockScore_ = std::max(bestBlockScore_, block.score);
+    blocks.push_back({id, block.score, AddScores(block.score, CoverageOf(id))});
+  }
+  std::ranges::stable_sort(blocks, std::greater(), &CollectedBlock::score);
+  if (limit != 0 && blocks.size() > limit) blocks.resize(limit);
+  return blocks;
+}
+
+void FuzzyCollection::FetchItems(RowPartition::BlockId block,
+                                 std::vector<FuzzySearchItem>& items) const {
+  items.clear();
+  for (; block != RowPartition::kOutside; block = partition_[block].parent) {
+    const List& list = lists_[partition_[block].list];
+    items.insert(items.end(), items_.begin() + list.firstItem, items_.begin() + list.endItem);
+  }
+}
+
+void FuzzyCollection::AddExtraItems() {
+  const bool hasHost = table_.BorrowFirstPass().BorrowFirstPassContext() != nullptr;
+  for (const FuzzySearchWord& word : words_.extraWords) {
+    FuzzySearchItem item{.word = &word, .kind = FUZZYWORD_HOST};
+    if (word.firstPassWordId == kValueWord) {
+      item.kind = FUZZYWORD_VALUE;
+    } else if (word.firstPassEntry->contextKind == CTXKIND_TREE) {
+      item.kind = FUZZYWORD_TREE;
+    } else if (word.firstPassWordId == FuzzySearchWord::kNone && hasHost) {
+      continue;  // the host's grammar has no such word
+    }
+    extraItems_.push_back(item);
+  }
+}
+
+// Only the rows that are named here take part. False: all do.
+bool FuzzyCollection::Restrict() {
+  bool isRestricted = false;
+  for (std::uint32_t i = 0; i != table_.GetNbrTables(); ++i) {
+    const auto rows = table_.GetRestriction(i);
+    if (!rows) continue;
+    isRestricted = true;
+    partition_.BeginList(kNoList);
+    partition_.Move(RowRangeView(*rows), 0,
+                    [](RowPartition::BlockId) { return IFuzzySearchCtx::kExcluded; });
+  }
+  return isRestricted;
+}
+
+// Rare words first.
+std::pmr::vector<FuzzyCollection::Hit> FuzzyCollection::FindHits() {
+  std::pmr::vector<Hit> hits(arena_);
+  for (const FuzzySearchWord& word : words_.rowWords) {
+    hits.push_back({&word, word.wordId, 0});
+    for (const std::uint32_t super : table_.GetSuperWords(word.wordId)) {
+      hits.push_back({&word, super & 0xFFFFFF, static_cast<std::uint8_t>(super >> 24)});
+    }
+  }
+  for (Hit& hit : hits) {
+    for (const WordGroup& group : table_.GetWordGroups(hit.indexedWord)) {
+      hit.listSize += group.entries.size();
+    }
+  }
+  std::ranges::stable_sort(hits, [](const Hit& a, const Hit& b) {
+    return std::tie(a.listSize, a.indexedWord) < std::tie(b.listSize, b.indexedWord);
+  });
+  return hits;
+}
+
+// `hits` are those of one indexed word. Its places in one field count as one: where it stands there
+// is found out for the rows that are left in the end.
+void FuzzyCollection::MoveHitRows(std::span<const Hit> hits, bool isRestricted) {
+  const std::uint32_t nbrDomains = table_.GetNbrDomains();
+  const std::int32_t score = table_.GetDefaultScore();
+  const auto decide = [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
+    if (from == RowPartition::kOutside && isRestricted) return std::nullopt;
+    return score;
+  };
+  const std::span<const WordGroup> groups = table_.GetWordGroups(hits.front().indexedWord);
+  for (std::size_t i = 0; i != groups.size(); ++i) {
+    const WordGroup& group = groups[i];
+    if (i == 0 || groups[i - 1].keyWord != group.keyWord) {
+      const auto firstItem = static_cast<std::uint32_t>(items_.size());
+      for (const Hit& hit : hits) {
+        items_.push_back({.word = hit.word,
+                          .indexedWord = hit.indexedWord,
+                          .cellKey = group.keyWord,
+                          .kind = FUZZYWORD_ROW,
+                          .offset = hit.offset});
+      }
+      partition_.BeginList(AddList(firstItem));
+    }
+    partition_.Move(RowRangeView(group.entries), nbrDomains, decide);
+
+    for (const RowRange range : RowRangeView(group.entries)) {
+      if (range.first >= nbrDomains) break;
+      for (std::uint32_t domain = range.first; domain <= std::min(range.last, nbrDomains - 1);
+           ++domain) {
+        for (const Hit& hit : hits) {
+          domainItems_.push_back({domain,
+                                  {.word = hit.word,
+                                   .indexedWord = hit.indexedWord,
+                                   .cellKey = group.key,
+                                   .kind = FUZZYWORD_DOMAIN,
+                                   .offset = hit.offset}});
+        }
+      }
+    }
+  }
+}
+
+// What tells a domain tells something of its rows, but doesn't find them alone.
+void FuzzyCollection::MoveHitDomains() {
+  std::ranges::stable_sort(domainItems_, {}, &DomainItem::domain);
+  for (auto first = domainItems_.begin(); first != domainItems_.end();) {
+    const std::uint32_t domain = first->domain;
+    const auto firstItem = static_cast<std::uint32_t>(items_.size());
+    for (; first != domainItems_.end() && first->domain == domain; ++first) {
+      items_.push_back(first->item);
+    }
+    const RowRange rows = table_.GetDomainRows(domain);
+    const std::uint32_t words[] = {rows.first | kRangeStart, rows.last};
+    partition_.BeginList(AddList(firstItem));
+    partition_.Move(RowRangeView(words), 0,
+                    [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
+                      if (from == RowPartition::kOutside) return std::nullopt;
+                      return partition_[from].score;
+                    });
+  }
+}
+
+void FuzzyCollection::Activate() {
+  for (std::uint32_t i = 0; i != table_.GetNbrActivationGroups(); ++i) {
+    const ActivationGroup group = table_.GetActivationGroup(i);
+    partition_.BeginList(kNoList);
+    partition_.Move(RowRangeView(group.rows), 0,
+                    [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
+                      if (from == RowPartition::kOutside) return std::nullopt;
+                      return AddScores(partition_[from].score, group.score);
+                    });
+  }
+}
+
+// The items from `firstItem` on are those of a new list.
+std::uint32_t FuzzyCollection::AddList(std::uint32_t firstItem) {
+  lists_.push_back({firstItem, static_cast<std::uint32_t>(items_.size())});
+  return static_cast<std::uint32_t>(lists_.size() - 1);
+}
+
+std::int32_t FuzzyCollection::CoverageOf(RowPartition::BlockId block) {
+  coverage_.Clear();
+  for (; block != RowPartition::kOutside; block = partition_[block].parent) {
+    const List& list = lists_[partition_[block].list];
+    for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) coverage_.Add(items_[i]);
+  }
+  for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);
+  return Saturate<std::int32_t>(coverage_.GetScore());
+}
+
+}  // namespace tessal

@@ -1,0 +1,115 @@
+#include "tablectx/search/fuzzy_search.h"
+
+#include <memory_resource>
+#include <utility>
+
+#include "distance/model/ctx_stream_info.h"
+#include "platform/error.h"
+#include "tablectx/search/alignment.h"
+#include "tablectx/search/candidate_groups.h"
+#include "tablectx/search/collection.h"
+#include "tablectx/search/first_pass.h"
+#include "tablectx/search/fuzzy_settings.h"
+#include "tablectx/search/heard_words.h"
+#include "tablectx/search/ranking.h"
+#include "tablectx/search/row_parts.h"
+#include "tablectx/search/row_scorer.h"
+
+namespace tessal {
+
+// All of it is in one arena, and goes with it.
+struct FuzzySearch::Utterance {
+  std::pmr::monotonic_buffer_resource arena;
+  FuzzySettings settings;
+  HeardWords words{&arena};
+  FuzzyCandidates candidates{&arena};
+  std::int32_t bestBlockScore = IFuzzySearchCtx::kExcluded;
+};
+
+FuzzySearch::FuzzySearch(Ref<ICtx> context)
+    : context_(std::move(context)), table_(*context_->QueryInterface<IFuzzySearchCtx>()) {}
+
+FuzzySearch::~FuzzySearch() = default;
+
+void FuzzySearch::Start() {
+  auto utterance = std::make_unique<Utterance>();
+  IConfig& config = context_->Config();
+  FuzzySettings& settings = utterance->settings;
+  settings.penalty = static_cast<std::int32_t>(config.GetParam(kRowPenalty));
+  settings.beam = config.GetParam(kFuzzyBeam);
+  settings.maxNBest = context_->BorrowParentCtx()->Config().GetParam(ZR_CTX_PARAM_MAXNBEST);
+  const bool hasBonus = config.HasParam(kFuzzyFrameBonus);
+  const auto frameBonus =
+      hasBonus ? static_cast<std::int32_t>(config.GetParam(kFuzzyFrameBonus)) : 0;
+  for (const FirstPassEntry& entry : table_.BorrowFirstPass().BorrowFirstPassRecords()) {
+    utterance->words.AddFirstPassResult(entry, table_, frameBonus);
+  }
+  utterance_ = std::move(utterance);
+}
+
+void FuzzySearch::Run() {
+  HeardWords& words = utterance_->words;
+  if (words.rowWords.empty()) return;
+  IConfig& config = context_->Config();
+  FuzzySettings& settings = utterance_->settings;
+  settings.maxCandidates = config.GetParam(kMaxFuzzyCandidates);
+  words.ScoreWords(static_cast<std::int32_t>(config.GetParam(kFuzzyFrameBonus)));
+  if (words.rowWords.empty()) return;
+
+  std::pmr::memory_resource* const arena = &utterance_->arena;
+  const bool readsCells = settings.penalty != 0;
+  FuzzyCollection collection(words, table_, partition_, arena);
+  const auto blocks = collection.CollectCandidates(settings.maxCandidates);
+  ChainAligner aligner(words, table_, collection.GetExtraItems(), !readsCells, arena);
+  const CandidateGroups groups = AlignCandidates(collection, blocks, aligner, settings, arena);
+  const RowParts parts(groups, table_, partition_, arena);
+
+  FuzzyCandidates candidates(arena);
+  RowScorer scorer(table_, settings, groups, parts, arena);
+  if (readsCells) {
+    scorer.RescoreGroupsByRow(candidates);
+  } else {
+    scorer.FlattenGroups(candidates);
+  }
+  SortCandidates(candidates);
+  PruneByBeam(candidates, settings.beam);
+  MergeCandidates(candidates, table_, arena);
+  SortCandidates(candidates);
+  const bool readsAgain = readsCells && !table_.HasPackedKeys();
+  SplitByDomainValue(candidates, settings.maxNBest, table_, readsAgain ? &scorer : nullptr, arena);
+  SortCandidates(candidates);
+  MergeCandidates(candidates, table_, arena);
+  SortCandidatesFinally(candidates, settings.maxCandidates);
+
+  utterance_->candidates = std::move(candidates);
+  utterance_->bestBlockScore = collection.GetBestBlockScore();
+}
+
+void FuzzySearch::ReleaseSearchData() {
+  table_.BorrowFirstPass().ReleaseSearchRecords();
+  utterance_.reset();
+}
+
+std::span<const FuzzySearchCandidate> FuzzySearch::GetCandidates() const noexcept {
+  if (!utterance_) return {};
+  return utterance_->candidates;
+}
+
+std::size_t FuzzySearch::GetNbrCandidateItems(std::size_t candidate) const noexcept {
+  const auto candidates = GetCandidates();
+  return candidate < candidates.size() ? candidates[candidate].items.size() : 0;
+}
+
+std::span<const std::uint32_t> FuzzySearch::GetCandidateRows(std::size_t candidate) const {
+  const auto candidates = GetCandidates();
+  if (candidate >= candidates.size()) throw InternalError(0xaefbfd01);
+  return candidates[candidate].rows;
+}
+
+std::int32_t FuzzySearch::GetBestBlockScore() const noexcept {
+  return utterance_ ? utterance_->bestBlockScore : IFuzzySearchCtx::kExcluded;
+}
+
+const HeardWords& FuzzySearch::GetWords() const noexcept { return utterance_->words; }
+
+}  // namespace tessal

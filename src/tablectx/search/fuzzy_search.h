@@ -1,0 +1,55 @@
+// The search for the rows of a table that were meant.
+//
+// It looks at no sound: words come from the results of first passes, which the table's context
+// keeps (first_pass.h). Run() tells the whole way; each step has a file of its own.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "tablectx/fuzzy_search_ctx.h"
+#include "tablectx/search/fuzzy_records.h"
+#include "tablectx/search/row_partition.h"
+
+namespace tessal {
+
+class HeardWords;
+
+class FuzzySearch {
+ public:
+  // REQUIRES: the context offers IFuzzySearchCtx and has a parent, whose ZR_CTX_PARAM_MAXNBEST says
+  // how many candidates are wanted.
+  explicit FuzzySearch(Ref<ICtx> context);
+  ~FuzzySearch();
+
+  // Takes the words of an utterance from all results that were registered.
+  void Start();
+  // Finds the candidates, the best one first. After a failure there are none.
+  void Run();
+  // Forgets the words, the candidates, and the registered results.
+  void ReleaseSearchData();
+
+  ICtx& BorrowContext() const noexcept { return *context_; }
+
+  // --- what was found; good until the data is released or the next utterance starts ---
+  std::span<const FuzzySearchCandidate> GetCandidates() const noexcept;
+  // 0 when there is no such candidate.
+  std::size_t GetNbrCandidateItems(std::size_t candidate) const noexcept;
+  // InternalError when there is no such candidate.
+  std::span<const std::uint32_t> GetCandidateRows(std::size_t candidate) const;
+  // Of all rows in which words were found. kExcluded: there are none.
+  std::int32_t GetBestBlockScore() const noexcept;
+  // REQUIRES: an utterance was started, and its data not released.
+  const HeardWords& GetWords() const noexcept;
+
+ private:
+  struct Utterance;
+
+  Ref<ICtx> context_;
+  IFuzzySearchCtx& table_;
+  RowPartition partition_;
+  std::unique_ptr<Utterance> utterance_;
+};
+
+}  // namespace tessal

@@ -1,0 +1,307 @@
+#include "tablectx/search/fuzzy_search.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "tablectx/search/heard_words.h"
+#include "testing/plain_table.h"
+#include "testing/random_fst.h"
+#include "testing/row_judge.h"
+
+namespace tessal {
+namespace {
+
+using fst::TestRandom;
+using testing::HeardWord;
+using testing::PlainTable;
+using testing::RowJudge;
+using testing::RowVerdict;
+
+constexpr std::uint32_t kKeyWord = 100;  // that of the first column
+
+std::uint32_t NumberOf(TestRandom& random, int first, int last) {
+  return static_cast<std::uint32_t>(random.Between(first, last));
+}
+
+// How many random cases to try; more of them by hand.
+std::uint32_t NbrCases(std::uint32_t usual) {
+  const char* const wanted = std::getenv("TESSAL_ROW_CASES");
+  return wanted != nullptr ? static_cast<std::uint32_t>(std::strtoul(wanted, nullptr, 10)) : usual;
+}
+
+// Few words, so that they repeat in a cell, and stand in several columns.
+PlainTable::Spec MakeSpec(TestRandom& random) {
+  PlainTable::Spec spec;
+  const std::uint32_t nbrWords = NumberOf(random, 4, 8);
+  spec.nbrWords = 200;
+  const std::uint32_t nbrColumns = NumberOf(random, 1, 3);
+  for (std::uint32_t i = 0; i != nbrColumns; ++i) spec.keyWords.push_back(kKeyWord + i);
+  if (random.Percent(30)) spec.nbrDomains = NumberOf(random, 1, 3);
+  const std::uint32_t nbrRows = NumberOf(random, 3, 12);
+  for (std::uint32_t row = 0; row != nbrRows; ++row) {
+    PlainTable::Row& added = spec.rows.emplace_back();
+    added.domain = row * std::max(spec.nbrDomains, 1u) / nbrRows;
+    for (std::size_t column = 0; column != spec.keyWords.size(); ++column) {
+      auto& cell = added.cells.emplace_back();
+      const int length = random.Percent(2) ? 18 : random.Between(random.Percent(20) ? 0 : 1, 4);
+      for (int i = 0; i != length; ++i)
+        cell.push_back(NumberOf(random, 1, static_cast<int>(nbrWords)));
+    }
+  }
+  for (std::uint32_t domain = 0; domain != spec.nbrDomains; ++domain) {
+    if (random.Percent(50))
+      spec.domainWords.push_back({NumberOf(random, 1, 8), kKeyWord + 50, domain});
+  }
+  if (random.Percent(20)) {
+    const std::uint32_t part = NumberOf(random, 1, 4);
+    const std::uint32_t whole = NumberOf(random, 5, 8);
+    spec.superWords[part] = {whole | NumberOf(random, 0, 2) << 24};
+    spec.wordLengths = {{part, 3}, {whole, 5}};
+  }
+  return spec;
+}
+
+// An utterance of some words, with other words over and beside them.
+struct Utterance {
+  std::vector<std::uint32_t> anySpeech{0};  // up to each boundary
+  std::vector<HeardWord> heard;
+  std::vector<NBestHypothesis> hypotheses;
+
+  std::int64_t CostOf(std::uint32_t begin, std::uint32_t end) const {
+    return std::int64_t{anySpeech[end]} - anySpeech[begin];
+  }
+};
+
+constexpr std::int64_t kFrameBonus = 20;
+
+// From the search of a grammar: sentences of words, each with its own score.
+Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHost = false) {
+  Utterance spoken;
+  const std::uint32_t nbrFrames = NumberOf(random, 20, 90);
+  for (std::uint32_t i = 0; i != nbrFrames; ++i) {
+    spoken.anySpeech.push_back(spoken.anySpeech.back() + NumberOf(random, 20, 60));
+  }
+  std::map<std::tuple<std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t>, bool> known;
+  for (std::uint32_t i = NumberOf(random, 1, 3); i != 0; --i) {
+    NBestHypothesis& hypothesis = spoken.hypotheses.emplace_back();
+    std::vector<HeardWord> heard;
+    std::int64_t sum = 0;
+    std::uint32_t begin = NumberOf(random, 0, 9);
+    while (begin + 4 < nbrFrames && hypothesis.items.size() < 4) {
+      const std::uint32_t end = std::min(begin + NumberOf(random, 3, 25), nbrFrames);
+      const std::uint32_t word = NumberOf(random, 1, static_cast<int>(nbrWords));
+      const std::int64_t speech = spoken.CostOf(begin, end);
+      const std::int64_t length = end - begin;
+      // Now and then a word that fits worse than any speech.
+      const std::int64_t score =
+          std::max<std::int64_t>(speech - random.Between(-25, 40) * length, 0);
+      NBestItem& item = hypothesis.items.emplace_back();
+      item.label = word;
+      item.text = "w" + std::to_string(word);
+      item.score = static_cast<std::uint32_t>(score);
+      item.beginFrame = begin;
+      item.endFrame = end;
+      const std::int64_t evidence = speech + length * kFrameBonus - score;
+      sum += evidence;
+      heard.push_back({word, begin + 1, end, length, evidence, isOfHost, word});
+      hypothesis.endFrame = end;
+      begin = end + (random.Percent(20) ? NumberOf(random, 0, 5) : 0);
+    }
+    if (sum < 0) continue;
+    for (std::size_t k = 0; k != heard.size(); ++k) {
+      const NBestItem& item = hypothesis.items[k];
+      const bool isNew =
+          known.emplace(std::tuple(item.label, item.score, item.beginFrame, item.endFrame), true)
+              .second;
+      if (isNew && (isOfHost || heard[k].evidence > 0)) spoken.heard.push_back(heard[k]);
+    }
+  }
+  return spoken;
+}
+
+Ref<NBestResult> MakeResult(const Utterance& spoken) {
+  auto result = fst::MakeFST<NBestResult>(spoken.hypotheses.size(), nullptr);
+  for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
+    EXPECT_TRUE(result->AddHypothesis(hypothesis));
+  }
+  result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, spoken.anySpeech);
+  return result;
+}
+
+Ref<PlainTable> MakeTable(PlainTable::Spec spec) {
+  const auto table = fst::MakeFST<PlainTable>(std::move(spec));
+  for (std::uint32_t word = 1; word != 20; ++word) table->texts["w" + std::to_string(word)] = word;
+  for (const std::uint32_t keyWord : table->spec().keyWords) {
+    table->texts["column" + std::to_string(keyWord - kKeyWord)] = keyWord;
+  }
+  // Nothing is dropped, and every row is found by itself.
+  table->Config().SetParam(kFuzzyBeam, 0);
+  table->Config().SetParam(kMaxFuzzyCandidates, 0);
+  table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 100000);
+  return table;
+}
+
+// Gives some rows another weight, and says what each row then begins with; nothing: excluded.
+std::vector<std::optional<std::int64_t>> Activate(TestRandom& random, PlainTable& table) {
+  std::vector<std::optional<std::int64_t>> scores(table.GetNbrEntries(), 0);
+  const auto pickRows = [&] {
+    RowRanges rows;
+    for (std::uint32_t row = 0; row != scores.size(); ++row) {
+      if (random.Percent(60)) rows.Append(row);
+    }
+    return rows;
+  };
+  const auto has = [](const RowRanges& rows, std::uint32_t row) {
+    for (const RowRange range : rows.View()) {
+      if (range.first <= row && row <= range.last) return true;
+    }
+    return false;
+  };
+  if (random.Percent(30)) {
+    table.defaultScore = random.Percent(50) ? IFuzzySearchCtx::kExcluded : random.Between(0, 300);
+    const std::optional<std::int64_t> score = table.defaultScore;
+    scores.assign(scores.size(), *score == IFuzzySearchCtx::kExcluded ? std::nullopt : score);
+  }
+  for (std::uint32_t i = NumberOf(random, 0, 2); i != 0; --i) {
+    const std::int32_t weight =
+        random.Percent(30) ? IFuzzySearchCtx::kExcluded : random.Between(-100, 300);
+    table.weights.emplace_back(weight, pickRows());
+    for (std::uint32_t row = 0; row != scores.size(); ++row) {
+      if (!has(table.weights.back().second, row)) continue;
+      if (weight == IFuzzySearchCtx::kExcluded) {
+        scores[row].reset();
+      } else {
+        scores[row] = scores[row].value_or(0) + weight;
+      }
+    }
+  }
+  if (random.Percent(30)) {
+    table.restriction = pickRows();
+    for (std::uint32_t row = 0; row != scores.size(); ++row) {
+      if (!has(*table.restriction, row)) scores[row].reset();
+    }
+  }
+  return scores;
+}
+
+// The rows that were found, each once.
+std::map<std::uint32_t, std::int64_t> ListRows(const FuzzySearch& search) {
+  std::map<std::uint32_t, std::int64_t> rows;
+  for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+    for (const std::uint32_t row : candidate.rows) {
+      EXPECT_TRUE(rows.emplace(row, candidate.score).second) << "row " << row << " twice";
+    }
+  }
+  return rows;
+}
+
+// Where almost nothing speaks for a row, the search may stop before it.
+constexpr std::int64_t kTooLittle = 20;
+
+void ExpectAsJudged(PlainTable& table, const FuzzySearch& search, RowJudge& judge,
+                    const std::vector<std::optional<std::int64_t>>& scores) {
+  const auto rows = ListRows(search);
+  for (std::uint32_t row = 0; row != table.GetNbrEntries(); ++row) {
+    const auto found = rows.find(row);
+    if (!scores[row]) {
+      EXPECT_EQ(found, rows.end()) << "row " << row;
+      continue;
+    }
+    if (judge.CountWords(row) > 12) continue;
+    const std::optional<RowVerdict> verdict = judge.Judge(row, *scores[row]);
+    if (verdict && verdict->sum < kTooLittle) continue;
+    ASSERT_EQ(found != rows.end(), verdict.has_value()) << "row " << row;
+    if (verdict) {
+      EXPECT_EQ(found->second, verdict->sum - verdict->penalty) << "row " << row;
+    }
+  }
+}
+
+// A host whose grammar is as given, and nothing else.
+class HostDouble final : public CtxDouble, public ICtxSyntaxFstCache {
+ public:
+  explicit HostDouble(Ref<fst::FST> grammar) : grammar_(std::move(grammar)) {}
+  Syntax FetchFst() const override { return {std::make_shared<const ExtInfo>(), grammar_}; }
+
+ protected:
+  void* QueryInterfaceById(InterfaceId id) override {
+    return id == ICtxSyntaxFstCache::kInterfaceId ? static_cast<ICtxSyntaxFstCache*>(this)
+                                                  : nullptr;
+  }
+
+ private:
+  Ref<fst::FST> grammar_;
+};
+
+TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
+  std::size_t nbrRowsFound = 0;
+  for (std::uint32_t seed = 0; seed != NbrCases(3000); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed);
+    PlainTable::Spec spec = MakeSpec(random);
+    spec.hasPlaces = random.Percent(50);
+    const auto table = MakeTable(std::move(spec));
+    FuzzySearch search(table);
+    for (int i = 0; i != 2; ++i) {  // nothing stays from one utterance to the next
+      const Utterance spoken = SpeakSentences(random, 8);
+      const auto scores = i == 0
+                              ? std::vector<std::optional<std::int64_t>>(table->GetNbrEntries(), 0)
+                              : Activate(random, *table);
+      table->firstPass.MatchResult(MakeResult(spoken), PassFlag::Table, CTXKIND_FST, nullptr);
+      search.Start();
+      search.Run();
+      RowJudge judge(*table, spoken.heard);
+      ExpectAsJudged(*table, search, judge, scores);
+      nbrRowsFound += ListRows(search).size();
+      search.ReleaseSearchData();
+      if (HasFailure()) return;
+    }
+  }
+  EXPECT_GT(nbrRowsFound, 1000u);
+}
+
+// Words 1 to 3 belong to the host, and 4 and 5 are slots for the first two columns.
+TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
+  std::size_t nbrRowsFound = 0;
+  for (std::uint32_t seed = 0; seed != NbrCases(2000); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed + 1000000);
+    fst::RandomFSTOptions options = random.Percent(50) ? fst::AcyclicFST() : fst::CyclicFST();
+    options.nbrStates = NumberOf(random, 3, 8);
+    options.maxInput = 5;
+    options.percentEpsilon = 20;
+    options.percentFinal = 40;
+    options.maxWeight = 60;
+    options.maxFinalWeight = 60;
+    const Ref<fst::FST> grammar = fst::MakeRandomFST(seed, options);
+    const auto host = fst::MakeFST<HostDouble>(grammar);
+    PlainTable::Spec spec = MakeSpec(random);
+    spec.hasPlaces = random.Percent(50);
+    const auto table = MakeTable(std::move(spec));
+    const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}, {5, "column1"}};
+    table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
+
+    Utterance spoken = SpeakSentences(random, 8);
+    table->firstPass.MatchResult(MakeResult(spoken), PassFlag::Table, CTXKIND_FST, nullptr);
+    const Utterance ofHost = SpeakSentences(random, 3, true);
+    spoken.heard.insert(spoken.heard.end(), ofHost.heard.begin(), ofHost.heard.end());
+    table->firstPass.MatchResult(MakeResult(ofHost), PassFlag::Grammar, CTXKIND_FST, host.get());
+    FuzzySearch search(table);
+    search.Start();
+    search.Run();
+    RowJudge judge(*table, spoken.heard, grammar.get(), {{kKeyWord, 4}, {kKeyWord + 1, 5}});
+    ExpectAsJudged(*table, search, judge,
+                   std::vector<std::optional<std::int64_t>>(table->GetNbrEntries(), 0));
+    nbrRowsFound += ListRows(search).size();
+    search.ReleaseSearchData();
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(nbrRowsFound, 1000u);
+}
+
+}  // namespace
+}  // namespace tessal

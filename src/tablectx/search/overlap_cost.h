@@ -1,0 +1,16 @@
+// What it costs that one word follows another one although they overlap in time.
+#pragma once
+
+#include <cstdint>
+
+#include "tablectx/fuzzy_search_ctx.h"
+#include "tablectx/search/fuzzy_records.h"
+
+namespace tessal {
+
+// 0 for words that don't overlap. Of words that do, each one loses what it has in the common
+// frames; words that can't stand in this order cost far more than they bring.
+std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& second,
+                         const IFuzzySearchCtx& table);
+
+}  // namespace tessal

@@ -1,0 +1,27 @@
+// Brings the candidates of a search into their final form and order.
+#pragma once
+
+#include <memory_resource>
+
+#include "tablectx/search/row_scorer.h"
+
+namespace tessal {
+
+// The best score first; then by domain value and number of words.
+void SortCandidates(FuzzyCandidates& candidates);
+// The best score first; then by domain value and row. Only the first `limit` are sorted; 0: all.
+void SortCandidatesFinally(FuzzyCandidates& candidates, std::size_t limit);
+
+// REQUIRES for all below: SortCandidates was called.
+
+// Drops what is worse than the best candidate with rows by `beam` or more; 0: nothing.
+void PruneByBeam(FuzzyCandidates& candidates, std::int64_t beam);
+// Joins the rows of candidates that have the same words, in the same columns, and score.
+void MergeCandidates(FuzzyCandidates& candidates, IFuzzySearchCtx& table,
+                     std::pmr::memory_resource* arena);
+// Keeps the first `maxNBest` candidates, and splits them so that each has rows of one domain value
+// only. `scorer` scores the parts again that were too large to be read before; null: none.
+void SplitByDomainValue(FuzzyCandidates& candidates, std::size_t maxNBest, IFuzzySearchCtx& table,
+                        RowScorer* scorer, std::pmr::memory_resource* arena);
+
+}  // namespace tessal

@@ -1,0 +1,81 @@
+// Says how well chains of words fit the cells of rows.
+//
+// A chain knows which words are in a row, but not how: words of a cell may be missing, stand in
+// another order, or be mixed with those of other columns. That costs penalties. Where the index
+// knows places, all rows that have the words at the same places are scored at once, with their
+// cells as far as they are known; else each row is read.
+#pragma once
+
+#include <cstdint>
+#include <memory_resource>
+#include <span>
+#include <vector>
+
+#include "tablectx/search/candidate_groups.h"
+#include "tablectx/search/cell_fit.h"
+#include "tablectx/search/fuzzy_settings.h"
+#include "tablectx/search/row_parts.h"
+
+namespace tessal {
+
+using FuzzyCandidates = std::pmr::vector<FuzzySearchCandidate>;
+
+class RowScorer {
+ public:
+  // Where rows must be read, the first ones speak for larger groups.
+  static constexpr std::size_t kMaxRowsToRead = 20;
+
+  // All of them must stay as they are while this one is used.
+  RowScorer(IFuzzySearchCtx& table, const FuzzySettings& settings, const CandidateGroups& groups,
+            const RowParts& parts, std::pmr::memory_resource* arena);
+
+  // Each row with the chain that fits it best. Leaves out what can't come near the best row.
+  void RescoreGroupsByRow(FuzzyCandidates& candidates);
+  // All chains with all rows of their groups, without penalties.
+  void FlattenGroups(FuzzyCandidates& candidates);
+  // Scores some rows of a candidate by themselves, without a look at other candidates.
+  void RescoreRows(const FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,
+                   FuzzyCandidates& candidates);
+
+ private:
+  using Items = ChainAligner::Items;
+  // Rows and the chain that fits them best.
+  struct Scored {
+    std::uint32_t chain;
+    std::int64_t score;
+    const RowPart* part;  // null: places aren't known
+    std::span<const std::uint32_t> rows;
+  };
+
+  // Both add to scored_ what fits best for some rows.
+  void ScorePart(const CandidateGroup& group, const RowPart& part);
+  void ScoreByCells(std::span<const Items> chains, std::int32_t score,
+                    std::span<const std::uint32_t> rows);
+  // For the rows whose cells are set.
+  Scored FindBestChain(std::span<const Items> chains, std::int32_t score);
+  // Makes candidates of scored_. `chain` has the place of each in `chains`.
+  void AddScored(std::span<const Items> chains, std::int32_t score, std::int32_t blockScore,
+                 bool ignoresBeam, FuzzyCandidates& candidates);
+  std::span<const std::uint32_t> JoinRows(std::span<const Scored> scored) const;
+  void AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& candidates) const;
+  Items CopyChain(Items chain, const RowPart* part) const;
+  bool IsNearBest(std::int64_t score) const noexcept {
+    return settings_.beam == 0 || score > bestRowScore_ - settings_.beam;
+  }
+
+  IFuzzySearchCtx& table_;
+  const FuzzySettings& settings_;
+  const CandidateGroups& groups_;
+  const RowParts& parts_;
+  std::pmr::memory_resource* arena_;
+  std::int64_t bestRowScore_;
+  std::int64_t smallestPenalty_;
+  CellFit cells_;
+  std::vector<Scored> scored_;  // of the group at hand
+};
+
+// Gives a candidate its rows, and what follows from the first one.
+void SetCandidateRows(FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,
+                      IFuzzySearchCtx& table);
+
+}  // namespace tessal

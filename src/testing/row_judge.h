@@ -1,0 +1,247 @@
+// A slow and obvious judge of the search for rows: takes one row after the other, and for each of
+// them all chains of the words that stand in it.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "fst/fst.h"
+#include "testing/plain_table.h"
+
+namespace tessal::testing {
+
+// A word that was heard, with its frames as a search counts them.
+struct HeardWord {
+  std::uint32_t word = 0;  // of the table
+  std::int64_t start = 0, end = 0, duration = 0;
+  std::int64_t evidence = 0;
+  bool isOfHost = false;    // isn't looked for in rows
+  std::uint32_t label = 0;  // in the grammar of the host
+};
+
+struct RowVerdict {
+  std::int64_t sum = 0;
+  std::int64_t penalty = 0;
+};
+
+class RowJudge {
+ public:
+  // `slots`: the labels of columns in the host's grammar. Without a grammar, any order will do.
+  RowJudge(PlainTable& table, std::vector<HeardWord> words, fst::FST* grammar = nullptr,
+           std::map<std::uint32_t, std::uint32_t> slots = {})
+      : table_(table), words_(std::move(words)), grammar_(grammar), slots_(std::move(slots)) {}
+
+  // The best chain that has a word of the row; of equal ones that with the smallest penalty.
+  // Nothing when there is none, or when, without a grammar, a chain without the row is better.
+  std::optional<RowVerdict> Judge(std::uint32_t row, std::int64_t blockScore) {
+    FindItems(row);
+    best_.reset();
+    bestWithout_ = INT64_MIN;
+    chain_.clear();
+    if (grammar_ == nullptr) {
+      Extend(blockScore);
+    } else {
+      visited_.assign(1, grammar_->GetInitialStateId());
+      Walk(grammar_->GetInitialStateId(), blockScore);
+    }
+    if (grammar_ == nullptr && best_ && bestWithout_ > best_->sum) return std::nullopt;
+    return best_;
+  }
+  // Judging takes twice as long for each of them.
+  std::size_t CountWords(std::uint32_t row) {
+    FindItems(row);
+    return items_.size();
+  }
+
+ private:
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
+  struct Item {
+    const HeardWord* word;
+    std::uint32_t indexedWord = kNone;
+    std::uint32_t keyWord = kNone;
+    std::int64_t offset = 0;
+    bool isRow = false, isDomain = false;
+  };
+
+  void FindItems(std::uint32_t row) {
+    row_ = row;
+    items_.clear();
+    const PlainTable::Spec& spec = table_.spec();
+    for (const HeardWord& word : words_) {
+      if (word.isOfHost) {
+        items_.push_back({&word});
+        continue;
+      }
+      std::vector<std::uint32_t> meant{word.word};
+      const auto supers = table_.GetSuperWords(word.word);
+      meant.insert(meant.end(), supers.begin(), supers.end());
+      for (const std::uint32_t indexed : meant) {
+        const std::uint32_t id = indexed & 0xFFFFFF;
+        for (std::size_t column = 0; column != spec.keyWords.size(); ++column) {
+          if (std::ranges::count(spec.rows[row].cells[column], id) == 0) continue;
+          items_.push_back({&word, id, spec.keyWords[column], indexed >> 24, true, false});
+        }
+        for (const PlainTable::DomainWord& domain : spec.domainWords) {
+          if (domain.word != id || domain.domain != spec.rows[row].domain) continue;
+          items_.push_back({&word, id, domain.keyWord, indexed >> 24, false, true});
+        }
+      }
+    }
+    std::ranges::stable_sort(items_, [](const Item& a, const Item& b) {
+      return std::tie(a.word->start, a.word->end) < std::tie(b.word->start, b.word->end);
+    });
+  }
+
+  std::int64_t LengthOf(const Item& item, std::uint32_t word) const {
+    return item.isRow || item.isDomain ? table_.GetWordLength(word) : 5;
+  }
+
+  std::int64_t CostOf(const Item& a, const Item& b) const {
+    const std::int64_t ea = std::abs(a.word->evidence), eb = std::abs(b.word->evidence);
+    std::int64_t fa = a.word->end, da = a.word->duration;
+    std::int64_t sb = b.word->start, db = b.word->duration;
+    const std::int64_t sa = a.word->start, fb = b.word->end;
+    if (!(fa < fb && sa < sb)) return 10 * (ea + eb);
+    const bool isPartA = a.indexedWord != kNone && a.indexedWord != a.word->word;
+    const bool isPartB = b.indexedWord != kNone && b.indexedWord != b.word->word;
+    if (a.indexedWord != kNone && a.indexedWord == b.indexedWord && a.word->word != b.word->word) {
+      return sb > fa ? 0 : std::min((fa - sb) * eb / db, (fa - sb) * ea / da);
+    }
+    if (isPartA) {
+      const std::int64_t la = LengthOf(a, a.word->word), whole = LengthOf(a, a.indexedWord);
+      if (whole - la - a.offset > 0) fa += da * (whole - la - a.offset) / la;
+      da = whole * da / la;
+    }
+    if (isPartB) {
+      const std::int64_t lb = LengthOf(b, b.word->word), whole = LengthOf(b, b.indexedWord);
+      if (b.offset > 0) sb -= db * b.offset / lb;
+      db = whole * db / lb;
+    }
+    if (sb > fa) return 0;
+    if (fa >= fb || sb <= sa) return 10 * (ea + eb);
+    const std::int64_t ca = (fa - sb + 1) * ea / da, cb = (fa - sb + 1) * eb / db;
+    return ca == 0 ? 2 * cb : cb != 0 ? ca + cb : 2 * ca;
+  }
+
+  std::int64_t PenaltyOf() const {
+    constexpr std::int64_t kBase = 200;
+    const PlainTable::Spec& spec = table_.spec();
+    std::vector<std::vector<bool>> used;
+    for (const auto& cell : spec.rows[row_].cells) used.emplace_back(cell.size());
+    std::int64_t penalty = -kBase;
+    bool isRevisited = false;
+    std::uint32_t current = kNone;
+    for (const Item* const item : chain_) {
+      if (!item->isRow) {
+        penalty += kBase;
+        current = kNone;
+        continue;
+      }
+      const auto column = static_cast<std::size_t>(std::ranges::find(spec.keyWords, item->keyWord) -
+                                                   spec.keyWords.begin());
+      const auto& cell = spec.rows[row_].cells[column];
+      if (item->keyWord != current) {
+        penalty += kBase;
+        if (std::ranges::count(used[column], true) != 0) isRevisited = true;
+      }
+      current = item->keyWord;
+      std::size_t place = 0;
+      while (place != cell.size() && (used[column][place] || cell[place] != item->word->word))
+        ++place;
+      if (place == cell.size()) {
+        penalty += 2 * kBase;
+        continue;
+      }
+      used[column][place] = true;
+      if (std::count(used[column].begin() + static_cast<std::ptrdiff_t>(place) + 1,
+                     used[column].end(), true) != 0) {
+        penalty += kBase;
+      }
+    }
+    if (isRevisited) penalty += 2 * kBase;
+    for (const auto& cell : used) {
+      const auto count = static_cast<std::size_t>(std::ranges::count(cell, true));
+      if (count == 0 || count == cell.size()) continue;
+      penalty += count + 1 == cell.size() ? kBase * 3 / 2 : kBase * 5 / 2;
+    }
+    return penalty;
+  }
+
+  void Finish(std::int64_t sum) {
+    if (chain_.empty()) return;
+    if (!std::ranges::any_of(chain_, &Item::isRow)) {
+      bestWithout_ = std::max(bestWithout_, sum);
+      return;
+    }
+    if (best_ && sum < best_->sum) return;
+    const std::int64_t penalty = PenaltyOf();
+    if (!best_ || sum > best_->sum || penalty < best_->penalty) best_ = {sum, penalty};
+  }
+
+  std::int64_t Gain(const Item& next) const {
+    return next.word->evidence - (chain_.empty() ? 0 : CostOf(*chain_.back(), next));
+  }
+  const Item* After() const { return chain_.empty() ? items_.data() : chain_.back() + 1; }
+
+  // Without a grammar.
+  void Extend(std::int64_t sum) {
+    Finish(sum);
+    for (const Item* next = After(); next != items_.data() + items_.size(); ++next) {
+      const std::int64_t gain = Gain(*next);
+      chain_.push_back(next);
+      Extend(sum + gain);
+      chain_.pop_back();
+    }
+  }
+
+  // All sentences of the grammar from `state` on, with all words that may fill them.
+  void Walk(fst::StateId id, std::int64_t sum) {
+    const fst::FSTState state = grammar_->FetchState(id, fst::kQueryAny);
+    if (state.IsFinal()) Finish(sum - state.finalWeight());
+    for (const fst::FSTArc& arc : state.Arcs()) {
+      if (arc.IsEpsilon()) {
+        if (std::ranges::count(visited_, arc.target) != 0) continue;
+        visited_.push_back(arc.target);
+        Walk(arc.target, sum - arc.weight);
+        visited_.pop_back();
+      } else if (arc.input != fst::kLabelNoInput) {
+        Fill(arc, sum - arc.weight, true);
+      }
+    }
+  }
+  void Fill(const fst::FSTArc& arc, std::int64_t sum, bool isFirst) {
+    for (const Item* next = After(); next != items_.data() + items_.size(); ++next) {
+      if (LabelOf(*next) != arc.input || (!isFirst && !next->isRow)) continue;
+      const std::int64_t gain = Gain(*next);
+      chain_.push_back(next);
+      const std::vector<fst::StateId> visited = std::exchange(visited_, {arc.target});
+      Walk(arc.target, sum + gain);
+      visited_ = visited;
+      if (next->isRow) Fill(arc, sum + gain, false);
+      chain_.pop_back();
+    }
+  }
+  std::uint32_t LabelOf(const Item& item) const {
+    if (item.word->isOfHost) return item.word->label;
+    const auto slot = slots_.find(item.keyWord);
+    return item.isRow && slot != slots_.end() ? slot->second : kNone;
+  }
+
+  PlainTable& table_;
+  std::vector<HeardWord> words_;
+  fst::FST* grammar_;
+  std::map<std::uint32_t, std::uint32_t> slots_;
+  std::uint32_t row_ = 0;
+  std::vector<Item> items_;
+  std::vector<const Item*> chain_;
+  std::vector<fst::StateId> visited_;  // since the last word
+  std::optional<RowVerdict> best_;
+  std::int64_t bestWithout_ = INT64_MIN;
+};
+
+}  // namespace tessal::testing
