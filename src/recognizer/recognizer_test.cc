@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <memory>
+
 #include "platform/error.h"
 #include "testing/ctx_double.h"
+#include "testing/event_names.h"
 #include "testing/scripted_searches.h"
 
 namespace tessal {
@@ -56,12 +60,13 @@ class Driver {
   // down events as "bits@ms", and the words of results as they are fetched.
   std::string Push(int nbrFrames) {
     std::string trace;
-    const std::vector<std::byte> frame(160);
+    const std::vector<std::byte> frame(frameBytes);
     for (int i = 0; i < nbrFrames || nbrFrames == 0; ++i) {
       PushResult answer =
           recognizer->PushData(nbrFrames != 0 ? std::span(frame) : std::span<const std::byte>());
       for (int calls = 0;; ++calls) {
         if (answer.event) trace += Describe(answer.event) + " ";
+        if (answer.ended && usesNames) return trace + "- " + testing::NameOf(*answer.ended);
         if (answer.ended) return trace + "ended " + std::to_string(static_cast<int>(*answer.ended));
         if (!answer.more || recognizer->GetState() == stopsIn) break;
         if (calls > 1000) return trace + "endless";
@@ -73,16 +78,28 @@ class Driver {
   }
 
   std::string Describe(const AudioEvent& event) {
-    char text[40];
-    std::snprintf(text, sizeof text, "%x@%u", event.bits, event.timeMs);
+    char bits[20];
+    std::snprintf(bits, sizeof bits, "%x", event.bits);
+    const std::string text =
+        (usesNames ? testing::NamesOf(event.bits) : bits) + "@" + std::to_string(event.timeMs);
     if ((event.bits & kEventResultReady) == 0) return text;
-    return text + (" " + *recognizer->FetchResult()->As<NBestResult>()->FetchHypothesisText(0));
+    const Ref<IResult> result = recognizer->FetchResult();
+    const NBestResult& nBest = *result->As<NBestResult>();
+    std::string said = *nBest.FetchHypothesisText(0);
+    if (usesNames) {
+      const auto [beginMs, endMs] = nBest.GetTimesMs();
+      said += "[" + std::to_string(beginMs) + "," + std::to_string(endMs) + ")";
+      if (nBest.GetTimeoutState() != 0) said += "/" + std::to_string(nBest.GetTimeoutState());
+    }
+    return text + " " + said;
   }
 
   ScriptedSearches searches;
   std::vector<Ref<CtxDouble>> contexts;
   Consumer consumer;
   std::uint32_t stopsIn = 0;  // Push returns in this state
+  std::size_t frameBytes = 160;
+  bool usesNames = false;  // for the bits of events
   std::optional<Recognizer> recognizer;
 };
 
@@ -353,6 +370,191 @@ TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
   ASSERT_EQ(driver.recognizer->GetState(), RECSTATE_RESULTREADY);
   driver.recognizer->FetchResult();
   EXPECT_EQ(driver.Push(0), "ended 3");
+}
+
+// A stream of utterances with all that hosts change between them. Each must sound as it does to a
+// recogniser that is made for it and has heard nothing before.
+TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
+  const auto say = [](Driver& d, int nbrFrames) {
+    d.recognizer->Start();
+    return d.Push(nbrFrames);
+  };
+  struct Row {
+    const char* name;
+    std::function<void(Driver&)> change;  // stays for the rows that follow
+    std::function<std::string(Driver&)> listen;
+    const char* expected;
+  };
+  const auto nothing = [](Driver&) {};
+  const auto plain = [say](Driver& d) {
+    std::string trace = say(d, 3);
+    d.recognizer->Notify(Notice::EndOfSpeech, 3);
+    return trace + d.Push(0);
+  };
+  const auto setParam = [](ParamId id, ParamValue value) {
+    return [=](Driver& d) { d.recognizer->Config().SetParam(id, value); };
+  };
+  const Row rows[] = {
+      {"two grammars", nothing, plain,
+       "searched@30 searched@30 result@30 a[0,30) result@30 b[0,30) - end of speech"},
+      {"later in the stream", nothing,
+       [&](Driver& d) {
+         d.recognizer->Start();
+         d.recognizer->SetFrameOffset(100);
+         std::string trace = d.Push(3);
+         d.recognizer->Notify(Notice::EndOfSpeech, 102);
+         return trace + d.Push(0);
+       },
+       "searched@1030 searched@1030 result@1030 a[1000,1030) result@1030 b[1000,1030) - end of "
+       "speech"},
+      {"one of them is gone", [](Driver& d) { d.recognizer->RemoveCtx(*d.contexts[1]); }, plain,
+       "searched@30 result@30 a[0,30) - end of speech"},
+      {"stopped while it waits for speech", nothing,
+       [](Driver& d) {
+         d.recognizer->Start();
+         d.recognizer->PassParam(kWaitForConfirmedSpeech, 1);
+         d.recognizer->PassParam(kPassAllDoneEvent, 1);
+         std::string trace = d.Push(2);
+         d.recognizer->ReportEvent(Observation::SpeechConfirmed, 9, 9);
+         d.recognizer->ReportEvent(Observation::TrailingSilence, 2, 30 | 30 << 16);
+         d.recognizer->Stop();
+         return trace;
+       },
+       ""},
+      {"waits in vain", nothing,
+       [](Driver& d) {
+         d.recognizer->Start();
+         d.recognizer->PassParam(kWaitForConfirmedSpeech, 1);
+         std::string trace = d.Push(12);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "searched@120 result@120 a[120,120) - end of audio"},
+      {"after that", nothing, plain, "searched@30 result@30 a[0,30) - end of speech"},
+      {"nobody speaks", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         d.recognizer->Notify(Notice::NoSpeech, 0);
+         return trace + d.Push(0);
+       },
+       "searched@20 result@20 a[0,20)/1 - time is up"},
+      {"somebody does", nothing, plain, "searched@30 result@30 a[0,30) - end of speech"},
+      {"silence ends it",
+       [](Driver& d) { d.contexts[0]->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100); },
+       [&](Driver& d) {
+         std::string trace = say(d, 5);
+         d.recognizer->ReportEvent(Observation::TrailingSilence, 4, 10 | 10 << 16);
+         return trace + d.Push(20);
+       },
+       "silence@140 searched@90 result@90 a[0,90) over@90 - end of speech"},
+      {"stopped before a silence that was announced", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         d.recognizer->ReportEvent(Observation::TrailingSilence, 5, 20 | 20 << 16);
+         d.recognizer->Stop();
+         return trace;
+       },
+       ""},
+      {"it never came", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 12);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "searched@120 result@120 a[0,120) - end of audio"},
+      {"silence between utterances", setParam(REC_PARAM_AUTORESTART, 1),
+       [&](Driver& d) {
+         std::string trace = say(d, 5);
+         d.recognizer->ReportEvent(Observation::TrailingSilence, 4, 10 | 10 << 16);
+         trace += d.Push(20);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "silence@140 searched@90 result+restarting@90 a[0,90) again@90 searched@250 result@250 "
+       "a[90,250) - end of audio"},
+      {"no silence", setParam(REC_PARAM_AUTORESTART, 0), plain,
+       "searched@30 result@30 a[0,30) - end of speech"},
+      {"withdrawn speech", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 4);
+         d.recognizer->Notify(Notice::Withdrawn, 0);
+         trace += d.Push(2);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "searched@60 result@60 a[40,60) - end of audio"},
+      {"the grammar knows its end",
+       [](Driver& d) { d.searches.scripts[d.contexts[0].get()].second.finishesAt = 3; },
+       [&](Driver& d) { return say(d, 9); },
+       "decoded@30 searched@30 result@30 a[0,30) over@30 - end of speech"},
+      {"one utterance behind the other", setParam(REC_PARAM_AUTORESTART, 1),
+       [&](Driver& d) {
+         std::string trace = say(d, 7);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "decoded@30 searched@30 result+restarting@30 a[0,30) again@30 decoded@60 searched@60 "
+       "result+restarting@60 a[30,60) again@60 searched@70 result@70 a[60,70) - end of audio"},
+      {"one is enough", setParam(REC_PARAM_AUTORESTART, 0), [&](Driver& d) { return say(d, 9); },
+       "decoded@30 searched@30 result@30 a[0,30) over@30 - end of speech"},
+      {"longer frames",
+       [](Driver& d) {
+         AudioType type;
+         type.SetPCM16(8000, 20);
+         d.recognizer->SetAudioType(type);
+         d.frameBytes = 320;
+       },
+       [&](Driver& d) { return say(d, 9); },
+       "decoded@60 searched@60 result@60 a[0,60) over@60 - end of speech"},
+      {"a second search, and the model learns", [](Driver& d) { d.searches.hasSecondPass = true; },
+       [&](Driver& d) { return say(d, 9); },
+       "decoded@60 over@60 plugins@60 searched@60 searched@60 result@60 2nd[0,60) searched@60 - "
+       "end of speech"},
+      {"the time is up for the source",
+       [](Driver& d) { d.searches.scripts[d.contexts[0].get()].second.finishesAt = kNoFrame; },
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         d.recognizer->Notify(Notice::SourceTimeout, 0);
+         return trace + d.Push(0);
+       },
+       "plugins@40 searched@40 searched@40 result@40 2nd[0,40)/2 searched@40 - time is up"},
+      {"and not any more", nothing, plain,
+       "plugins@60 searched@60 searched@60 result@60 2nd[0,60) searched@60 - end of speech"},
+      {"somebody takes the results", [](Driver& d) { d.recognizer->SetResultConsumer(d.consumer); },
+       [&](Driver& d) {
+         const std::string trace = plain(d);
+         return trace + " | " + std::exchange(d.consumer.log, "");
+       },
+       "plugins@60 searched@60 searched@60 result@60 2nd[0,60) searched@60 - end of speech | begin "
+       "2nd end "},
+      {"one of two grammars is enough",
+       [](Driver& d) {
+         d.recognizer->ReleaseResultConsumer();
+         d.recognizer->AddCtx(d.contexts[1]);
+         d.recognizer->Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
+         d.searches.hasSecondPass = false;
+         d.searches.scripts[d.contexts[1].get()].second.finishesAt = 3;
+       },
+       [&](Driver& d) { return say(d, 9); },
+       "decoded@60 searched@60 result@60 b[0,60) over@60 - end of speech"},
+      {"both count", setParam(REC_PARAM_FIRSTRESULT_ACTION, 0), plain,
+       "decoded@60 searched@60 result@60 b[0,60) searched@60 result@60 a[0,60) - end of speech"},
+  };
+  const auto make = [] {
+    auto driver = std::make_unique<Driver>(Driver::Scripts{{"a", {}}, {"b", {}}});
+    driver->usesNames = true;
+    return driver;
+  };
+  const auto stream = make();
+  for (std::size_t i = 0; i < std::size(rows); ++i) {
+    SCOPED_TRACE(rows[i].name);
+    const auto fresh = make();
+    for (std::size_t k = 0; k <= i; ++k) rows[k].change(*fresh);
+    rows[i].change(*stream);
+    EXPECT_EQ(rows[i].listen(*stream), rows[i].expected);
+    EXPECT_EQ(rows[i].listen(*fresh), rows[i].expected);
+    EXPECT_EQ(stream->searches.TakeLog(), fresh->searches.TakeLog());
+  }
 }
 
 // Whatever fails in a search, at whichever call: the next utterance knows nothing of it.

@@ -1,0 +1,183 @@
+// A whole chain, from the blocks of a sound card to features, through a stream of utterances.
+#include "audio/chain.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "audio/frontend/fx.h"
+#include "audio/source/audio_source.h"
+#include "audio/splitter.h"
+#include "audio/sub_sampler.h"
+#include "fst/stored_reader.h"
+#include "testing/chain_recorder.h"
+#include "testing/event_names.h"
+#include "testing/fx_config_builder.h"
+#include "testing/model_builder.h"
+#include "testing/test_sound.h"
+
+namespace tessal {
+namespace {
+
+using Samples = std::vector<std::int16_t>;
+
+struct Chain {
+  Chain() {
+    testing::ModelSpec spec;
+    spec.frontEnd.frameShift = 192;
+    model = testing::LoadModel(spec);
+    frontEnd.SetFxConfig(model->BorrowFxNNSections());
+    splitter.AddConsumer(consumer);
+    splitter.AddConsumer(other);
+    frontEnd.SetConsumer(splitter);
+    converter.SetConsumer(frontEnd);
+    source.SetConsumer(converter);
+    converter.SetParam(kUpsamplingEnabled, 1);
+    converter.SetOutputRate(16000);
+    SetRate(16000);
+  }
+  void SetRate(std::uint32_t hz, std::uint32_t msPerFrame = 12) {
+    rate = hz;
+    AudioType type;
+    type.SetPCM16(hz, msPerFrame);
+    source.SetAudioType(type);
+  }
+
+  // Returns the events. `nbrCalls`: then the host stops; 0: never.
+  std::string Hear(const Samples& samples, int nbrCalls = 0) {
+    consumer.log.clear();
+    consumer.frames.clear();
+    frontEnd.LoadSession(nullptr);  // what it has learnt of the speaker isn't the question
+    source.Start();
+    std::string trace;
+    auto audio = std::as_bytes(std::span(samples));
+    while (true) {
+      if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) {
+        if (audio.empty()) {
+          source.EndOfData();
+        } else {
+          source.PushData(audio.first(std::min<std::size_t>(audio.size(), 1000)));
+          audio = audio.subspan(std::min<std::size_t>(audio.size(), 1000));
+        }
+      }
+      const AudioSource::Answer answer = source.Process();
+      if (answer.event) trace += testing::NamesOf(answer.event.bits) + " ";
+      if (answer.ended) return trace + "- " + testing::NameOf(*answer.ended);
+      if (--nbrCalls == 0) {
+        source.Stop();
+        return trace + "- stopped";
+      }
+    }
+  }
+
+  static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+  Ref<AcMod> model;
+  testing::ChainRecorder consumer, other;
+  Splitter splitter{2, Splitter::EndMode::GoOn};
+  Fx frontEnd{fst::MakeBufferReader(testing::BuildFxConfig(kSpecs)), {.timeoutMs = 2500}};
+  SubSampler converter;
+  AudioSource source;
+  std::uint32_t rate = 0;
+};
+
+Samples SayPhrase(std::uint32_t hz, std::initializer_list<std::size_t> phrases) {
+  testing::TestSound sound(hz, 1);
+  sound.Pause(700);
+  for (const std::size_t phrase : phrases) {
+    sound.Phrase(phrase);
+    sound.Pause(1500);
+  }
+  return {sound.samples().begin(), sound.samples().end()};
+}
+
+// Whatever hosts change between utterances: each sounds as it does to a chain that is made for it
+// and has heard nothing before.
+TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
+  struct Row {
+    const char* name;
+    std::function<void(Chain&)> change;  // stays for the rows that follow
+    std::function<std::string(Chain&)> listen;
+    const char* expected;
+  };
+  const auto nothing = [](Chain&) {};
+  const auto phrase = [](Chain& c) { return c.Hear(SayPhrase(c.rate, {17})); };
+  const auto twoPhrases = [](Chain& c) { return c.Hear(SayPhrase(c.rate, {17, 3})); };
+  const auto pause = [](Chain& c) { return c.Hear(Samples(3 * c.rate, 1)); };
+  const auto setFrontEnd = [](ParamId id, ParamValue value) {
+    return [=](Chain& c) { c.frontEnd.SetParam(id, value); };
+  };
+  const Row rows[] = {
+      {"all is speech", nothing, phrase, "speech confirmed over - end of speech"},
+      {"speech is found", setFrontEnd(kFxEndpointing, 1), phrase,
+       "speech confirmed over - end of speech"},
+      {"its end ends the utterance", setFrontEnd(kFxEndSilenceMs, 500), twoPhrases,
+       "speech confirmed silence over - end of speech"},
+      {"frames of another length", [](Chain& c) { c.SetRate(16000, 20); }, phrase,
+       "speech confirmed silence over - end of speech"},
+      {"stopped anywhere", nothing,
+       [](Chain& c) {
+         const Samples samples = SayPhrase(c.rate, {17});
+         std::string trace;
+         for (int calls = 1; calls < 120; calls += 7) trace = c.Hear(samples, calls);
+         return trace;
+       },
+       "speech confirmed - stopped"},
+      {"after that", nothing, phrase, "speech confirmed silence over - end of speech"},
+      {"nobody speaks for too long", [](Chain& c) { c.source.SetParam(kSourceTimeoutMs, 1000); },
+       pause, "over+timeout - end of speech"},
+      {"and the host doesn't mind", [](Chain& c) { c.source.SetMode(1); }, phrase,
+       "speech confirmed silence over - end of speech"},
+      {"another sampling frequency", [](Chain& c) { c.SetRate(8000); }, phrase,
+       "speech confirmed silence over - end of speech"},
+      {"the chain listens on", setFrontEnd(kFxContinuous, 1), twoPhrases,
+       "speech confirmed silence another speech confirmed silence another over - end of speech"},
+      {"until nobody speaks any more",
+       [](Chain& c) {
+         c.source.SetMode(0);
+         c.source.SetParam(kSourceTimeoutMs, 0);
+       },
+       [](Chain& c) {
+         Samples samples = SayPhrase(c.rate, {17});
+         samples.resize(samples.size() + 5 * c.rate, 1);
+         return c.Hear(samples);
+       },
+       "speech confirmed silence another timeout over - end of speech"},
+      {"one utterance again",
+       [](Chain& c) {
+         c.frontEnd.SetParam(kFxContinuous, 0);
+         c.SetRate(16000);
+       },
+       twoPhrases, "speech confirmed silence over - end of speech"},
+      {"a begin of nothing", nothing,
+       [](Chain& c) {
+         Samples samples(c.rate / 10);
+         const Samples said = SayPhrase(c.rate, {17});
+         samples.insert(samples.end(), said.begin(), said.end());
+         return c.Hear(samples);
+       },
+       "speech confirmed silence over - end of speech"},
+      {"other features", setFrontEnd(kFxOutputMask, 1 << 5 | 1 << 6 | 1 << 17), phrase,
+       "speech confirmed silence over - end of speech"},
+      {"speech is too long", setFrontEnd(kFxLongestSpeechMs, 400), phrase,
+       "speech confirmed timeout over - end of speech"},
+      {"and all of it counts again", setFrontEnd(kFxLongestSpeechMs, 0), phrase,
+       "speech confirmed silence over - end of speech"},
+  };
+  Chain stream;
+  for (std::size_t i = 0; i < std::size(rows); ++i) {
+    SCOPED_TRACE(rows[i].name);
+    Chain fresh;
+    for (std::size_t k = 0; k <= i; ++k) rows[k].change(fresh);
+    rows[i].change(stream);
+    EXPECT_EQ(rows[i].listen(stream), rows[i].expected);
+    EXPECT_EQ(rows[i].listen(fresh), rows[i].expected);
+    EXPECT_EQ(stream.consumer.log, fresh.consumer.log);
+    EXPECT_TRUE(stream.consumer.frames == fresh.consumer.frames);
+  }
+}
+
+}  // namespace
+}  // namespace tessal
