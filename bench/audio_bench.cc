@@ -13,6 +13,7 @@
 #include "audio/sub_sampler.h"
 #include "fst/stored_reader.h"
 #include "interleaved.h"
+#include "platform/vector_clones.h"
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "testing/allocation_counter.h"
 #include "testing/fx_config_builder.h"
@@ -56,10 +57,10 @@ class Converter {
   SubSampler sampler_;
 };
 
-// One after the other, as the formula says.
-std::size_t ConvertPlainly(const Samples& samples, std::size_t down, std::size_t nbrTaps,
-                           Samples& out) {
-  static const std::vector<std::int16_t> taps(1000, 300);
+// One after the other, as the formula says; the compiler may do with it what it can do with ours.
+TESSAL_VECTOR_CLONES std::size_t ConvertPlainly(const Samples& samples, std::size_t down,
+                                                std::size_t nbrTaps, const Samples& taps,
+                                                Samples& out) {
   out.clear();
   for (std::size_t at = 0; at + nbrTaps <= samples.size(); at += down) {
     std::int32_t sum = 0;
@@ -165,7 +166,7 @@ void RunAll() {
   constexpr std::size_t kTaps[][2] = {{2, 61}, {3, 81}, {3, 76}};
   for (std::size_t i = 0; i < std::size(kPairs); ++i) {
     const auto& [from, to] = kPairs[i];
-    Samples samples(from), out;
+    Samples samples(from), taps(1000, 300), out;
     for (std::size_t k = 0; k < samples.size(); ++k) {
       samples[k] = static_cast<std::int16_t>(
           8000 * std::sin(2 * std::numbers::pi * 700 * static_cast<double>(k) / from));
@@ -174,7 +175,8 @@ void RunAll() {
     Speex quick(from, to, 1, samples), good(from, to, 5, samples);
     std::vector<Row> rows = {
         {"converter", [&] { return ours.Run(); }},
-        {"plain loop", [&] { return ConvertPlainly(samples, kTaps[i][0], kTaps[i][1], out); }},
+        {"plain loop",
+         [&] { return ConvertPlainly(samples, kTaps[i][0], kTaps[i][1], taps, out); }},
         {"speexdsp, quality 1", [&] { return quick.Run(); }},
         {"speexdsp, quality 5", [&] { return good.Run(); }},
     };

@@ -17,8 +17,8 @@
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
 #include "testing/fst_workloads.h"
-#include "testing/full_grammar.h"
 #include "testing/grammar_builder.h"
+#include "testing/model_builder.h"
 #include "testing/phrase_task.h"
 
 namespace tessal::testing {
@@ -26,23 +26,45 @@ namespace {
 
 constexpr std::uint32_t kNbrFrames = 300;
 
-// A grammar of single words over a model of letters, and an utterance for it.
+// A grammar of words one after the other over a model of letters, and an utterance of such words:
+// frames that no word resembles would keep all of them alive, and the search would take so long
+// that nothing else could be seen.
 struct Task {
-  explicit Task(std::uint32_t nbrWords) : type(FeatureTypeOf(*LetterModel())) {
+  explicit Task(std::uint32_t nbrWords) {
+    constexpr std::string_view kLetters = ".abcdefghijklmnopqrstuvwxyz#";
+    ModelSpec letters;
+    letters.phones.clear();
+    for (const char letter : kLetters) letters.phones.emplace_back(1, letter);
+    const RandomMixtures sounds(1, static_cast<std::uint32_t>(kLetters.size()), 1,
+                                letters.featureDim);
+    sounds.FillIn(letters);
+    const Ref<AcMod> model = LoadModel(letters);
+    type = FeatureTypeOf(*model);
+
+    const std::vector<std::string> words = fst::LexiconWords(nbrWords);
     GrammarSpec spec;
-    for (const std::string& word : fst::LexiconWords(nbrWords)) {
+    spec.isLoop = true;
+    for (const std::string& word : words) {
       spec.words.push_back({word, {word}});
       spec.phrases.push_back(word);
     }
-    grammar = MakeGrammar(LetterModel(), spec);
+    grammar = MakeGrammar(model, spec);
     grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+
+    constexpr int kFramesPerLetter = 6;
     std::mt19937 random(1);
-    for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
-      std::vector<std::byte> frame(type.GetFrameSizeBytes());
-      for (std::byte& value : frame) value = std::byte(random() % 256);
-      frame.back() = std::byte{0};
-      frames.push_back(std::move(frame));
+    while (frames.size() < kNbrFrames) {
+      for (const char letter : words[random() % words.size()]) {
+        const std::uint8_t* const mean = &sounds.means[kLetters.find(letter) * letters.featureDim];
+        for (int i = 0; i < kFramesPerLetter; ++i) {
+          std::vector<std::byte>& frame = frames.emplace_back(type.GetFrameSizeBytes());
+          for (std::uint32_t k = 0; k < letters.featureDim; ++k) {
+            frame[k] = static_cast<std::byte>(mean[k] + random() % 21 - 10);
+          }
+        }
+      }
     }
+    frames.resize(kNbrFrames);
   }
   AudioType type;
   Ref<SimpleFstContext> grammar;

@@ -4,6 +4,7 @@
 #include <boost/json/array.hpp>
 #include <boost/json/object.hpp>
 #include <boost/json/serialize.hpp>
+#include <cstdlib>
 #include <utility>
 
 #include "audio/timing_events.h"
@@ -88,7 +89,8 @@ void TimeLogger::Reset(std::size_t nbrContexts) {
   if (nbrContexts == 0) {
     features_ = depth_ = 0;
     isInFeatures_ = false;
-    pending_ = budget_ = 0;
+    pending_ = 0;
+    budget_ = 0;
     referenceTick_ = setup_.clock(setup_.clockUser);
   }
   pass_ = 0;
@@ -99,10 +101,99 @@ void TimeLogger::Reset(std::size_t nbrContexts) {
 }
 
 void TimeLogger::ChargeOvershoot() noexcept {
-  const std::int32_t pending = std::exchange(pending_, 0);
-  overshoot_ += pending < 0
-                    ? -static_cast<std::int32_t>(Scale(static_cast<std::uint32_t>(-pending)))
-                    : static_cast<std::int32_t>(Scale(static_cast<std::uint32_t>(pending)));
+  const auto pending = static_cast<std::int32_t>(std::exchange(pending_, 0));
+  const std::uint32_t ticks = Scale(static_cast<std::uint32_t>(std::abs(std::int64_t{pending})));
+  overshoot_ += pending < 0 ? -static_cast<std::int32_t>(ticks) : static_cast<std::int32_t>(ticks);
+}
+
+// Intervals lie in each other. The time of an inner one belongs to it alone, so it's taken from the
+// outer one.
+struct TimeLogger::Interval {
+  EventId begins, ends;
+  Work work;
+  Work outer;  // Features: only while the front end works
+  // How the time counts for the delay behind the audio. Later passes are taken out of the interval
+  // around them: they run when the audio is over.
+  enum class Delay : std::uint8_t { None, Always, OutsideFeatures, TakenBack } delay = Delay::None;
+};
+const TimeLogger::Interval TimeLogger::kIntervals[] = {
+    {kEventFxBlockBegins, kEventFxBlockEnds, Work::Features, Work::None, Interval::Delay::Always},
+    {kEventPass1Begins, kEventPass1Ends, Work::Pass1, Work::Features,
+     Interval::Delay::OutsideFeatures},
+    {kEventPass2Begins, kEventPass2Ends, Work::Pass2, Work::Features, Interval::Delay::TakenBack},
+    {kEventPass3Begins, kEventPass3Ends, Work::Pass3, Work::Features, Interval::Delay::TakenBack},
+    {kEventContextPass1Begins, kEventContextPass1Ends, Work::ContextPass1, Work::Pass1},
+    {kEventContextPass2Begins, kEventContextPass2Ends, Work::ContextPass2, Work::Pass2},
+    {kEventMatcherBuildBegins, kEventMatcherBuildEnds, Work::MatcherBuild, Work::ContextPass1},
+    {kEventMatchBegins, kEventMatchEnds, Work::MatcherMatch, Work::ContextPass1},
+};
+
+std::uint32_t& TimeLogger::TicksOf(Work work, Context& context) noexcept {
+  switch (work) {
+    case Work::None:
+      break;
+    case Work::Features:
+      return features_;
+    case Work::Pass1:
+      return pass1_;
+    case Work::Pass2:
+      return pass2_;
+    case Work::Pass3:
+      return pass3_;
+    case Work::ContextPass1:
+      return context.pass1;
+    case Work::ContextPass2:
+      return context.pass2;
+    case Work::MatcherBuild:
+      return context.build;
+    case Work::MatcherMatch:
+      return context.match;
+  }
+  return nobody_;
+}
+
+// `d`: ticks since the reference; `k`: the context that the event names.
+void TimeLogger::CountInterval(EventId event, std::uint32_t d, std::uint64_t k) {
+  for (const Interval& interval : kIntervals) {
+    if (event != interval.begins && event != interval.ends) continue;
+    const std::uint32_t ticks = event == interval.begins ? 0 - d : d;
+    // A matcher works for the context that is searched.
+    if (interval.outer == Work::ContextPass1) k = context_;
+    Context unknown;  // what nobody announced counts nowhere
+    Context& context = k < contexts_.size() ? contexts_[static_cast<std::size_t>(k)] : unknown;
+    TicksOf(interval.work, context) += ticks;
+    if (interval.outer != Work::Features || isInFeatures_) {
+      TicksOf(interval.outer, context) -= ticks;
+    }
+    const bool isBusy = isInFeatures_ || depth_ > 0;
+    const auto delay = interval.delay;
+    if (delay == Interval::Delay::Always ||
+        (delay == Interval::Delay::OutsideFeatures && !isInFeatures_)) {
+      pending_ += ticks;
+    } else if (delay == Interval::Delay::TakenBack && isBusy) {
+      pending_ -= ticks;
+    }
+    return;
+  }
+}
+
+// The making of results is part of the pass that is under way.
+void TimeLogger::CountResult(EventId event, std::uint32_t d) noexcept {
+  if (event == kEventResultBegins) {
+    resultBegin_ = d;
+    if (pass_ == 1) ++depth_;
+    if (isInFeatures_) features_ += d;
+    return;
+  }
+  const std::uint32_t length = d - std::exchange(resultBegin_, 0);
+  if (isInFeatures_) features_ -= d;
+  if (pass_ != 1) {
+    pass2_ += length;
+    return;
+  }
+  pass1_ += length;
+  if (!isInFeatures_) pending_ += length;
+  CloseInterval();
 }
 
 void TimeLogger::Count(std::string_view publisher, EventId event,
@@ -110,133 +201,52 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
   const std::uint32_t tick = setup_.clock(setup_.clockUser);
   if (tick < std::exchange(lastTick_, tick)) ++nbrOverflows_;
   const std::uint32_t d = tick - referenceTick_;
-  const auto signedD = static_cast<std::int32_t>(d);
-  const bool isBusy = isInFeatures_ || depth_ > 0;
   const std::uint64_t value = values.empty() ? 0 : values[0];
-  // What nobody announced counts nowhere.
-  Context unknown;
-  const auto contextAt = [&](std::uint64_t k) -> Context& {
-    return k < contexts_.size() ? contexts_[static_cast<std::size_t>(k)] : unknown;
-  };
+  CountInterval(event, d, value);
   switch (event) {
     case kEventUtteranceEnded:
       countsOvershoot_ = true;
       break;
     case kEventFxBlockBegins:
-      features_ -= d;
-      pending_ -= signedD;
       ++depth_;
       isInFeatures_ = true;
       break;
     case kEventFxBlockEnds:
-      features_ += d;
-      pending_ += signedD;
-      depth_ -= std::min(depth_, 1u);
+      CloseInterval();
       isInFeatures_ = false;
       break;
     case kEventPass1Begins:
-      if (isInFeatures_) {
-        features_ += d;
-      } else {
-        pending_ -= signedD;
-      }
-      pass1_ -= d;
       ++depth_;
       pass_ = 1;
       break;
     case kEventPass1Ends:
-      if (isInFeatures_) {
-        features_ -= d;
-      } else {
-        pending_ += signedD;
-      }
-      pass1_ += d;
-      depth_ -= std::min(depth_, 1u);
+      CloseInterval();
       if (countsOvershoot_) ChargeOvershoot();
       break;
     case kEventPass2Begins:
-      if (isInFeatures_) features_ += d;
-      pass2_ -= d;
       pass_ = 2;
-      if (isBusy) pending_ += signedD;
-      break;
-    case kEventPass2Ends:
-      if (isInFeatures_) features_ -= d;
-      pass2_ += d;
-      if (isBusy) pending_ -= signedD;
-      break;
-    case kEventPass3Begins:
-      pass3_ -= d;
-      if (isInFeatures_) features_ += d;
-      if (isBusy) pending_ += signedD;
-      break;
-    case kEventPass3Ends:
-      pass3_ += d;
-      if (isInFeatures_) features_ -= d;
-      if (isBusy) pending_ -= signedD;
       break;
     case kEventResultBegins:
-      resultBegin_ = d;
-      if (pass_ == 1) ++depth_;
-      if (isInFeatures_) features_ += d;
+    case kEventResultEnds:
+      CountResult(event, d);
       break;
-    case kEventResultEnds: {
-      const std::uint32_t length = d - std::exchange(resultBegin_, 0);
-      if (isInFeatures_) features_ -= d;
-      if (pass_ != 1) {
-        pass2_ += length;
-        break;
-      }
-      pass1_ += length;
-      if (!isInFeatures_) pending_ += static_cast<std::int32_t>(length);
-      depth_ -= std::min(depth_, 1u);
-      break;
-    }
     case kEventContextPass1Begins:
       context_ = static_cast<std::size_t>(value);
-      contextAt(value).pass1 -= d;
-      pass1_ += d;
       if (pass_ != 1) ++depth_;
       pass_ = 1;
       break;
-    case kEventContextPass1Ends:
-      contextAt(value).pass1 += d;
-      pass1_ -= d;
-      break;
     case kEventContextPass2Begins:
-      contextAt(value).pass2 -= d;
-      pass2_ += d;
-      if (pass_ == 1) depth_ -= std::min(depth_, 1u);
+      if (pass_ == 1) CloseInterval();
       pass_ = 2;
       break;
-    case kEventContextPass2Ends:
-      contextAt(value).pass2 += d;
-      pass2_ -= d;
+    case kEventContextSpan:
+      if (values.size() >= 3 && value < contexts_.size()) {
+        Context& context = contexts_[static_cast<std::size_t>(value)];
+        context.spanBegin = static_cast<std::uint32_t>(values[1]);
+        context.spanEnd = static_cast<std::uint32_t>(values[2]);
+        context.hasSpan = true;
+      }
       break;
-    case kEventMatchBegins:
-      contextAt(context_).match -= d;
-      contextAt(context_).pass1 += d;
-      break;
-    case kEventMatchEnds:
-      contextAt(context_).match += d;
-      contextAt(context_).pass1 -= d;
-      break;
-    case kEventMatcherBuildBegins:
-      contextAt(context_).build -= d;
-      contextAt(context_).pass1 += d;
-      break;
-    case kEventMatcherBuildEnds:
-      contextAt(context_).build += d;
-      contextAt(context_).pass1 -= d;
-      break;
-    case kEventContextSpan: {
-      if (values.size() < 3) break;
-      Context& context = contextAt(value);
-      context.spanBegin = static_cast<std::uint32_t>(values[1]);
-      context.spanEnd = static_cast<std::uint32_t>(values[2]);
-      context.hasSpan = true;
-      break;
-    }
     case kEventEndOfSpeechAt:
       speechEnd_ = static_cast<std::uint32_t>(value);
       break;

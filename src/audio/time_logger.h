@@ -5,6 +5,7 @@
 // by itself, from events that say when something begins and ends.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -38,6 +39,21 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   IConfig& Config() noexcept { return *this; }
 
  private:
+  // What took the time.
+  enum class Work : std::uint8_t {
+    None,
+    Features,
+    Pass1,  // what all contexts share, as the next two
+    Pass2,
+    Pass3,
+    ContextPass1,
+    ContextPass2,
+    MatcherBuild,
+    MatcherMatch,
+  };
+  struct Interval;
+  static const Interval kIntervals[];
+
   // Sums of ticks, modulo 2^32: an interval subtracts its begin and adds its end.
   struct Context {
     std::uint32_t pass1 = 0, pass2 = 0;
@@ -48,6 +64,10 @@ class TimeLogger final : public EventLogger, public ConfigObject {
 
   bool UsesNodes() const { return params_.GetParam(kTimeLoggerScheme) == 2; }
   void Count(std::string_view publisher, EventId event, std::span<const std::uint64_t> values);
+  std::uint32_t& TicksOf(Work work, Context& context) noexcept;
+  void CountInterval(EventId event, std::uint32_t d, std::uint64_t k);
+  void CountResult(EventId event, std::uint32_t d) noexcept;
+  void CloseInterval() noexcept { depth_ -= std::min(depth_, 1u); }
   void Reset(std::size_t nbrContexts);
   void ChargeOvershoot() noexcept;
   std::uint32_t Scale(std::uint32_t ticks) const noexcept;
@@ -68,6 +88,7 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   std::uint32_t nbrOverflows_ = 0;
   std::uint32_t features_ = 0, pass1_ = 0, pass2_ = 0, pass3_ = 0;
   std::uint32_t resultBegin_ = 0;
+  std::uint32_t nobody_ = 0;  // whose time isn't told
   std::vector<Context> contexts_;
   std::size_t context_ = 0;  // that began pass 1 last
   std::uint32_t depth_ = 0;  // open intervals
@@ -76,7 +97,10 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   bool countsOvershoot_ = false;
   std::uint32_t nbrOpenUtterances_ = 0;
   std::uint32_t speechEnd_ = 0, speechEndEstimate_ = 0;  // ms
-  std::int32_t overshoot_ = 0, pending_ = 0, budget_ = 0;
+  // Ticks by which the work runs behind the audio; work that isn't in there yet; the audio that
+  // came last.
+  std::int32_t overshoot_ = 0, budget_ = 0;
+  std::uint32_t pending_ = 0;
   bool isWritten_ = false;
 };
 

@@ -4,8 +4,9 @@
 // Each grammar is searched by nodes of its own (net/search_nodes.h); the recogniser steps them and
 // acts on what they report. One call takes at most one frame and hands out at most one event:
 //
-//   READY --Start--> RUNNING --a result--> RESULTREADY --next call--> RUNNING ... ADAPTING -->
-//   READY
+//   READY --Start--> RUNNING --a result--> RESULTREADY --next call--> RUNNING ...
+//   ^                                           |
+//   +---------------- ADAPTING <--the last one--+
 //
 // After the last result it may go on learning from it: the caller calls as long as the answer says
 // `more`.

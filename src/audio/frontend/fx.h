@@ -8,6 +8,7 @@
 //   Start  PushData*                         see chain.h
 //
 // Frames of another length than the model's are cut anew. A begin of digital silence is left out.
+// fx.cc has the configuration, fx_utterance.cc what happens between Start and the end.
 #pragma once
 
 #include <deque>
@@ -95,6 +96,20 @@ class Fx final : public ChainBlock, public ConfigObject {
   IConfig& Config() noexcept { return *this; }
 
  private:
+  // What the front end makes of its input. All follows from the first four and the parameters.
+  struct Configuration {
+    Ref<const FxNNDescriptor> model{};
+    std::uint32_t modelHz = 0, modelFrameShift = 0;  // as they were when it was taken
+    AudioType receivedType{};
+
+    Reframer reframer{};     // makes frames as long as the model's
+    FrameLayout layout{};    // of these
+    AudioType outputType{};  // without a format: nothing can be made
+    std::string problem{};   // why; Start throws it
+
+    const AudioType& networkType() const noexcept { return reframer.outputType(); }
+  };
+
   enum class Phase { NoSpeech, Started, Confirmed };
   struct Utterance {
     Phase phase = Phase::NoSpeech;
@@ -104,46 +119,57 @@ class Fx final : public ChainBlock, public ConfigObject {
     std::uint32_t nextTimerMs = 0;
     std::uint32_t timeoutCount = 0;
     std::uint32_t signalCondition = 0;
-    bool isWithdrawPending = false, isConfirmPending = false, isOffsetPending = false;
-    bool isStartPending = false;
     bool hasBegun = false;  // no lead-in can come any more
     bool isContinuous = false;
-    bool hasConsumerFlag = false;
-    bool isFinishEventSent = false, isFinishing = false;
-    bool hasEndedInSilence = false;
-    std::optional<Notice> endNotice;  // still to be told to the consumer
-    std::uint32_t endFrame = 0;       // of EndOfSpeech
-    // What the consumer answered.
-    bool hasConsumerEnded = false, wantsConsumerMore = false, hasConsumerDecided = false;
+    bool isStartPending = false;  // the frames that led to the speech are still being replayed
+
+    // What the consumer is still to be told.
+    struct {
+      bool withdrawal = false, confirmation = false, frameOffset = false;
+    } due;
+    struct {
+      bool hasEnded = false, wantsMore = false;
+      bool hasDecided = false;    // on the end of the utterance
+      bool wantsAnother = false;  // utterance behind it
+    } consumer;
+    struct {
+      bool isAnnounced = false;  // to the producer
+      bool isNear = false;       // no frame is taken any more
+      bool isWithoutSpeech = false;
+      std::optional<Notice> notice;  // still to be told to the consumer
+      std::uint32_t frame = 0;       // of EndOfSpeech
+    } end;
   };
 
   PushResult Push(std::span<const std::byte> frame) override;
   const AudioType* BorrowOutputType() const noexcept override {
-    return isOutputTypeValid_ ? &outputType_ : nullptr;
+    return config_.outputType.HasFormat() ? &config_.outputType : nullptr;
   }
 
   // --- configuration ---
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
-  void OnParamSet(ParamId) override { ApplyAllParams(); }
-  void ApplyAllParams();
+  void OnParamSet(ParamId) override { Configure(); }
+  void Configure();
   std::uint32_t Param(ParamId id) const { return params_.GetParam(id); }
   std::unique_ptr<FrontEndGraph> MakeGraph(std::uint32_t hz) const;
   void ApplyParams(FrontEndGraph& graph) const;
   void ApplyBandwidth(FrontEndGraph& graph) const;
   void ApplyAudioMode();
-  void Reconfigure();
-  void CheckConfiguration();
-  void FindConfigurationProblem();
+  std::string SelectFeatures(std::string problem);
 
   // --- utterances ---
   std::uint32_t TimeOf(std::uint32_t frame) const noexcept {
-    return networkType_.Timing().FramesToMs(frameOffset_ + frame);
+    return config_.networkType().Timing().FramesToMs(frameOffset_ + frame);
   }
   void RaiseEvent(std::uint32_t bits, std::uint32_t frame) {
     events_.push_back({bits, TimeOf(frame), this});
   }
   void StartConsumer();
+  bool IsListening() const noexcept { return graph_->isWaiting() || graph_->isInSpeech(); }
+  void SkipLeadIn(std::span<const std::byte> frame);
   void RestartBehindLeadIn();
+  std::span<const std::byte> NextFeatures();
+  PushResult EndCall();
   void Restart();
   void AppendFrame(std::span<const std::byte> frame);
   void CountTowardTimeout(std::span<const std::byte> frame);
@@ -162,17 +188,11 @@ class Fx final : public ChainBlock, public ConfigObject {
   const BlockStreamReader tables_;
   const Options options_;
 
-  Ref<const FxNNDescriptor> model_;
-  std::uint32_t modelHz_ = 0, modelFrameShift_ = 0;  // as they were when it was taken
+  Configuration config_;
   std::uint32_t activeHz_ = 0;
   std::unique_ptr<FrontEndGraph> graph_;  // null: no rate is active
-  AudioType receivedType_, networkType_, outputType_;
-  FrameLayout layout_;
-  bool isOutputTypeValid_ = false;
-  std::string problem_;  // with the configuration; Start throws it
   bool isResetRequested_ = false;
 
-  Reframer reframer_;
   LeadInDetector leadIn_;
   PCMBufferPool pcm_;
   std::uint32_t frameOffset_ = 0;

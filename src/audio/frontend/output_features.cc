@@ -5,12 +5,10 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t Bit(int bit) { return 1u << bit; }
-constexpr std::uint32_t kCepstra = Bit(6), kBandsOfSpeakers = Bit(13), kSpeechProbs = Bit(11);
-constexpr std::uint32_t kStates = Bit(16), kLayout = Bit(18), kSampleBit = Bit(17);
-constexpr std::uint32_t kTransformed = Bit(1) | Bit(4);
-constexpr std::uint32_t kForBackEnd = kStates | kSpeechProbs;
-constexpr std::uint32_t kAllForBackEnd = kForBackEnd | kCepstra | kLayout;
+using Bit = FrontEndGraph::FeatureBit;
+constexpr std::uint32_t kTransformed = Bit::Transformed | Bit::SpeechFlag;
+constexpr std::uint32_t kForBackEnd = Bit::State | Bit::SpeechProb;
+constexpr std::uint32_t kAllForBackEnd = kForBackEnd | Bit::Cepstrum | Bit::BandLayout;
 
 // Kinds of components, by the bit.
 constexpr std::uint16_t kKinds[FrontEndGraph::kNbrFeatures] = {11, 2,  18, 3,  14, 4,  5,  6,  7,
@@ -30,16 +28,16 @@ const char* FindProblem(const OutputWishes& wishes, const FxNNConfig& model) noe
       "The specified output features require the presence of a FMMI matrix in the FxConfig.";
   const auto has = [&wishes](std::uint32_t bits) { return (wishes.mask & bits) != 0; };
   // Frames without a feature, or with one that nobody makes, would never come out.
-  if (!has(Bit(FrontEndGraph::kNbrFeatures) - 1)) {
+  if (!has((1 << FrontEndGraph::kNbrFeatures) - 1)) {
     return "The specified output features don't exist.";
   }
-  const std::uint32_t layouts = wishes.mask >> 7 & 15;
-  if (has(kBandsOfSpeakers) && layouts != 0 && !FxWarpSelector::FollowsSpeaker(wishes.bandClass) &&
+  const std::uint32_t layouts = (wishes.mask & Bit::Cepstra) >> FrontEndGraph::kFirstLayoutBit;
+  if (has(Bit::BandChoice) && layouts != 0 && !FxWarpSelector::FollowsSpeaker(wishes.bandClass) &&
       (layouts & wishes.bandClass) == 0) {
     return "The specified output features don't have the bands of the specified class.";
   }
   const char* problem = nullptr;
-  if (has(Bit(1) | Bit(2))) {
+  if (has(Bit::Transformed | Bit::Posteriors)) {
     if (!model.lda) {
       problem = kNoLda;
     } else if (model.network) {
@@ -48,13 +46,14 @@ const char* FindProblem(const OutputWishes& wishes, const FxNNConfig& model) noe
           "section.";
     }
   }
-  if (has(Bit(2)) && !model.fmmi) problem = kNoFmmi;
-  if (has(Bit(22) | Bit(23) | Bit(24)) && !(model.network && model.networkInput)) {
+  if (has(Bit::Posteriors) && !model.fmmi) problem = kNoFmmi;
+  if (has(Bit::Network | Bit::NetworkTransformed | Bit::NetworkPosteriors) &&
+      !(model.network && model.networkInput)) {
     problem =
         "The specified output features require the presence of a NeuralNetwork in the FxConfig.";
   }
-  if (has(Bit(23) | Bit(24)) && !model.lda) problem = kNoLda;
-  if (has(Bit(24)) && !model.fmmi) problem = kNoFmmi;
+  if (has(Bit::NetworkTransformed | Bit::NetworkPosteriors) && !model.lda) problem = kNoLda;
+  if (has(Bit::NetworkPosteriors) && !model.fmmi) problem = kNoFmmi;
   return problem;
 }
 
@@ -66,15 +65,17 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
   // The cepstra of all layouts in question; without any, that of the only one.
   const std::uint32_t early =
       FxWarpSelector::FollowsSpeaker(wishes.bandClass) && wishes.bandClassesInUse != 0
-          ? kForBackEnd | kBandsOfSpeakers | (wishes.bandClassesInUse & 15) << 7
+          ? kForBackEnd | Bit::BandChoice |
+                (wishes.bandClassesInUse & 15) << FrontEndGraph::kFirstLayoutBit
           : kAllForBackEnd;
   const std::uint32_t extra = model.networkInput && model.featureKinds != 1
                                   ? model.networkInput->format
                                   : model.extraOutput;
   const auto withExtra = [&](std::uint32_t bits) {
     const bool isTransformed = bits == kTransformed;
-    if ((extra & 1) != 0) bits |= isTransformed ? Bit(0) : Bit(20);
-    if ((extra & 2) != 0) bits |= isTransformed ? Bit(19) : Bit(21);
+    if ((extra & 1) != 0) bits |= isTransformed ? Bit::Pitch : Bit::PitchPlaceholder;
+    if ((extra & 2) != 0)
+      bits |= isTransformed ? Bit::RelativePitch : Bit::RelativePitchPlaceholder;
     return bits;
   };
 
@@ -96,9 +97,9 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
       break;
     case 4:
       if (stage == 2) {
-        bits = kAllForBackEnd | (extra == 2 ? Bit(21) : 0);
+        bits = kAllForBackEnd | (extra == 2 ? Bit::RelativePitchPlaceholder : 0);
       } else {
-        bits = Bit(3) | Bit(4) | (extra == 2 ? Bit(19) : 0);
+        bits = Bit::Normalised | Bit::SpeechFlag | (extra == 2 ? Bit::RelativePitch : 0);
       }
       break;
     case 6:
@@ -107,8 +108,8 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
     default:
       throw InternalError(0xb74f6e8a, "Unknown kind of features");
   }
-  if (wishes.keepsStates) bits |= kStates;
-  if (wishes.keepsSamples) bits |= kSampleBit;
+  if (wishes.keepsStates) bits |= Bit::State;
+  if (wishes.keepsSamples) bits |= Bit::Samples;
   return {bits};
 }
 
@@ -123,9 +124,12 @@ AudioType MakeFeatureType(const AudioType& input, const FxNNConfig& model, std::
   record.flags = input.record().flags;
   record.byteOrder = kNativeByteOrder;
   const auto has = [mask](std::uint32_t bits) { return (mask & bits) != 0; };
-  if (model.lda && has(Bit(1) | Bit(2) | Bit(23) | Bit(24))) record.ldaIdentity = model.ldaIdentity;
-  if (model.fmmi && has(Bit(2) | Bit(24))) record.fmmiIdentity = model.fmmi->identity;
-  if (model.network && has(Bit(22) | Bit(23) | Bit(24))) {
+  if (model.lda &&
+      has(Bit::Transformed | Bit::Posteriors | Bit::NetworkTransformed | Bit::NetworkPosteriors))
+    record.ldaIdentity = model.ldaIdentity;
+  if (model.fmmi && has(Bit::Posteriors | Bit::NetworkPosteriors))
+    record.fmmiIdentity = model.fmmi->identity;
+  if (model.network && has(Bit::Network | Bit::NetworkTransformed | Bit::NetworkPosteriors)) {
     record.networkIdentity = model.network->net.info().identity;
   }
   AudioComponent* component = record.components;

@@ -1,13 +1,10 @@
 // From features as a front end gives them to those that an acoustic model was trained with.
 //
-//   frames -> parts -> choice of cepstrum -> derivatives -> normaliser -+-> LDA -> FMMI
-//   ------------+
-//                                                                       | |
-//                                                                       +-> network -> LDA -> FMMI
-//                                                                       -+
-//                                                                                                   |
-//   frames <- choice
-//   <------------------------------------------------------------------------------+
+//   frame -> parts -> chosen cepstrum -> derivatives -> normaliser -+-> LDA -> FMMI ------------+
+//              |                                                    |                           |
+//              |                                                    +-> network -> LDA -> FMMI -+
+//              v                                                                                |
+//   frame <- choice <---------------------------------------------------------------------------+
 //
 // The parts of a frame say where to enter this way; what lies before has been done, what lies
 // behind is done here. Other parts are passed on or tell the normaliser which frames count.

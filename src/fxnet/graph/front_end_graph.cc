@@ -10,23 +10,102 @@
 namespace tessal {
 namespace {
 
-// From which queue a feature comes.
+// Modules, by their numbers in the tables. Where there are several of a kind, the first one.
+enum ModuleNumber : std::uint8_t {
+  kAudioFrame = 1,
+  kWindow,
+  kSpectrum,
+  kFilterbank,
+  kNoiseEstimator,
+  kLevelTracker,
+  kMedian,
+  kEndpointer,
+  kQuantiser,
+  kNetworkDetector,
+  kStreamSync,
+  kHysteresis,
+  kFilterbanks,
+  kNoiseEstimators = 16,
+  kCodebookMatches = 19,
+  kCepstra = 23,
+  kWarpSelector = 27,
+  kDeltas,
+  kNormaliser,
+  kTransform,
+  kPosteriors,
+  kNetwork,
+  kNetworkTransform,
+  kNetworkPosteriors,
+  kDecimator,
+  kPitchCandidates,
+  kPitchTracker,
+  kPitchContour,
+  kRelativePitch,
+  kConcat,
+};
+constexpr std::uint8_t kOwner = 0;
+// Queues behind the look-back buffer: they begin anew with each speech.
+constexpr std::uint8_t kSpeechStartQueues[] = {62, 108};
+
+// A bit for each.
+using Modules = std::uint64_t;
+constexpr Modules SetOf(std::initializer_list<int> modules) {
+  Modules set = 0;
+  for (const int module : modules) set |= Modules{1} << module;
+  return set;
+}
+
+// Bands have up to four layouts, each with a way of its own to its cepstrum. The first one shares
+// what the search for speech computes anyway.
+constexpr Modules CepstrumOf(int layout) {
+  return layout == 0 ? SetOf({kCodebookMatches, kCepstra})
+                     : SetOf({kFilterbanks + layout - 1, kNoiseEstimators + layout - 1,
+                              kCodebookMatches + layout, kCepstra + layout});
+}
+constexpr Modules kForDeltas = CepstrumOf(0) | SetOf({kDeltas});
+constexpr Modules kForNormalised = kForDeltas | SetOf({kNormaliser});
+constexpr Modules kForTransformed = kForNormalised | SetOf({kTransform});
+constexpr Modules kForNetwork = kForNormalised | SetOf({kNetwork});
+constexpr Modules kForNetworkTransformed = kForNetwork | SetOf({kNetworkTransform});
+constexpr Modules kForPitch = SetOf({kDecimator, kPitchCandidates, kPitchTracker});
+constexpr Modules kForRelativePitch =
+    SetOf({kDecimator, kPitchCandidates, kPitchContour, kRelativePitch});
+
+// From which queue a feature comes, and who must work for it.
 struct FeatureSource {
   std::uint8_t queue;  // 0: there is no such feature
   std::uint8_t elementBytes;
+  Modules modules;
 };
 constexpr FeatureSource kFeatureSources[FrontEndGraph::kNbrFeatures] = {
-    {105, 1}, {98, 1},  {99, 1},  {97, 1},  {74, 1},  {96, 2},  {91, 2},  {91, 2}, {92, 2},
-    {93, 2},  {94, 2},  {67, 1},  {0, 0},   {95, 1},  {66, 2},  {64, 4},  {69, 2}, {70, 2},
-    {65, 1},  {107, 1}, {105, 1}, {107, 1}, {100, 1}, {101, 1}, {102, 1}, {72, 1}, {73, 4}};
-constexpr std::uint8_t kOwner = 0;
-constexpr std::uint8_t kSpeechStartQueues[] = {62, 108};
-
-constexpr std::uint32_t Bits(std::initializer_list<int> bits) {
-  std::uint32_t mask = 0;
-  for (const int bit : bits) mask |= 1u << bit;
-  return mask;
-}
+    {105, 1, kForPitch},
+    {98, 1, kForTransformed},
+    {99, 1, kForTransformed | SetOf({kPosteriors})},
+    {97, 1, kForNormalised},
+    {74, 1, SetOf({kHysteresis})},
+    {96, 2, kForDeltas},
+    {91, 2, CepstrumOf(0)},
+    {91, 2, CepstrumOf(0)},
+    {92, 2, CepstrumOf(1)},
+    {93, 2, CepstrumOf(2)},
+    {94, 2, CepstrumOf(3)},
+    {67, 1, 0},
+    {0, 0, 0},
+    {95, 1, SetOf({kWarpSelector})},
+    {66, 2, 0},
+    {64, 4, 0},
+    {69, 2, 0},
+    {70, 2, 0},
+    {65, 1, 0},
+    {107, 1, kForRelativePitch},
+    {105, 1, kForPitch},
+    {107, 1, kForRelativePitch},
+    {100, 1, kForNetwork},
+    {101, 1, kForNetworkTransformed},
+    {102, 1, kForNetworkTransformed | SetOf({kNetworkPosteriors})},
+    {72, 1, SetOf({kQuantiser})},
+    {73, 4, SetOf({kNetworkDetector})},
+};
 
 FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
   return FxParams(kFrontEndParams, module, rate);
@@ -36,41 +115,41 @@ FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
 
 FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
     : rate_(rate),
-      audioFrame_(ParamsOf(1, rate)),
-      window_(ParamsOf(2, rate), data.window),
-      spectrum_(ParamsOf(3, rate)),
-      filterbank_(ParamsOf(4, rate), FxFilterbank::Outputs::Three),
-      noiseEstimator_(ParamsOf(5, rate), FxNoiseEstimator::Role::Main),
-      levelTracker_(ParamsOf(6, rate)),
-      median_(ParamsOf(7, rate)),
-      endpointer_(ParamsOf(8, rate)),
-      quantiser_(ParamsOf(9, rate)),
-      networkDetector_(ParamsOf(10, rate), data.detector),
-      streamSync_(ParamsOf(11, rate)),
-      hysteresis_(ParamsOf(12, rate)),
-      filterbanks_{{ParamsOf(13, rate), FxFilterbank::Outputs::Two},
-                   {ParamsOf(14, rate), FxFilterbank::Outputs::Two},
-                   {ParamsOf(15, rate), FxFilterbank::Outputs::Two}},
-      noiseEstimators_{{ParamsOf(16, rate), FxNoiseEstimator::Role::Extra},
-                       {ParamsOf(17, rate), FxNoiseEstimator::Role::Extra},
-                       {ParamsOf(18, rate), FxNoiseEstimator::Role::Extra}},
-      codebookMatches_{{ParamsOf(19, rate), data.codebook},
-                       {ParamsOf(20, rate), data.codebook},
-                       {ParamsOf(21, rate), data.codebook},
-                       {ParamsOf(22, rate), data.codebook}},
-      cepstra_{FxCepstrum(ParamsOf(23, rate)), FxCepstrum(ParamsOf(24, rate)),
-               FxCepstrum(ParamsOf(25, rate)), FxCepstrum(ParamsOf(26, rate))},
-      warpSelector_(ParamsOf(27, rate), data.warpSelector),
-      deltas_(ParamsOf(28, rate)),
-      normaliser_(ParamsOf(29, rate), data.priors),
-      transform_(ParamsOf(30, rate)),
-      network_(ParamsOf(32, rate)),
-      networkTransform_(ParamsOf(33, rate)),
-      decimator_(ParamsOf(35, rate)),
-      pitchCandidates_(ParamsOf(36, rate)),
-      pitchTracker_(ParamsOf(37, rate)),
-      pitchContour_(ParamsOf(38, rate)),
-      relativePitch_(ParamsOf(39, rate)),
+      audioFrame_(ParamsOf(kAudioFrame, rate)),
+      window_(ParamsOf(kWindow, rate), data.window),
+      spectrum_(ParamsOf(kSpectrum, rate)),
+      filterbank_(ParamsOf(kFilterbank, rate), FxFilterbank::Outputs::Three),
+      noiseEstimator_(ParamsOf(kNoiseEstimator, rate), FxNoiseEstimator::Role::Main),
+      levelTracker_(ParamsOf(kLevelTracker, rate)),
+      median_(ParamsOf(kMedian, rate)),
+      endpointer_(ParamsOf(kEndpointer, rate)),
+      quantiser_(ParamsOf(kQuantiser, rate)),
+      networkDetector_(ParamsOf(kNetworkDetector, rate), data.detector),
+      streamSync_(ParamsOf(kStreamSync, rate)),
+      hysteresis_(ParamsOf(kHysteresis, rate)),
+      filterbanks_{{ParamsOf(kFilterbanks, rate), FxFilterbank::Outputs::Two},
+                   {ParamsOf(kFilterbanks + 1, rate), FxFilterbank::Outputs::Two},
+                   {ParamsOf(kFilterbanks + 2, rate), FxFilterbank::Outputs::Two}},
+      noiseEstimators_{{ParamsOf(kNoiseEstimators, rate), FxNoiseEstimator::Role::Extra},
+                       {ParamsOf(kNoiseEstimators + 1, rate), FxNoiseEstimator::Role::Extra},
+                       {ParamsOf(kNoiseEstimators + 2, rate), FxNoiseEstimator::Role::Extra}},
+      codebookMatches_{{ParamsOf(kCodebookMatches, rate), data.codebook},
+                       {ParamsOf(kCodebookMatches + 1, rate), data.codebook},
+                       {ParamsOf(kCodebookMatches + 2, rate), data.codebook},
+                       {ParamsOf(kCodebookMatches + 3, rate), data.codebook}},
+      cepstra_{FxCepstrum(ParamsOf(kCepstra, rate)), FxCepstrum(ParamsOf(kCepstra + 1, rate)),
+               FxCepstrum(ParamsOf(kCepstra + 2, rate)), FxCepstrum(ParamsOf(kCepstra + 3, rate))},
+      warpSelector_(ParamsOf(kWarpSelector, rate), data.warpSelector),
+      deltas_(ParamsOf(kDeltas, rate)),
+      normaliser_(ParamsOf(kNormaliser, rate), data.priors),
+      transform_(ParamsOf(kTransform, rate)),
+      network_(ParamsOf(kNetwork, rate)),
+      networkTransform_(ParamsOf(kNetworkTransform, rate)),
+      decimator_(ParamsOf(kDecimator, rate)),
+      pitchCandidates_(ParamsOf(kPitchCandidates, rate)),
+      pitchTracker_(ParamsOf(kPitchTracker, rate)),
+      pitchContour_(ParamsOf(kPitchContour, rate)),
+      relativePitch_(ParamsOf(kRelativePitch, rate)),
       concat_(23),
       modules_{nullptr,
                &audioFrame_,
@@ -189,20 +268,55 @@ void FrontEndGraph::ReleaseModel() {
   state_ = State::Unconfigured;
 }
 
+// Outputs.
+
 std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t mask,
                                                                  const FeatureOptions& options) {
   // First all that can be refused.
-  const auto hasAny = [mask](std::initializer_list<int> bits) { return (mask & Bits(bits)) != 0; };
-  const bool usesNetwork = hasAny({26}) || options.usesNetworkDetector;
   for (std::uint32_t bit = 0; bit < kNbrFeatures; ++bit) {
     const bool isThere = kFeatureSources[bit].queue != 0;
     if ((mask >> bit & 1) != 0 && !isThere) throw InternalError(0x7de65082, "No such feature");
   }
-  if (usesNetwork) networkDetector_.Activate();
+  const bool usesNetworkDetector =
+      (mask & FeatureBit::DetectorOutput) != 0 || options.usesNetworkDetector;
+  if (usesNetworkDetector) networkDetector_.Activate();
 
+  Modules modules = SetOf({kAudioFrame, kWindow, kSpectrum, kFilterbank, kNoiseEstimator,
+                           kLevelTracker, kStreamSync, kConcat});
+  modules |=
+      usesNetworkDetector ? SetOf({kQuantiser, kNetworkDetector}) : SetOf({kMedian, kEndpointer});
+  for (std::uint32_t bit = 0; bit < kNbrFeatures; ++bit) {
+    if ((mask >> bit & 1) != 0) modules |= kFeatureSources[bit].modules;
+  }
+  const bool hasLayouts = (mask & FeatureBit::Cepstra) != 0;
+  if (options.choosesBands) modules |= SetOf({kWarpSelector});
+  if ((modules & SetOf({kWarpSelector})) != 0) {
+    // It needs a cepstrum to judge by: with tables for one input always that of the first layout,
+    // which the shared bands only have while nobody changes them.
+    if (hasLayouts == warpSelector_.usesOneInput()) modules |= CepstrumOf(0);
+    if (!hasLayouts && warpSelector_.usesOneInput()) modules |= CepstrumOf(1);
+  }
+  const bool readsPitch = (modules & SetOf({kNetwork})) != 0 && model_ && model_->networkInput &&
+                          model_->networkInput->format == 2;
+  if (readsPitch) modules |= kForRelativePitch;
+
+  UseModules(modules);
+  pitchTracker_.SetPlaceholders((mask & FeatureBit::Pitch) == 0);
+  pitchContour_.SetPlaceholders((mask & FeatureBit::RelativePitch) == 0 && !readsPitch);
+  if (hasRelativePitch_) relativePitch_.ResetState();
+  SetBandLayouts(mask);
+  if (!options.hasSpeechProb) DetachReaders(HostInput::SpeechProb);
+  if (!options.hasFrameInfo) DetachReaders(HostInput::FrameInfo);
+  return ConcatenateFeatures(mask);
+}
+
+// All others lie still.
+void FrontEndGraph::UseModules(std::uint64_t modules) {
+  const auto uses = [modules](int module) { return (modules >> module & 1) != 0; };
   for (FxModule* const module : modules_) {
     if (module != nullptr) module->DetachInputs();
   }
+  // Who was active begins anew.
   median_.SetActive(false);
   endpointer_.Deactivate();
   networkDetector_.Deactivate();
@@ -213,128 +327,78 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
   pitchCandidates_.RemoveReaders();
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.SetActive(false);
 
+  if (uses(kMedian)) median_.SetActive(true);
+  if (uses(kEndpointer)) endpointer_.Activate();
+  if (uses(kNetworkDetector)) networkDetector_.Activate();
+  if (uses(kDeltas)) deltas_.SetActive(true);
+  if (uses(kNormaliser)) normaliser_.SetActive(true);
+  for (int i = 0; i < 3; ++i) {
+    if (uses(kNoiseEstimators + i)) noiseEstimators_[i].SetActive(true);
+  }
   active_.clear();
-  const auto use = [&](std::initializer_list<std::uint8_t> modules) {
-    for (const std::uint8_t module : modules) {
-      if (modules_[module] == nullptr) continue;
-      modules_[module]->AttachInputs();
-      active_.push_back(module);
-    }
-  };
-  const bool choosesBands = hasAny({13}) || options.choosesBands;
-  const bool hasBandClasses = hasAny({7, 8, 9, 10});
-  const bool usesOneInput = warpSelector_.usesOneInput();
-
-  use({1, 2, 3, 4, 5, 6, 11});
-  if (usesNetwork) {
-    networkDetector_.Activate();
-    use({10});
-  } else {
-    median_.SetActive(true);
-    endpointer_.Activate();
-    use({7, 8});
+  for (std::uint8_t module = 1; module < kNbrModules; ++module) {
+    if (!uses(module)) continue;
+    active_.push_back(module);
+    // These are told which inputs they need.
+    const bool isTold = module == kWarpSelector || module == kNetwork || module == kConcat;
+    if (!isTold) modules_[module]->AttachInputs();
   }
-  if (hasAny({25}) || usesNetwork) use({9});
-  if (choosesBands) {
+  if (uses(kNetwork)) network_.SetActive(true);
+  if (uses(kWarpSelector)) {
     warpSelector_.SetActive(true);
-    active_.push_back(27);
+    for (int i = 0; i < 4; ++i) warpSelector_.SetInputUsed(2 + i, uses(kCepstra + i));
   }
-  if (hasAny({6, 7, 1, 2, 3, 5, 22, 23, 24}) || (choosesBands && hasBandClasses == usesOneInput)) {
-    use({19, 23});
-    warpSelector_.SetInputUsed(2, choosesBands);
-  }
-  if (hasAny({1, 2, 3, 5, 22, 23, 24})) {
-    deltas_.SetActive(true);
-    use({28});
-  }
-  if (hasAny({1, 2, 3, 22, 23, 24})) {
-    normaliser_.SetActive(true);
-    use({29});
-  }
-  if (hasAny({1, 2})) use({30});
-  if (hasAny({2})) use({31});
-  if (hasAny({22, 23, 24})) {
-    use({32});
-    network_.SetActive(true);  // knows which inputs it needs
-  }
-  if (hasAny({23, 24})) use({33});
-  if (hasAny({24})) use({34});
-  if (hasAny({4})) use({12});
-  const bool usesLayout[] = {hasAny({8}) || (choosesBands && !hasBandClasses && usesOneInput),
-                             hasAny({9}), hasAny({10})};
-  for (std::uint8_t i = 0; i < 3; ++i) {
-    if (!usesLayout[i]) continue;
-    noiseEstimators_[i].SetActive(true);
-    use({static_cast<std::uint8_t>(13 + i), static_cast<std::uint8_t>(16 + i),
-         static_cast<std::uint8_t>(20 + i), static_cast<std::uint8_t>(24 + i)});
-    warpSelector_.SetInputUsed(3 + i, choosesBands);
-  }
-  // Pitch.
-  const bool readsPitch =
-      hasAny({22, 23, 24}) && model_ && model_->networkInput && model_->networkInput->format == 2;
-  const bool hasTracker = hasAny({0, 20});
-  hasRelativePitch_ = hasAny({19, 21}) || readsPitch;
-  if (hasTracker || hasRelativePitch_) use({35, 36});
-  if (hasTracker) {
-    pitchCandidates_.AddReader(FxPitchCandidates::Reader::Tracker);
-    pitchTracker_.SetPlaceholders(!hasAny({0}));
-    use({37});
-  }
-  if (hasRelativePitch_) {
-    pitchCandidates_.AddReader(FxPitchCandidates::Reader::Contour);
-    pitchContour_.SetPlaceholders(!hasAny({19}) && !readsPitch);
-    relativePitch_.ResetState();
-    use({38, 39});
-  }
-  std::ranges::sort(active_);
+  if (uses(kPitchTracker)) pitchCandidates_.AddReader(FxPitchCandidates::Reader::Tracker);
+  if (uses(kPitchContour)) pitchCandidates_.AddReader(FxPitchCandidates::Reader::Contour);
+  hasRelativePitch_ = uses(kRelativePitch);
+}
 
-  // Which layouts the bands have.
-  if (hasBandClasses) {
+// With features of several layouts each has its own bands. Else there is one, which may change.
+void FrontEndGraph::SetBandLayouts(std::uint32_t mask) {
+  if ((mask & FeatureBit::Cepstra) != 0) {
     filterbank_.SetLayout(0);
     warpSelector_.ServeClass(2, 0);
     for (std::size_t i = 0; i < 3; ++i) {
       filterbanks_[i].SetLayout(i + 1);
       warpSelector_.ServeClass(3 + i, i + 1);
     }
-    warpSelector_.SetSwitching(false, mask >> 7 & 15);
+    warpSelector_.SetSwitching(false, mask >> kFirstLayoutBit & 15);
   } else {
     filterbanks_[0].SetLayout(0);
     warpSelector_.ServeClass(3, 0);
     warpSelector_.SetSwitching(true, 0);
   }
   TakeWarpChanges();
+}
 
-  // Nobody must wait for values that the host doesn't give.
-  const auto detachAll = [&](std::uint8_t queue) {
-    for (const FxWire& wire : kFrontEndConsumers) {
-      if (wire.queue == queue && modules_[wire.module] != nullptr) {
-        modules_[wire.module]->SetInputAttached(wire.port, false);
-      }
+// Nobody must wait for values that the host doesn't give.
+void FrontEndGraph::DetachReaders(HostInput input) {
+  for (const FxWire& wire : kFrontEndConsumers) {
+    if (wire.queue == static_cast<std::uint8_t>(input)) {
+      modules_[wire.module]->SetInputAttached(wire.port, false);
     }
-  };
-  if (!options.hasSpeechProb) detachAll(static_cast<std::uint8_t>(HostInput::SpeechProb));
-  if (!options.hasFrameInfo) detachAll(static_cast<std::uint8_t>(HostInput::FrameInfo));
+  }
+}
 
+std::vector<FrontEndGraph::Feature> FrontEndGraph::ConcatenateFeatures(std::uint32_t mask) {
   std::vector<Feature> features;
   std::vector<std::size_t> inputs;
   for (std::uint32_t bit = 0; bit < kNbrFeatures; ++bit) {
     if ((mask >> bit & 1) == 0) continue;
     const FeatureSource& source = kFeatureSources[bit];
     const auto wire = std::ranges::find_if(kFrontEndConsumers, [&](const FxWire& consumer) {
-      return consumer.queue == source.queue && consumer.module == 40;
+      return consumer.queue == source.queue && consumer.module == kConcat;
     });
     inputs.push_back(wire->port);
     const std::uint32_t size = queues_[source.queue].frameSize();
-    // The features of the network detector are bytes only where it has a network.
-    const std::uint32_t elementBytes = bit == 22 ? network_.bytesPerOutput()
-                                       : bit == 25 && rate_ != FxRate::Hz16000
-                                           ? 2
-                                           : source.elementBytes;
+    std::uint32_t elementBytes = source.elementBytes;
+    if (1u << bit == FeatureBit::Network) elementBytes = network_.bytesPerOutput();
+    // What the network detector reads has bytes only where there is a network for it.
+    if (1u << bit == FeatureBit::DetectorInput && rate_ != FxRate::Hz16000) elementBytes = 2;
     features.push_back({bit, static_cast<std::uint16_t>(size / elementBytes),
                         static_cast<std::uint16_t>(elementBytes)});
   }
   concat_.Select(inputs);
-  active_.push_back(40);
   return features;
 }
 
@@ -522,15 +586,15 @@ void FrontEndGraph::EndFeaturesBefore(std::uint32_t frame) noexcept {
 // What a module tells is acted upon before the next one runs.
 void FrontEndGraph::RunModule(std::size_t number) {
   modules_[number]->Run();
-  if (number == 1) {
+  if (number == kAudioFrame) {
     for (const AudioReport& report : audioFrame_.reports()) {
       ReportCondition(report.warning == AudioWarning::Saturated ? SignalCondition::Saturated
                                                                 : SignalCondition::NoSignal,
                       report.frame);
     }
-  } else if (number == 5) {
+  } else if (number == kNoiseEstimator) {
     ReportLevels();
-  } else if (number == 6) {
+  } else if (number == kLevelTracker) {
     if (const std::optional<GainReport>& report = levelTracker_.report()) {
       if (report->isAtLimit) {
         ReportCondition(SignalCondition::GainAtLimit, report->frame);
@@ -538,13 +602,13 @@ void FrontEndGraph::RunModule(std::size_t number) {
         Report({FrontEndReport::Kind::GainWanted, report->frame, report->gain});
       }
     }
-  } else if (number == 8) {
+  } else if (number == kEndpointer) {
     for (const SpeechReport& report : endpointer_.reports()) React(report);
-  } else if (number == 10) {
+  } else if (number == kNetworkDetector) {
     for (const SpeechReport& report : networkDetector_.reports()) React(report);
-  } else if (number == 11) {
+  } else if (number == kStreamSync) {
     if (streamSync_.TakeEndOfWaiting()) Report({FrontEndReport::Kind::EndedInSilence});
-  } else if (number == 27) {
+  } else if (number == kWarpSelector) {
     TakeWarpChanges();
   }
 }

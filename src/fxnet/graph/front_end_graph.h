@@ -87,6 +87,33 @@ enum class SignalCondition : std::uint32_t {
 class FrontEndGraph {
  public:
   // What a frame of features can have, as bits of a mask. They stand in it in this order.
+  struct FeatureBit {
+    using Bits = std::uint32_t;
+    static constexpr Bits Pitch = 1 << 0;
+    static constexpr Bits Transformed = 1 << 1;  // by the LDA matrix of the model
+    static constexpr Bits Posteriors = 1 << 2;   // the same, then by its FMMI data
+    static constexpr Bits Normalised = 1 << 3;
+    static constexpr Bits SpeechFlag = 1 << 4;
+    static constexpr Bits Deltas = 1 << 5;
+    static constexpr Bits Cepstrum = 1 << 6;
+    static constexpr Bits Cepstra = 15 << 7;  // a bit for each layout of the bands
+    static constexpr Bits SpeechProb = 1 << 11;
+    static constexpr Bits BandChoice = 1 << 13;  // which layout suits the speaker
+    static constexpr Bits CleanBands = 1 << 14;
+    static constexpr Bits Bands = 1 << 15;
+    static constexpr Bits State = 1 << 16;  // of the speech detector
+    static constexpr Bits Samples = 1 << 17;
+    static constexpr Bits BandLayout = 1 << 18;
+    static constexpr Bits RelativePitch = 1 << 19;
+    static constexpr Bits PitchPlaceholder = 1 << 20;  // as wide, but not computed
+    static constexpr Bits RelativePitchPlaceholder = 1 << 21;
+    static constexpr Bits Network = 1 << 22;  // what the model's network puts out
+    static constexpr Bits NetworkTransformed = 1 << 23;
+    static constexpr Bits NetworkPosteriors = 1 << 24;
+    static constexpr Bits DetectorInput = 1 << 25;  // of the network that finds speech
+    static constexpr Bits DetectorOutput = 1 << 26;
+  };
+  static constexpr int kFirstLayoutBit = 7;
   static constexpr std::size_t kNbrFeatures = 27;
   struct Feature {
     std::uint32_t bit;
@@ -175,6 +202,11 @@ class FrontEndGraph {
   static constexpr std::size_t kNbrModules = 41;
   static constexpr std::size_t kLastEarlyModule = 11;
 
+  // `modules`: a bit for each.
+  void UseModules(std::uint64_t modules);
+  void SetBandLayouts(std::uint32_t mask);
+  void DetachReaders(HostInput input);
+  std::vector<Feature> ConcatenateFeatures(std::uint32_t mask);
   void RunModule(std::size_t number);
   void React(const SpeechReport& report);
   void BeginSpeech(std::uint32_t frame);

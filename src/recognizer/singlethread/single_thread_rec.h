@@ -236,7 +236,7 @@ class SingleThreadRec final : public IRecognizer,
   bool HasAudio(const Run& run);
   void ReturnAudio(Run& run);
   void StopAudio(Run& run);
-  void StopChain(const Run& run);
+  void StopChain();
   void HandleEvent(Run& run, AudioEvent event);
   void CallEvent(std::uint32_t bits, std::uint32_t timeMs);
 

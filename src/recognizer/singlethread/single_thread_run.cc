@@ -90,7 +90,7 @@ void SingleThreadRec::Process(const RunSetup& setup) {
     Loop(run);
     EndRun(run);
   });
-  if (failure) StopChain(run);
+  if (failure) StopChain();
   failure.Try([&] { tap_.ReleaseRecording(); });
   failure.Try([&] { ReturnAudio(run); });
   if (std::exchange(run.hasStarted, false)) {
@@ -320,7 +320,7 @@ void SingleThreadRec::StopAudio(Run& run) {
 }
 
 // After a failure: nobody is to remember this run.
-void SingleThreadRec::StopChain(const Run&) {
+void SingleThreadRec::StopChain() {
   FirstFailure ignored;
   const std::uint32_t state = source_.GetState();
   if (state == AUDIOSRCSTATE_WAITINGFORDATA || state == AUDIOSRCSTATE_HASDATA) {
