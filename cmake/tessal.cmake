@@ -2,7 +2,11 @@
 
 # What every target of ours is compiled with; third-party sources are not.
 add_library(tessal_flags INTERFACE)
-target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow -Werror)
+target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow)
+# Another compiler than ours may warn of more.
+if(PROJECT_IS_TOP_LEVEL)
+  target_compile_options(tessal_flags INTERFACE -Werror)
+endif()
 # GCC 12 reports overflows that are not there in inlined standard containers.
 target_compile_options(tessal_flags INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
@@ -21,8 +25,8 @@ endif()
 # own, which holds nothing but a link to src/NAME. So "fst/state.h" can't be included by a library
 # that does not link fst.
 function(tessal_library name)
-  set(dir ${CMAKE_SOURCE_DIR}/src/${name})
-  set(root ${CMAKE_BINARY_DIR}/headers/${name})
+  set(dir ${PROJECT_SOURCE_DIR}/src/${name})
+  set(root ${PROJECT_BINARY_DIR}/headers/${name})
   file(MAKE_DIRECTORY ${root})
   file(CREATE_LINK ${dir} ${root}/${name} SYMBOLIC)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${dir}/*.cc)
@@ -34,13 +38,14 @@ function(tessal_library name)
     return()
   endif()
   add_library(tessal_${name} STATIC ${sources})
+  target_compile_features(tessal_${name} PUBLIC cxx_std_20)
   target_include_directories(tessal_${name} PUBLIC ${root})
   target_link_libraries(tessal_${name} PUBLIC ${ARGN} boost_headers PRIVATE tessal_flags)
 endfunction()
 
 # tessal_tests(NAME LINKS...): the program NAME_test with all *_test.cc files of src/NAME.
 function(tessal_tests name)
-  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*_test.cc)
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${name}/*_test.cc)
   if(NOT tests)
     return()
   endif()

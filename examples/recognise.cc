@@ -4,7 +4,8 @@
 //     recognise MODEL GRAMMAR RECORDINGS          counts how many words of a list are right
 //
 // MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. Each recording has a speaker
-// who was never heard before.
+// who was never heard before. Times in results count from the quiet that is put before a recording
+// (recordings.h).
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -48,7 +49,7 @@ class Engine {
     tessal::MemoryResource* const memory = std::pmr::new_delete_resource();
     const Ref<tessal::AcMod> model = tessal::AcMod::FromReader(model_, memory);
     const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
-    const std::vector<std::int16_t> samples = ConvertTo(hz, ReadRecording(path));
+    const std::vector<std::int16_t> samples = AddQuiet(hz, ConvertTo(hz, ReadRecording(path)));
     tessal::CtxFactory contexts;
     tessal::AddLayeredFstContext(contexts);
     tessal::AddLexTreeContext(contexts);
@@ -68,7 +69,7 @@ class Engine {
     const double begin = CpuSeconds();
     recognizer.ProcessAudio(kAudio, &host);
     heard.cpuSeconds = CpuSeconds() - begin;
-    heard.seconds = static_cast<double>(samples.size()) / hz;
+    heard.seconds = static_cast<double>(samples.size()) / hz - 2 * kQuietMs / 1000.0;
     heard.results = std::move(host.results);
     return heard;
   }
@@ -143,7 +144,8 @@ void PrintTimeLine(const std::vector<NBestItem>& words, double seconds) {
     line[i] = '|';
   }
   for (const NBestItem& word : words) {
-    auto at = static_cast<std::size_t>(word.beginTimeMs * kColumnsPerSecond / 1000);
+    const std::uint32_t beginMs = std::max(word.beginTimeMs, kQuietMs) - kQuietMs;
+    auto at = static_cast<std::size_t>(beginMs * kColumnsPerSecond / 1000);
     if (!texts.empty()) at = std::max({at, texts.size() + 1, confidences.size() + 1});
     texts.resize(at, ' ');
     confidences.resize(at, ' ');
@@ -158,7 +160,9 @@ void Show(Engine& engine, const std::string& path) {
   for (const Ref<NBestResult>& result : heard.results) {
     std::printf("%s\n", result->BorrowJSONString().c_str());
   }
-  PrintTimeLine(WordsOf(heard), heard.seconds);
+  const std::vector<NBestItem> words = WordsOf(heard);
+  if (words.empty()) std::printf("%s: no speech found\n", path.c_str());
+  PrintTimeLine(words, heard.seconds);
 }
 
 void CountRightWords(Engine& engine, const std::string& listPath) {

@@ -1,11 +1,15 @@
 #include "examples/recordings.h"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <numeric>
+#include <random>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "audio/sub_sampler.h"
 #include "platform/bytes.h"
@@ -106,6 +110,16 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   return samples;
 }
 
+std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
+                                   const std::vector<std::int16_t>& samples) {
+  const std::size_t length = samplingFrequency * kQuietMs / 1000;
+  std::vector<std::int16_t> padded(samples.size() + 2 * length);
+  std::minstd_rand random(1);
+  std::ranges::generate(padded, [&random] { return static_cast<std::int16_t>(random() % 17) - 8; });
+  std::ranges::copy(samples, padded.begin() + static_cast<std::ptrdiff_t>(length));
+  return padded;
+}
+
 std::vector<Transcript> ReadTranscripts(const std::string& path) {
   std::ifstream file(path);
   std::vector<Transcript> transcripts;
@@ -125,7 +139,26 @@ std::vector<Transcript> ReadTranscripts(const std::string& path) {
 Pronunciations ReadPronunciations(const std::string& path) {
   std::ifstream file(path);
   Pronunciations words;
-  for (std::string word, phones; file >> word >> phones;) words[word].push_back(phones);
+  std::size_t number = 0;
+  for (std::string line; std::getline(file, line);) {
+    ++number;
+    std::istringstream text(line);
+    std::vector<std::string> parts(std::istream_iterator<std::string>(text), {});
+    if (parts.empty()) continue;
+    const std::string word = std::exchange(parts.front(), "");
+    // Either all phones in one, or one after the other.
+    const bool isReadable =
+        parts.size() == 2 || (parts.size() > 2 && std::all_of(parts.begin() + 1, parts.end(),
+                                                              [](const std::string& phone) {
+                                                                return phone.size() == 1;
+                                                              }));
+    if (!isReadable) {
+      throw std::runtime_error(path + ", line " + std::to_string(number) +
+                               ": a word needs phones of one character each");
+    }
+    const std::string phones = std::accumulate(parts.begin(), parts.end(), std::string());
+    words[word].push_back(phones);
+  }
   if (words.empty()) throw std::runtime_error("no words in " + path);
   return words;
 }

@@ -20,6 +20,11 @@ Recording ReadRecording(const std::string& path);
 void WriteRecording(const std::string& path, const Recording& recording);
 // Samples of a recording at a lower rate, or at its own.
 std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recording& recording);
+// The same with some quiet noise before and behind. A front end learns from the first moments how
+// silence sounds, and people cut recordings tight.
+inline constexpr std::uint32_t kQuietMs = 200;
+std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
+                                   const std::vector<std::int16_t>& samples);
 
 // "FILE WORD WORD ..." a line: recordings and what is said in them. Files stand beside the list.
 struct Transcript {
@@ -28,7 +33,7 @@ struct Transcript {
 };
 std::vector<Transcript> ReadTranscripts(const std::string& path);
 
-// "WORD PHONES" a line, each character a phone. Words that can be said in several ways have several
-// lines.
+// "WORD PHONES" a line, each character a phone; blanks may stand between them. Words that can be
+// said in several ways have several lines.
 using Pronunciations = std::map<std::string, std::vector<std::string>>;
 Pronunciations ReadPronunciations(const std::string& path);

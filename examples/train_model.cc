@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <exception>
+#include <functional>
 #include <stdexcept>
+#include <string_view>
 
 #include "audio/backend/backend_feature_extractor.h"
 #include "audio/frontend/fx.h"
@@ -80,7 +82,7 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   tessal::testing::PriorEstimator statistics(tessal::FxRate::Hz8000);
   std::vector<std::vector<std::int16_t>> recordings;
   for (const Transcript& transcript : transcripts) {
-    recordings.push_back(ConvertTo(kHz, ReadRecording(transcript.path)));
+    recordings.push_back(AddQuiet(kHz, ConvertTo(kHz, ReadRecording(transcript.path))));
     statistics.Add(recordings.back());
   }
   const std::vector<std::byte> tables = tessal::testing::BuildFxConfig(
@@ -98,7 +100,9 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   const tessal::Ref<tessal::RandomReader> reader =
       tessal::OpenMemoryReader(tables, std::pmr::new_delete_resource());
   std::size_t nbrSamples = 0;
+  std::string unheard = phones;
   for (std::size_t i = 0; i < recordings.size(); ++i) {
+    const std::string& path = transcripts[i].path;
     std::vector<tessal::testing::PhoneTrainer::Word> said;
     for (const std::string& word : transcripts[i].words) {
       const auto known = words.find(word);
@@ -106,17 +110,29 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
       for (auto& ways = said.emplace_back(); const std::string& way : known->second) {
         for (auto& numbers = ways.emplace_back(); const char phone : way) {
           numbers.push_back(phones.find(phone));
+          std::erase(unheard, phone);
         }
       }
     }
+    std::vector<std::uint8_t> features = GetFeatures(recordings[i], model, reader);
+    if (said.empty() || features.empty()) {
+      std::printf("%s: %s\n", path.c_str(),
+                  said.empty() ? "the list has no words for it" : "no speech found");
+      continue;
+    }
     nbrSamples += recordings[i].size();
-    trainer.Add(transcripts[i].path, GetFeatures(recordings[i], model, reader), std::move(said));
+    trainer.Add(path, std::move(features), std::move(said));
   }
+  if (!unheard.empty()) std::printf("No recording has the phones %s\n", unheard.c_str());
   trainer.Train(8);
   for (const std::string& path : trainer.GetRefused()) {
     std::printf("%s: too short for its words\n", path.c_str());
   }
   trainer.FillIn(model);
+  // Grammars name the model for which they were made, so each needs a name of its own.
+  const std::vector<std::byte> content = tessal::testing::BuildModel(model);
+  const std::string_view bytes(reinterpret_cast<const char*>(content.data()), content.size());
+  model.identity += " " + std::to_string(std::hash<std::string_view>()(bytes));
   WriteFile(modelPath, tessal::testing::BuildModel(model));
   std::printf("Trained %zu phones from %zu recordings, %.1f minutes.\n", phones.size(),
               recordings.size(), static_cast<double>(nbrSamples) / kHz / 60);
