@@ -93,7 +93,6 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   model.identity = "trained from recordings";
   model.phones.clear();
   for (const char phone : phones) model.phones.emplace_back(1, phone);
-  model.phones.emplace_back("#");
   model.featureDim = kDims;
   model.frontEnd = FrontEnd();
   tessal::testing::PhoneTrainer trainer(phones.size(), kDims);

@@ -275,6 +275,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // Scores of their own: the pause, any speech, and the same as something to compare words with.
   enum : std::uint16_t { kPause, kReference, kGarbage, kAnySpeech, kNbrGroupStates };
   constexpr std::int16_t kMargin = 30;
+  // Any speech stands beside words, and must be worse than a word that was said.
+  constexpr std::int16_t kAnySpeechMargin = 35;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   std::vector<std::uint16_t> all(nbrStates);
   std::iota(all.begin(), all.end(), std::uint16_t{kNbrGroupStates});
@@ -283,7 +285,7 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.groupStates = {{{.group = 0}},
                       {{.group = 1, .offset = kMargin}},
                       {{.group = 2, .offset = kMargin}},
-                      {{.group = 2}}};
+                      {{.group = 2, .offset = kAnySpeechMargin}}};
   spec.fillerGroupState = spec.specialGroupState = kPause;
   spec.referenceState = kReference;
   spec.garbageState = kGarbage;
@@ -291,26 +293,37 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.adaptedStates = {0, nbrStates};
   spec.decoderWordA = 200;  // words that hardly last would fit anywhere
 
-  // Every state of every phone is a unit of its own, whatever stands beside it.
-  const auto nbrPhones = static_cast<PhoneId>(spec.phones.size() - 1);
-  treesPerPhone_.assign(nbrPhones, kStates);
-  treesPerPhone_.push_back(1);
-  answers_.assign((nbrPhones + 2u) * 2, 0);
+  // Phone 0 stands where there is no phone.
+  const auto nbrPhones = static_cast<PhoneId>(spec.phones.size());
+  spec.phones.insert(spec.phones.begin(), "~");
+  spec.phones.emplace_back("#");
+  spec.AddWakeUpSymbols();
+  const auto pause = static_cast<PhoneId>(nbrPhones + 1);
+  const auto nbrSymbols = static_cast<PhoneId>(spec.phones.size());
+
+  // Every state of every phone is a unit of its own, whatever stands beside it. The other symbols
+  // have one unit each.
+  treesPerPhone_.assign(nbrSymbols, 1);
+  std::fill_n(treesPerPhone_.begin() + 1, nbrPhones, std::uint8_t{kStates});
+  answers_.assign((nbrSymbols + 1U) * 2, 0);
   roots_.clear();
   leaves_.clear();
-  for (std::size_t phone = 0; phone < nbrPhones; ++phone) {
-    for (std::size_t i = 0; i < kStates; ++i) {
-      roots_.push_back(static_cast<std::uint32_t>(leaves_.size()));
-      leaves_.push_back({-128, 0, all[1 + kStates * phone + i], 1, 0});
-    }
-  }
-  roots_.insert(roots_.end(), kStates, static_cast<std::uint32_t>(leaves_.size()));
-  leaves_.push_back({-128, 0, all[0], 1, 0});
+  const auto addLeaf = [this](std::uint16_t unit) {
+    leaves_.push_back({-128, 0, unit, 1, 0});
+    return static_cast<std::uint32_t>(leaves_.size() - 1);
+  };
+  const auto addSymbol = [&](std::uint16_t unit) {
+    roots_.insert(roots_.end(), kStates, addLeaf(unit));
+  };
+  addSymbol(all[0]);
+  for (std::size_t i = 0; i < kStates * nbrPhones; ++i) roots_.push_back(addLeaf(all[1 + i]));
+  addSymbol(all[0]);
+  addSymbol(kAnySpeech);
   PhoneticTree tree;
-  tree.nbrPhones = tree.treeWord10 = nbrPhones;
+  tree.nbrPhones = tree.treeWord10 = pause;
   tree.nbrQuestions = 2;
   tree.nbrRootsPerPhone = kStates;
-  tree.contextRowLimit = static_cast<std::uint16_t>(nbrPhones + 1);
+  tree.contextRowLimit = nbrSymbols;
   tree.treesPerPhone = treesPerPhone_;
   tree.answers = answers_;
   tree.roots = roots_;
@@ -319,7 +332,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
 
   spec.unitGroups.boundaryState = all[0];
   spec.unitGroups.groups.emplace_back();
-  for (PhoneId phone = 0; phone < nbrPhones; ++phone) {
+  for (PhoneId phone = 1; phone < pause; ++phone) {
+    spec.unitTable600.push_back(phone);
     spec.unitGroups.groups[0].push_back({phone});
   }
 }

@@ -77,8 +77,9 @@ class PhoneTrainer {
   // Utterances that are too short for their words.
   const std::vector<std::string>& GetRefused() const noexcept { return refused_; }
 
-  // Gives the model the mixtures, the phonetic tree, and the states that stand for pauses and for
-  // any speech. REQUIRES: its phones are those of the trainer, then "#".
+  // Gives the model the mixtures, the phonetic tree, the states that stand for pauses and for any
+  // speech, and symbols for both: the pause "~", which no word has, before the phones, "#" and
+  // "..." behind them. REQUIRES: its phones are those of the trainer.
   void FillIn(ModelSpec& spec);
 
  private:
