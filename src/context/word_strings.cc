@@ -120,21 +120,18 @@ std::uint32_t WordStrings::Add(const std::string& text) {
   return word;
 }
 
-void WordStrings::AddNext(std::uint32_t word, const std::string& text) {
+// Gives the next word the number `nbrWords`.
+void WordStrings::PadTo(std::uint32_t nbrWords) {
   if (isFlatList_) {
-    texts_.resize(word, "");
-    texts_.emplace_back(text);
+    texts_.resize(nbrWords, "");
     return;
   }
-  const std::uint32_t key = pool_->AddString(text);
   if (!hasKeyMap_) {
-    if (key == word) return;
-    keys_.resize(word);
+    keys_.resize(nbrWords);
     std::iota(keys_.begin(), keys_.end(), 0U);
     hasKeyMap_ = true;
   }
-  if (keys_.size() < word) keys_.resize(word, pool_->AddString(""));
-  keys_.push_back(key);
+  if (keys_.size() != nbrWords) keys_.resize(nbrWords, pool_->AddString(""));
 }
 
 void WordStrings::Truncate(std::uint32_t nbrWords) noexcept {

@@ -47,7 +47,10 @@ class WordStrings {
   std::uint32_t Add(const std::string& text);
   // The same for the owner of a list that counts its words itself: `word` is the number of those
   // that there are. Words without a text get an empty one.
-  void AddNext(std::uint32_t word, const std::string& text);
+  void AddNext(std::uint32_t word, const std::string& text) {
+    PadTo(word);
+    Add(text);
+  }
   // Forgets the texts of all words from `nbrWords` on.
   void Truncate(std::uint32_t nbrWords) noexcept;
 
@@ -62,6 +65,11 @@ class WordStrings {
   // Takes in the words of another stored grammar, behind its own. Keys of another pool become keys
   // of this one; that is possible when the stream brings its pool along. REQUIRES: there is a pool.
   void Import(const BlockStreamReader& stream);
+  // The same for the owner of a list that counts its words itself.
+  void ImportNext(std::uint32_t word, const BlockStreamReader& stream) {
+    PadTo(word);
+    Import(stream);
+  }
 
   // Writes texts and keys; not a pool of the host.
   void Archive(BlockStreamWriter& writer) const;
@@ -70,6 +78,7 @@ class WordStrings {
 
  private:
   void CheckSignature(const BlockStreamReader& stream);
+  void PadTo(std::uint32_t nbrWords);
 
   bool isFlatList_ = false;
   std::vector<std::optional<std::string>> texts_;  // of the flat list

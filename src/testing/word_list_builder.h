@@ -10,11 +10,12 @@
 
 namespace tessal::testing {
 
-// The phrases of a grammar, or its words when it has none, as a list with texts; without a user id
-// of its own a word gets its place in `spec.words`. `options` and `treeType` are those of
-// TreeContext. The model needs the phone for any speech: see ModelSpec::AddWakeUpSymbols. Throws
-// std::runtime_error for a word that isn't in the grammar or can't be pronounced.
-Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::uint32_t options = 0,
+// The phrases of a grammar, or its words when it has none; without a user id of its own a word gets
+// its place in `spec.words`. `options` and `treeType` are those of TreeContext. The model needs the
+// phone for any speech: see ModelSpec::AddWakeUpSymbols. Throws std::runtime_error for a word that
+// isn't in the grammar or can't be pronounced.
+Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec,
+                              std::uint32_t options = TREECTX_OPT_FLATLIST,
                               std::uint32_t treeType = 0);
 
 // One way through a tree: the entries from the root to the leaf, both excluded, and what was said.

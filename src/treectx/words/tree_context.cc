@@ -1,3 +1,5 @@
+// The stored form is a stream with a section for each of the parts, then the texts of the words,
+// the parameters and the dependencies.
 #include "treectx/words/tree_context.h"
 
 #include <algorithm>
@@ -7,7 +9,9 @@
 
 #include "context/fst_context.h"
 #include "context/fst_ctx_params.h"
+#include "distance/model/asr_stream_info.h"
 #include "platform/error.h"
+#include "treectx/words/search_size.h"
 #include "treectx/words/word_path.h"
 
 namespace tessal {
@@ -20,6 +24,15 @@ constexpr std::uint32_t kNoId = 0xFFFFFFFF;
 constexpr std::uint32_t kIdOutOfMap = 0x1f8cc6b0;
 // A phrase has as many ways as its words have pronunciations, multiplied.
 constexpr std::uint64_t kMaxWays = 1 << 20;
+
+constexpr StreamVersion kVersion = 0x20000;
+constexpr StreamVersion kSectionVersion = 0x10000;
+constexpr SectionId kHmmDictSection = 0x13497ddc;
+constexpr SectionId kTreeSection = 0x135856e9;
+constexpr SectionId kPronunciationSection = 0x1446df01;
+constexpr SectionId kIdMapSection = 0x15b86799;
+
+constexpr ParamValue kMostActive = 50000;
 
 struct TreeType {
   std::uint32_t dictionaryFlags;
@@ -57,6 +70,63 @@ TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::
   return {std::move(dictionary), WordTree(root, type.mode, maxWords), {}, {{}}};
 }
 
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  stream.CheckType(kTreeCtxStream, kVersion, "Wrong Buffer Type");
+  return stream;
+}
+
+Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
+  auto section = stream.FetchSection(id, 0, kSectionVersion);
+  if (!section || stream.NbrSections(id) != 1) throw DataError(message);
+  return std::move(*section);
+}
+
+// Words of merged lists may have an id and no pronunciations. Here every word has its place in both
+// tables.
+void Align(TreeContextParts& parts) {
+  if (!parts.userIds) return;
+  parts.pronunciations.PadTo(static_cast<std::uint32_t>(parts.userIds->size()));
+  parts.userIds->resize(parts.pronunciations.GetNbrWords(), kNoId);
+}
+
+TreeContextParts ReadParts(const BlockStreamReader& stream, const AcMod* model) {
+  const Buffer dictionary = FetchOnly(
+      stream, kHmmDictSection,
+      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_HMMDICT or section occurs more than "
+      "once");
+  const Buffer tree = FetchOnly(
+      stream, kTreeSection,
+      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_TDTREE or section occurs more than "
+      "once");
+  const Buffer pronunciations = FetchOnly(
+      stream, kPronunciationSection,
+      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_PRONS or section occurs more than "
+      "once");
+  TreeContextParts parts{std::make_unique<HMMDict>(dictionary.bytes(), model), WordTree(0), {}, {}};
+  parts.pronunciations =
+      WordPronunciations::Read(pronunciations.bytes(), parts.startWord, parts.endWord);
+  if (const auto ids = stream.FetchSection(kIdMapSection, 0, kSectionVersion)) {
+    parts.userIds = ReadIdArray(ids->bytes());
+  }
+  Align(parts);
+  const std::uint32_t nbrWords = parts.pronunciations.GetNbrWords();
+  if (parts.startWord != parts.endWord && std::max(parts.startWord, parts.endWord) >= nbrWords) {
+    throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
+  }
+  parts.tree = WordTree::Read(tree.bytes(), *parts.dictionary, nbrWords);
+  return parts;
+}
+
+// Half a list is none.
+template <class Read>
+auto ReadAtOnce(const Read& read) {
+  try {
+    return read();
+  } catch (const StreamInterrupted&) {
+    throw DataError("Stream can not be interrupted");
+  }
+}
+
 // Calls `visit` with every way to say the words: a pronunciation of each, with a pause between.
 template <class Visit>
 void ForEachWay(const std::vector<std::vector<Path>>& words, HMMDict::EntryId pause,
@@ -89,6 +159,19 @@ TreeContext::TreeContext(Ref<AcMod> model, std::uint32_t options, std::uint32_t 
 TreeContext::TreeContext(Ref<AcMod> model, WordStrings texts, TreeContextParts parts)
     : Context(std::move(model), std::move(texts)), parts_(std::move(parts)) {
   AddTreeParams(0);
+  Align(parts_);
+}
+
+TreeContext::TreeContext(const CtxFactory::Source& source)
+    : Context(source.model, CheckType(source.stream), source.strings),
+      parts_(ReadParts(source.stream, BorrowAcMod())) {
+  AddTreeParams(0);
+  if (!parts_.userIds && !HasStrings()) {
+    throw DataError(
+        "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_IDMAP or "
+        "BINBLOCKTREECONTEXT_VERSION_STRINGMAP");
+  }
+  LoadParams(source.stream);
 }
 
 void TreeContext::AddTreeParams(ParamValue isForTables) {
@@ -108,7 +191,14 @@ void TreeContext::AddTreeParams(ParamValue isForTables) {
 void* TreeContext::QueryInterfaceById(InterfaceId id) {
   if (id == ITreeCtx::kInterfaceId) return static_cast<ITreeCtx*>(this);
   if (id == ITreeCtxAddStrings::kInterfaceId) return static_cast<ITreeCtxAddStrings*>(this);
+  if (id == IPatchable::kInterfaceId) return static_cast<IPatchable*>(this);
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
   return Context::QueryInterfaceById(id);
+}
+
+ParamValue TreeContext::ComputeMaxActive() {
+  if (GetParam(kTreeCollectsWordEnds) == 1) return GetParam(ZR_CTX_PARAM_MAXACTIVE);
+  return std::min(EstimateSearchSize(parts_.tree, *parts_.dictionary), kMostActive);
 }
 
 std::span<const std::uint32_t> TreeContext::BorrowIdMap() const noexcept {
@@ -124,6 +214,12 @@ CtxUserId TreeContext::GetUserId(std::uint32_t word) {
 
 void TreeContext::CheckCanChange() const {
   if (IsLoadedOnRecognizer()) throw StateError(GetState());
+}
+
+void TreeContext::CheckMode(const WordTree& other) const {
+  if (other.GetContextMode() != parts_.tree.GetContextMode()) {
+    throw DataError("Incorrect type in compressed tree");
+  }
 }
 
 template <class Change>
@@ -187,6 +283,110 @@ void TreeContext::RemapUserIds(std::span<const std::uint32_t> map) {
   for (std::uint32_t& id : *parts_.userIds) {
     if (id != kNoId) id = map[id];
   }
+}
+
+// Merging.
+
+void TreeContext::Append(const TreeContextParts& other, std::uint32_t idOffset,
+                         std::span<const std::uint32_t> wordMap) {
+  const std::uint32_t nbrWords = GetNbrWords();
+  const std::vector<HMMDict::EntryId> entryMap = parts_.dictionary->Merge(*other.dictionary);
+  parts_.tree.Merge(other.tree, entryMap, nbrWords, wordMap);
+  if (parts_.userIds) {
+    for (const std::uint32_t id : *other.userIds) {
+      parts_.userIds->push_back(id == kNoId ? kNoId : id + idOffset);
+    }
+  }
+  parts_.pronunciations.Append(other.pronunciations);
+}
+
+void TreeContext::MergeCtx(TreeContext& other, std::uint32_t idOffset,
+                           std::span<const std::uint32_t> wordMap) {
+  CheckCanChange();
+  if (HasUserIds() != other.HasUserIds()) {
+    throw DataError("TreeContext_MergeCtx: one ctx has userIDs the other doesn't");
+  }
+  if (!HasUserIds()) {
+    throw NotSupportedError("Merging of TreeContexts without user IDs currently not supported.");
+  }
+  if (this == &other) throw ArgError("A word list can't be merged with itself");
+  if (!other.parts_.tree.pairs().empty()) {
+    throw NotSupportedError("Merging of word sequences not supported");
+  }
+  CheckMode(other.parts_.tree);
+  const auto isTooHigh = [&](std::uint32_t id) { return id != kNoId && id >= kNoId - idOffset; };
+  if (std::ranges::any_of(other.BorrowIdMap(), isTooHigh)) throw LimitError("Too many user ids");
+
+  AllOrNothing([&] {
+    for (std::uint32_t word = 0; HasStrings() && word < other.GetNbrWords(); ++word) {
+      words_.AddNext(GetNbrWords() + word, other.FetchString(word).value_or(""));
+    }
+    Append(other.parts_, idOffset, wordMap);
+  });
+}
+
+void TreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
+  CheckCanChange();
+  const BlockStreamReader stream(std::move(update), std::pmr::new_delete_resource());
+  if (refusal != nullptr) {
+    const bool isList = stream.Type() == kTreeCtxStream;
+    const bool isKnown = IsVersionAccepted(stream.Version(), kVersion);
+    *refusal = !isList    ? UpdateRefusal::WrongType
+               : !isKnown ? UpdateRefusal::WrongVersion
+                          : UpdateRefusal::None;
+    if (*refusal != UpdateRefusal::None) return;
+  }
+  CheckType(stream);
+  ReadAtOnce([&] { MergeStream(stream); });
+}
+
+void TreeContext::MergeStream(const BlockStreamReader& stream) {
+  if (BorrowAcMod() != nullptr) {
+    const Dependency dependency = BorrowAcMod()->GetDependencyInfo();
+    stream.CheckDependency(dependency.type, dependency.identity);
+  }
+  if (HasStrings() && !stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP)) {
+    throw DataError("StringMap section is missing!");
+  }
+  if (HasUserIds() && !stream.HasSection(kIdMapSection)) {
+    throw DataError("IDMap section is missing!s");
+  }
+  const TreeContextParts other = ReadParts(stream, BorrowAcMod());
+  if (other.startWord != parts_.startWord || other.endWord != parts_.endWord) {
+    throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
+  }
+  CheckMode(other.tree);
+  AllOrNothing([&] {
+    if (HasStrings()) words_.ImportNext(GetNbrWords(), stream);
+    Append(other, 0, {});
+  });
+}
+
+// Storing.
+
+void TreeContext::Archive(BlockStreamWriter& writer) {
+  if (!IsReadyToArchive()) throw StateError(GetState());
+  // A list that is too large for the stored form is refused before anything is written.
+  ByteWriter dictionary, tree, pronunciations;
+  parts_.dictionary->WriteBuffer(dictionary);
+  parts_.tree.Write(tree);
+  parts_.pronunciations.Write(pronunciations, parts_.startWord, parts_.endWord);
+
+  if (!writer.IsTypeSet()) writer.SetStreamType(kTreeCtxStream, kVersion);
+  writer.WriteSection(kHmmDictSection, kSectionVersion, dictionary.bytes());
+  writer.WriteSection(kTreeSection, kSectionVersion, tree.bytes());
+  writer.WriteSection(kPronunciationSection, kSectionVersion, pronunciations.bytes());
+  words_.Archive(writer);
+  if (parts_.userIds) WriteIdArray(writer, kIdMapSection, *parts_.userIds);
+  ArchiveParams(writer);
+  ArchiveDependencies(writer);
+}
+
+void AddTreeContext(CtxFactory& factory) {
+  factory.Add(kTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    return ReadAtOnce(
+        [&] { return MakeRef<TreeContext>(std::pmr::new_delete_resource(), source); });
+  });
 }
 
 }  // namespace tessal

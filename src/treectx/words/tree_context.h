@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "context/context.h"
+#include "context/ctx_factory.h"
+#include "context/layers/fst_update.h"
 #include "distance/lexicon/transcription_expansion.h"
 #include "treectx/words/tree_ctx.h"
 #include "treectx/words/word_pronunciations.h"
@@ -61,15 +63,26 @@ struct TreeContextParts {
   std::uint32_t endWord = 0;
 };
 
-class TreeContext final : public Context, public ITreeCtx, public ITreeCtxAddStrings {
+class TreeContext final : public Context,
+                          public ITreeCtx,
+                          public ITreeCtxAddStrings,
+                          public IPatchable,
+                          public IArchivable {
  public:
   // An empty list with user ids. `treeType` is 0 for phones in full context, 1 for those that know
   // only the right neighbour of the first one, 2 for none; other types are a NotSupportedError.
   // DataError when the model has no phone for any speech.
   TreeContext(Ref<AcMod> model, std::uint32_t options = 0, std::uint32_t treeType = 0,
               std::uint32_t maxWords = 1);
-  // From parts that fit each other.
+  // From parts that fit each other. Words without a user id or pronunciations may be missing there.
   TreeContext(Ref<AcMod> model, WordStrings texts, TreeContextParts parts);
+  explicit TreeContext(const CtxFactory::Source& source);
+
+  // Takes in the words of another list; both must have user ids, and the other one no phrases.
+  // `idOffset` is added to the ids that it has. Where wordMap[w] isn't 0, its word w is the word
+  // wordMap[w] - 1 here, and gets no leaf beside that one's.
+  void MergeCtx(TreeContext& other, std::uint32_t idOffset,
+                std::span<const std::uint32_t> wordMap = {});
 
   // The words in use.
   std::uint32_t GetNbrWords() const noexcept { return parts_.pronunciations.GetNbrWords(); }
@@ -92,16 +105,32 @@ class TreeContext final : public Context, public ITreeCtx, public ITreeCtxAddStr
   TranscriptionStatus AddStrings(std::span<const TreeCtxWord> words) override;
   void RemapUserIds(std::span<const std::uint32_t> map) override;
 
+  // --- IPatchable ---
+  // Takes in the words and phrases of a stored list.
+  void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;
+
+  // --- IArchivable ---
+  void Archive(BlockStreamWriter& writer) override;
+  bool IsReadyToArchive() const override { return !IsLoadedOnRecognizer(); }
+
  private:
   void AddTreeParams(ParamValue isForTables);
   void CheckCanChange() const;
+  void CheckMode(const WordTree& other) const;
+  void MergeStream(const BlockStreamReader& stream);
   // Runs `change`, which only adds, and takes back what it has done when it fails.
   template <class Change>
   void AllOrNothing(const Change& change);
+  void Append(const TreeContextParts& other, std::uint32_t idOffset,
+              std::span<const std::uint32_t> wordMap);
 
+  ParamValue ComputeMaxActive() override;
   void* QueryInterfaceById(InterfaceId id) override;
 
   TreeContextParts parts_;
 };
+
+// Makes `factory` know stored word lists.
+void AddTreeContext(CtxFactory& factory);
 
 }  // namespace tessal

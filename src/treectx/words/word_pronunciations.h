@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "distance/phones/transcription.h"
+#include "platform/bytes.h"
 #include "treectx/words/tree_ctx.h"
 
 namespace tessal {
@@ -22,10 +23,23 @@ class WordPronunciations final : public IWordPronunciations {
 
   // The next word; its items may be none, but no texts.
   void AddWord(std::span<const TranscriptionItem> items);
+  // All words of another list. REQUIRES: it isn't this one.
+  void Append(const WordPronunciations& other);
+  // Adds words without pronunciations, up to so many words.
+  void PadTo(std::uint32_t nbrWords);
   // Forgets all words from `nbrWords` on.
   void Truncate(std::uint32_t nbrWords) noexcept;
 
+  // --- the stored form; see word_pronunciations.cc ---
+  // Two numbers for the owner of the list stand there, too.
+  void Write(ByteWriter& out, std::uint32_t formatA, std::uint32_t formatB) const;
+  // DataError for a damaged list.
+  static WordPronunciations Read(std::span<const std::byte> section, std::uint32_t& formatA,
+                                 std::uint32_t& formatB);
+
  private:
+  bool FitsBytes() const noexcept;
+
   // Of each pronunciation its TranscriptionType and its symbols.
   std::vector<std::uint16_t> symbols_;
   // Where pronunciations end in symbols_, and words among the pronunciations; first stands a 0.

@@ -66,12 +66,29 @@ class WordTree {
   // is the latest one.
   void AddWay(std::span<const EntryId> entries, std::uint32_t value);
 
+  // Takes in the words of another tree, which begin at `wordOffset` here; entryMap[e] is the entry
+  // here of its entry e. Where wordMap[w] isn't 0, its word w is the word wordMap[w] - 1 here, and
+  // ways to say it that are there already stay alone. REQUIRES: equal context modes.
+  void Merge(const WordTree& other, std::span<const EntryId> entryMap, std::uint32_t wordOffset,
+             std::span<const std::uint32_t> wordMap);
+
   // Forgets all words from `nbrWords` on and all pairs from `nbrPairs` on, with the ways to say
   // them. Costs a look at every node.
   void Truncate(std::uint32_t nbrWords, std::size_t nbrPairs) noexcept;
 
- protected:
+  // --- the stored form; see word_tree_stored.cc ---
+  // LimitError when the tree is too large for it.
+  void Write(ByteWriter& out) const;
+  // DataError for a damaged tree, or one with words from `nbrWords` on.
+  static WordTree Read(std::span<const std::byte> section, const HMMDict& dictionary,
+                       std::uint32_t nbrWords);
+
+ private:
   static constexpr std::uint32_t kPhraseBit = 0x80000000;  // the rest is the index of the last pair
+
+  void ReadPairs(ByteReader& in, std::uint32_t count, std::uint32_t nbrWords);
+  void ReadNodes(ByteReader& in, std::uint32_t nbrRootChildren, const HMMDict& dictionary,
+                 std::uint32_t nbrWords);
 
   PrefixTree nodes_;
   std::vector<Pair> pairs_;
