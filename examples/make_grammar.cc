@@ -1,10 +1,11 @@
 // Writes a grammar: what may be said.
 //
-//     make_grammar GRAMMAR MODEL WORDS PHRASES [lextree]
+//     make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | list]
 //
 // PHRASES has one phrase a line. A line with "..." says that any number of phrases may follow each
-// other. WORDS says how words are pronounced (recordings.h). The grammar is an FST or, with
-// `lextree`, a lexical tree, whose phrases a host may change between two utterances.
+// other. WORDS says how words are pronounced (recordings.h). The grammar is an FST; with `lextree`,
+// a lexical tree, whose phrases a host may change between two utterances; with `list`, a word list,
+// for many phrases of which one is said at a time.
 #include <cstdio>
 #include <exception>
 #include <fstream>
@@ -15,17 +16,9 @@
 #include "fst/stored_reader.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
+#include "testing/word_list_builder.h"
 
 namespace {
-
-template <class Context>
-void Write(const tessal::Ref<Context>& grammar, const std::string& path) {
-  tessal::MemoryOutputStream out;
-  tessal::BlockStreamWriter writer(out, std::pmr::new_delete_resource());
-  grammar->Archive(writer);
-  writer.Close();
-  WriteFile(path, {out.bytes().begin(), out.bytes().end()});
-}
 
 void Make(const std::string& grammarPath, const std::string& modelPath,
           const std::string& wordsPath, const std::string& phrasesPath, const std::string& kind) {
@@ -42,10 +35,16 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
     }
   }
   if (spec.phrases.empty()) throw std::runtime_error("no phrases in " + phrasesPath);
+  const auto write = [&](tessal::IArchivable& grammar) {
+    WriteFile(grammarPath, tessal::testing::ArchiveToBytes(grammar));
+  };
   if (kind.empty()) {
-    Write(tessal::testing::MakeGrammar(model, spec), grammarPath);
+    write(*tessal::testing::MakeGrammar(model, spec));
   } else if (kind == "lextree") {
-    Write(tessal::testing::MakeLexTree(model, spec), grammarPath);
+    write(*tessal::testing::MakeLexTree(model, spec));
+  } else if (kind == "list") {
+    if (spec.isLoop) throw std::runtime_error("a word list has no \"...\"");
+    write(*tessal::testing::MakeWordList(model, spec));
   } else {
     throw std::runtime_error("no such kind of grammar: " + kind);
   }
@@ -55,7 +54,7 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
 
 int main(int argc, char** argv) {
   if (argc != 5 && argc != 6) {
-    std::fprintf(stderr, "usage: make_grammar GRAMMAR MODEL WORDS PHRASES [lextree]\n");
+    std::fprintf(stderr, "usage: make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | list]\n");
     return 1;
   }
   try {

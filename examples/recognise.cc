@@ -12,14 +12,14 @@
 #include <exception>
 #include <stdexcept>
 
-#include "context/layered_fst_context.h"
+#include "distance/model/ctx_stream_info.h"
 #include "examples/recordings.h"
 #include "fst/stored_reader.h"
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "result/n_best_result.h"
+#include "search/all_contexts.h"
 #include "search/search_factory.h"
 #include "testing/word_errors.h"
-#include "treectx/lextree/lex_tree_context.h"
 
 namespace {
 
@@ -50,14 +50,11 @@ class Engine {
     const Ref<tessal::AcMod> model = tessal::AcMod::FromReader(model_, memory);
     const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
     const std::vector<std::int16_t> samples = AddQuiet(hz, ConvertTo(hz, ReadRecording(path)));
-    tessal::CtxFactory contexts;
-    tessal::AddLayeredFstContext(contexts);
-    tessal::AddLexTreeContext(contexts);
     Host host(samples);
     tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
     host.recognizer = &recognizer;
     const Ref<tessal::ICtx> grammar =
-        contexts.Create(tessal::BlockStreamReader(grammar_, memory), model);
+        tessal::MakeCtxFactory().Create(tessal::BlockStreamReader(grammar_, memory), model);
     grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
     recognizer.AddCtx(grammar);
     recognizer.SetParam(tessal::kFxEndpointing, 1);

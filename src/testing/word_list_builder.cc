@@ -35,8 +35,8 @@ Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::ui
   if (phrases.empty()) {
     for (const GrammarWord& word : spec.words) phrases.push_back(word.text);
   }
-  const auto list =
-      MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model), options, treeType);
+  const auto list = MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model),
+                                         options | TREECTX_OPT_FLATLIST, treeType);
   for (const std::string& phrase : phrases) {
     std::istringstream texts(phrase);
     std::vector<TreeCtxWord> words;
@@ -54,6 +54,24 @@ Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::ui
     if (!list->AddStrings(words).complete) throw std::runtime_error("No phones for " + phrase);
   }
   return list;
+}
+
+std::vector<std::byte> ArchiveToBytes(IArchivable& object) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource());
+  object.Archive(writer);
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+Ref<TreeContext> LoadWordList(std::span<const std::byte> stream, const Ref<AcMod>& model) {
+  CtxFactory factory;
+  AddTreeContext(factory);
+  const Ref<ICtx> list =
+      factory.Create(BlockStreamReader(OpenMemoryReader(stream, std::pmr::new_delete_resource()),
+                                       std::pmr::new_delete_resource()),
+                     model);
+  return Ref<TreeContext>(static_cast<TreeContext*>(list.get()));
 }
 
 std::vector<WordTreeWay> WaysOf(const WordTree& tree) {

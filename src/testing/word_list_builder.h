@@ -10,13 +10,16 @@
 
 namespace tessal::testing {
 
-// The phrases of a grammar, or its words when it has none; without a user id of its own a word gets
-// its place in `spec.words`. `options` and `treeType` are those of TreeContext. The model needs the
-// phone for any speech: see ModelSpec::AddWakeUpSymbols. Throws std::runtime_error for a word that
-// isn't in the grammar or can't be pronounced.
-Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec,
-                              std::uint32_t options = TREECTX_OPT_FLATLIST,
+// The phrases of a grammar, or its words when it has none, as a list with texts; without a user id
+// of its own a word gets its place in `spec.words`. `options` and `treeType` are those of
+// TreeContext. The model needs the phone for any speech: see ModelSpec::AddWakeUpSymbols. Throws
+// std::runtime_error for a word that isn't in the grammar or can't be pronounced.
+Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::uint32_t options = 0,
                               std::uint32_t treeType = 0);
+
+// A stream with the object, and a word list from such a stream.
+std::vector<std::byte> ArchiveToBytes(IArchivable& object);
+Ref<TreeContext> LoadWordList(std::span<const std::byte> stream, const Ref<AcMod>& model);
 
 // One way through a tree: the entries from the root to the leaf, both excluded, and what was said.
 struct WordTreeWay {

@@ -20,17 +20,10 @@ namespace {
 using ContextMode = WordTree::ContextMode;
 using Path = std::vector<HMMDict::EntryId>;
 
-constexpr std::uint32_t kNoId = 0xFFFFFFFF;
+constexpr std::uint32_t kNoId = TreeContextParts::kNoId;
 constexpr std::uint32_t kIdOutOfMap = 0x1f8cc6b0;
 // A phrase has as many ways as its words have pronunciations, multiplied.
 constexpr std::uint64_t kMaxWays = 1 << 20;
-
-constexpr StreamVersion kVersion = 0x20000;
-constexpr StreamVersion kSectionVersion = 0x10000;
-constexpr SectionId kHmmDictSection = 0x13497ddc;
-constexpr SectionId kTreeSection = 0x135856e9;
-constexpr SectionId kPronunciationSection = 0x1446df01;
-constexpr SectionId kIdMapSection = 0x15b86799;
 
 constexpr ParamValue kMostActive = 50000;
 
@@ -71,50 +64,8 @@ TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::
 }
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
-  stream.CheckType(kTreeCtxStream, kVersion, "Wrong Buffer Type");
+  stream.CheckType(kTreeCtxStream, kTreeCtxVersion, "Wrong Buffer Type");
   return stream;
-}
-
-Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
-  auto section = stream.FetchSection(id, 0, kSectionVersion);
-  if (!section || stream.NbrSections(id) != 1) throw DataError(message);
-  return std::move(*section);
-}
-
-// Words of merged lists may have an id and no pronunciations. Here every word has its place in both
-// tables.
-void Align(TreeContextParts& parts) {
-  if (!parts.userIds) return;
-  parts.pronunciations.PadTo(static_cast<std::uint32_t>(parts.userIds->size()));
-  parts.userIds->resize(parts.pronunciations.GetNbrWords(), kNoId);
-}
-
-TreeContextParts ReadParts(const BlockStreamReader& stream, const AcMod* model) {
-  const Buffer dictionary = FetchOnly(
-      stream, kHmmDictSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_HMMDICT or section occurs more than "
-      "once");
-  const Buffer tree = FetchOnly(
-      stream, kTreeSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_TDTREE or section occurs more than "
-      "once");
-  const Buffer pronunciations = FetchOnly(
-      stream, kPronunciationSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_PRONS or section occurs more than "
-      "once");
-  TreeContextParts parts{std::make_unique<HMMDict>(dictionary.bytes(), model), WordTree(0), {}, {}};
-  parts.pronunciations =
-      WordPronunciations::Read(pronunciations.bytes(), parts.startWord, parts.endWord);
-  if (const auto ids = stream.FetchSection(kIdMapSection, 0, kSectionVersion)) {
-    parts.userIds = ReadIdArray(ids->bytes());
-  }
-  Align(parts);
-  const std::uint32_t nbrWords = parts.pronunciations.GetNbrWords();
-  if (parts.startWord != parts.endWord && std::max(parts.startWord, parts.endWord) >= nbrWords) {
-    throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
-  }
-  parts.tree = WordTree::Read(tree.bytes(), *parts.dictionary, nbrWords);
-  return parts;
 }
 
 // Half a list is none.
@@ -159,12 +110,12 @@ TreeContext::TreeContext(Ref<AcMod> model, std::uint32_t options, std::uint32_t 
 TreeContext::TreeContext(Ref<AcMod> model, WordStrings texts, TreeContextParts parts)
     : Context(std::move(model), std::move(texts)), parts_(std::move(parts)) {
   AddTreeParams(0);
-  Align(parts_);
+  parts_.Align();
 }
 
 TreeContext::TreeContext(const CtxFactory::Source& source)
     : Context(source.model, CheckType(source.stream), source.strings),
-      parts_(ReadParts(source.stream, BorrowAcMod())) {
+      parts_(TreeContextParts::Read(source.stream, BorrowAcMod())) {
   AddTreeParams(0);
   if (!parts_.userIds && !HasStrings()) {
     throw DataError(
@@ -330,7 +281,7 @@ void TreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) 
   const BlockStreamReader stream(std::move(update), std::pmr::new_delete_resource());
   if (refusal != nullptr) {
     const bool isList = stream.Type() == kTreeCtxStream;
-    const bool isKnown = IsVersionAccepted(stream.Version(), kVersion);
+    const bool isKnown = IsVersionAccepted(stream.Version(), kTreeCtxVersion);
     *refusal = !isList    ? UpdateRefusal::WrongType
                : !isKnown ? UpdateRefusal::WrongVersion
                           : UpdateRefusal::None;
@@ -348,10 +299,10 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
   if (HasStrings() && !stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP)) {
     throw DataError("StringMap section is missing!");
   }
-  if (HasUserIds() && !stream.HasSection(kIdMapSection)) {
+  if (HasUserIds() && !stream.HasSection(kTreeIdMapSection)) {
     throw DataError("IDMap section is missing!s");
   }
-  const TreeContextParts other = ReadParts(stream, BorrowAcMod());
+  const TreeContextParts other = TreeContextParts::Read(stream, BorrowAcMod());
   if (other.startWord != parts_.startWord || other.endWord != parts_.endWord) {
     throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
   }
@@ -366,18 +317,9 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
 
 void TreeContext::Archive(BlockStreamWriter& writer) {
   if (!IsReadyToArchive()) throw StateError(GetState());
-  // A list that is too large for the stored form is refused before anything is written.
-  ByteWriter dictionary, tree, pronunciations;
-  parts_.dictionary->WriteBuffer(dictionary);
-  parts_.tree.Write(tree);
-  parts_.pronunciations.Write(pronunciations, parts_.startWord, parts_.endWord);
-
-  if (!writer.IsTypeSet()) writer.SetStreamType(kTreeCtxStream, kVersion);
-  writer.WriteSection(kHmmDictSection, kSectionVersion, dictionary.bytes());
-  writer.WriteSection(kTreeSection, kSectionVersion, tree.bytes());
-  writer.WriteSection(kPronunciationSection, kSectionVersion, pronunciations.bytes());
+  parts_.Write(writer);
   words_.Archive(writer);
-  if (parts_.userIds) WriteIdArray(writer, kIdMapSection, *parts_.userIds);
+  if (parts_.userIds) WriteIdArray(writer, kTreeIdMapSection, *parts_.userIds);
   ArchiveParams(writer);
   ArchiveDependencies(writer);
 }

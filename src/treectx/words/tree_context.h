@@ -6,8 +6,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,8 +15,8 @@
 #include "context/ctx_factory.h"
 #include "context/layers/fst_update.h"
 #include "distance/lexicon/transcription_expansion.h"
+#include "treectx/words/tree_context_parts.h"
 #include "treectx/words/tree_ctx.h"
-#include "treectx/words/word_pronunciations.h"
 
 namespace tessal {
 
@@ -50,17 +48,6 @@ class ITreeCtxAddStrings {
   // Gives every word the user id map[id] instead of its id; an empty map changes nothing.
   // InternalError for an id that the map doesn't have.
   virtual void RemapUserIds(std::span<const std::uint32_t> map) = 0;
-};
-
-// What a list consists of, besides the texts of its words.
-struct TreeContextParts {
-  std::unique_ptr<HMMDict> dictionary;
-  WordTree tree;
-  WordPronunciations pronunciations;
-  // By word; nothing: they have none.
-  std::optional<std::vector<std::uint32_t>> userIds;
-  std::uint32_t startWord = 0;
-  std::uint32_t endWord = 0;
 };
 
 class TreeContext final : public Context,

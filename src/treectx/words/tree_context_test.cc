@@ -8,6 +8,7 @@
 #include <set>
 
 #include "testing/allocation_counter.h"
+#include "testing/model_builder.h"
 #include "testing/neighbour_model.h"
 #include "testing/word_list_builder.h"
 
@@ -105,10 +106,11 @@ std::vector<HeardWay> ExpectedWays(const GrammarSpec& grammar, std::uint32_t tre
   return {all.begin(), all.end()};
 }
 
-GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::size_t maxWords) {
+GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::size_t maxWords,
+                          std::uint32_t firstId = 100) {
   GrammarSpec grammar;
   for (std::uint32_t i = 0; i < 30; ++i) {
-    testing::GrammarWord word{"w" + std::to_string(i), {}, 100 + i};
+    testing::GrammarWord word{"w" + std::to_string(i), {}, firstId + i};
     for (std::size_t n = 1 + random() % 3; n > 0; --n) {
       std::string& said = word.pronunciations.emplace_back();
       for (std::size_t length = 1 + random() % 4; length > 0; --length) {
@@ -129,21 +131,9 @@ GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::siz
   return grammar;
 }
 
-std::vector<std::byte> Save(TreeContext& list) {
-  MemoryOutputStream out;
-  BlockStreamWriter writer(out, std::pmr::new_delete_resource());
-  list.Archive(writer);
-  writer.Close();
-  return {out.bytes().begin(), out.bytes().end()};
-}
-
-Ref<TreeContext> Load(const std::vector<std::byte>& bytes) {
-  CtxFactory factory;
-  AddTreeContext(factory);
-  const BlockStreamReader stream(OpenMemoryReader(bytes, std::pmr::new_delete_resource()),
-                                 std::pmr::new_delete_resource());
-  const Ref<ICtx> list = factory.Create(stream, Model());
-  return Ref<TreeContext>(static_cast<TreeContext*>(list.get()));
+std::vector<std::byte> Save(TreeContext& list) { return testing::ArchiveToBytes(list); }
+Ref<TreeContext> Load(std::span<const std::byte> bytes) {
+  return testing::LoadWordList(bytes, Model());
 }
 
 TEST(TreeContextTest, HasEveryWayToSayItsPhrasesAndNoOther) {
@@ -151,7 +141,7 @@ TEST(TreeContextTest, HasEveryWayToSayItsPhrasesAndNoOther) {
   for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
     SCOPED_TRACE(treeType);
     const GrammarSpec grammar = RandomGrammar(random, 100, 3);
-    const Ref<TreeContext> list = MakeWordList(Model(), grammar, TREECTX_OPT_FLATLIST, treeType);
+    const Ref<TreeContext> list = MakeWordList(Model(), grammar, 0, treeType);
     EXPECT_EQ(HeardWaysOf(*list), ExpectedWays(grammar, treeType));
 
     // A stored list can be searched, and grows on.
@@ -262,6 +252,214 @@ TEST(TreeContextTest, RefusesWhatItCantUse) {
   EXPECT_TRUE(list->AddStrings({words, 1}).complete);
 
   EXPECT_THROW(TreeContext(Model(), 0, 3), NotSupportedError);
+}
+
+TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
+  const std::uint8_t treesPerPhone[] = {1, 0, 1, 1};
+  const std::uint32_t roots[] = {0, 0, 0, 0};
+  const PhoneticTreeNode nodes[] = {{-128, 0, 1, 1, 0}};
+  const std::vector<std::uint8_t> answers(10);
+  testing::ModelSpec spec;  // "a", "b", "#"
+  spec.AddWakeUpSymbols();
+  PhoneticTree& tree = spec.tree.emplace();
+  tree.nbrPhones = tree.treeWord10 = 2;
+  tree.nbrQuestions = 2;
+  tree.nbrRootsPerPhone = 1;
+  tree.contextRowLimit = 4;
+  tree.treesPerPhone = treesPerPhone;
+  tree.answers = answers;
+  tree.roots = roots;
+  tree.nodes = nodes;
+  const testing::RandomMixtures mixtures(1, 1, 1, spec.featureDim);
+  mixtures.FillIn(spec);
+  const Ref<AcMod> model = testing::LoadModel(spec);
+
+  const Ref<TreeContext> list = MakeWordList(model, {{{"x", {"a b a"}}}, {}});
+  const std::vector<WordTreeWay> ways = WaysOf(list->GetTree());
+  ASSERT_EQ(ways.size(), 1u);
+  EXPECT_EQ(ways[0].entries.size(), 2u);
+  // Nobody would hear it.
+  const TranscriptionItem item{TranscriptionType::Text, "b", {}};
+  const TreeCtxWord word{"silent", 0, {&item, 1}};
+  EXPECT_EQ(list->AddStrings({&word, 1}), (TranscriptionStatus{false, 0, std::nullopt}));
+
+  testing::ModelSpec silent;  // without states
+  silent.AddWakeUpSymbols();
+  EXPECT_THROW(TreeContext(testing::LoadModel(silent)), DataError);
+}
+
+// Merging.
+
+// The same words with other texts.
+Ref<TreeContext> WithTexts(TreeContext& list, WordStrings texts) {
+  const std::vector<std::byte> bytes = Save(list);
+  const BlockStreamReader stream(OpenMemoryReader(bytes, std::pmr::new_delete_resource()),
+                                 std::pmr::new_delete_resource());
+  return MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model(), std::move(texts),
+                              TreeContextParts::Read(stream, Model().get()));
+}
+
+void MergeStream(TreeContext& list, TreeContext& other) {
+  const std::vector<std::byte> bytes = Save(other);
+  list.QueryInterface<IPatchable>()->ApplyUpdate(
+      OpenMemoryReader(bytes, std::pmr::new_delete_resource()), nullptr);
+}
+
+TEST(TreeContextTest, TakesInStoredLists) {
+  std::mt19937 random(2);
+  for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
+    SCOPED_TRACE(treeType);
+    const auto list =
+        WithTexts(*MakeWordList(Model(), RandomGrammar(random, 50, 3), 0, treeType), {});
+    const auto other =
+        WithTexts(*MakeWordList(Model(), RandomGrammar(random, 50, 3, 200), 0, treeType), {});
+    std::vector<HeardWay> expected = HeardWaysOf(*list);
+    const std::vector<HeardWay> others = HeardWaysOf(*other);
+    expected.insert(expected.end(), others.begin(), others.end());
+    std::ranges::sort(expected);
+    MergeStream(*list, *other);
+    EXPECT_EQ(HeardWaysOf(*list), expected);
+    EXPECT_EQ(HeardWaysOf(*Load(Save(*list))), expected);
+  }
+}
+
+// With a pool of its own for the texts, as compiled lists have.
+Ref<TreeContext> ListWithPool(const std::string& text) {
+  const Ref<TreeContext> list = WithTexts(
+      *MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model()), WordStrings::OwnPool());
+  const TranscriptionItem item{TranscriptionType::Text, "a b", {}};
+  for (const std::string& word : {text, std::string("both")}) {
+    const TreeCtxWord added{word, 5, {&item, 1}};
+    EXPECT_TRUE(list->AddStrings({&added, 1}).complete);
+  }
+  return list;
+}
+
+TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
+  const Ref<TreeContext> list = ListWithPool("first");
+  MergeStream(*list, *ListWithPool("second"));
+  const Ref<TreeContext> loaded = Load(Save(*list));
+  EXPECT_EQ(loaded->FetchString(0), "first");
+  EXPECT_EQ(loaded->FetchString(1), "both");
+  EXPECT_EQ(loaded->FetchString(2), "second");
+  EXPECT_EQ(loaded->FetchString(3), "both");
+
+  const std::vector<std::string> before = Describe(*list);
+  const Ref<TreeContext> flat = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
+  EXPECT_THROW(MergeStream(*list, *flat), DataError);
+  EXPECT_EQ(Describe(*list), before);
+}
+
+TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
+  std::mt19937 random(3);
+  const GrammarSpec grammar = RandomGrammar(random, 20, 1);
+  GrammarSpec more = grammar;
+  for (testing::GrammarWord& word : more.words) {
+    if (random() % 2 == 0) word.pronunciations.push_back("e d c b a");
+    *word.userId += 100;
+  }
+  more.words[3].userId = 0xFFFFFFFF;
+  const Ref<TreeContext> list = MakeWordList(Model(), grammar);
+  const Ref<TreeContext> other = MakeWordList(Model(), more);
+  // Both have the same words in the same order, but half of them aren't said to be the same.
+  std::vector<std::uint32_t> wordMap(other->GetNbrWords());
+  for (std::uint32_t word = 0; word < wordMap.size(); word += 2) wordMap[word] = word + 1;
+
+  std::multiset<WordTreeWay> expected;
+  const auto entriesAsUnits = [](const TreeContext& context, WordTreeWay way) {
+    for (std::uint16_t& entry : way.entries) entry = context.GetHmmDict()[entry].units()[0];
+    return way;
+  };
+  for (const WordTreeWay& way : WaysOf(list->GetTree())) {
+    expected.insert(entriesAsUnits(*list, way));
+  }
+  const std::multiset<WordTreeWay> before = expected;
+  const std::uint32_t nbrWords = list->GetNbrWords();
+  for (const WordTreeWay& way : WaysOf(other->GetTree())) {
+    WordTreeWay added = entriesAsUnits(*other, way);
+    if (wordMap[way.words[0]] != 0 && before.contains(added)) continue;
+    added.words[0] += nbrWords;
+    expected.insert(std::move(added));
+  }
+  list->MergeCtx(*other, 1000, wordMap);
+  std::multiset<WordTreeWay> merged;
+  for (const WordTreeWay& way : WaysOf(list->GetTree())) merged.insert(entriesAsUnits(*list, way));
+  EXPECT_EQ(merged, expected);
+
+  for (std::uint32_t word = 0; word < other->GetNbrWords(); ++word) {
+    const CtxUserId id = other->GetUserId(word);
+    const bool hasId = id != CtxUserId();
+    EXPECT_EQ(list->GetUserId(nbrWords + word), (hasId ? CtxUserId{0, id.low + 1000} : id));
+    EXPECT_EQ(list->FetchString(nbrWords + word), other->FetchString(word));
+    const auto [begin, end] = other->GetPronunciations().GetRange(word);
+    const auto [newBegin, newEnd] = list->GetPronunciations().GetRange(nbrWords + word);
+    EXPECT_EQ(newEnd - newBegin, end - begin);
+  }
+}
+
+TEST(TreeContextTest, RefusesListsThatDontFit) {
+  const GrammarSpec grammar = {{{"x", {"a b"}}, {"y", {"c"}}}, {}};
+  const Ref<TreeContext> list = MakeWordList(Model(), grammar);
+  const std::vector<std::string> before = Describe(*list);
+  EXPECT_THROW(list->MergeCtx(*MakeWordList(Model(), grammar, 0, 1), 0), DataError);
+  EXPECT_THROW(list->MergeCtx(*MakeWordList(Model(), {grammar.words, {"x y"}}), 0),
+               NotSupportedError);
+  EXPECT_THROW(list->MergeCtx(*list, 0), ArgError);
+  EXPECT_THROW(list->MergeCtx(*MakeWordList(Model(), grammar), 0xFFFFFFFE), LimitError);
+  EXPECT_EQ(Describe(*list), before);
+}
+
+TEST(TreeContextTest, GivesWordsNewUserIds) {
+  const Ref<TreeContext> list =
+      MakeWordList(Model(), {{{"x", {"a"}, 2}, {"y", {"b"}, 0xFFFFFFFF}, {"z", {"c"}, 0}}, {}});
+  const std::uint32_t map[] = {9, 8, 7};
+  EXPECT_THROW(list->RemapUserIds({map, 2}), InternalError);
+  EXPECT_THAT(list->BorrowIdMap(), ElementsAre(2, 0xFFFFFFFF, 0));
+  list->RemapUserIds(map);
+  EXPECT_THAT(list->BorrowIdMap(), ElementsAre(7, 0xFFFFFFFF, 9));
+}
+
+TEST(TreeContextTest, ListsForTablesBeginWithAnySpeech) {
+  const Ref<TreeContext> list =
+      MakeWordList(Model(), {{{"x", {"a"}}, {"y", {"b"}}}, {"x y"}}, TREECTX_OPT_PLACEHOLDER);
+  constexpr UnitId kAnySpeechUnit = 2;
+  const auto unitsOf = [&](std::uint16_t entry) { return list->GetHmmDict()[entry].units(); };
+  EXPECT_THAT(unitsOf(list->GetTree().GetEntry(0)), ElementsAre(kAnySpeechUnit));
+  const std::vector<WordTreeWay> ways = WaysOf(list->GetTree());
+  ASSERT_EQ(ways.size(), 1u);
+  EXPECT_THAT(unitsOf(ways[0].entries.at(1)), ElementsAre(kAnySpeechUnit));
+  const Ref<TreeContext> loaded = Load(Save(*list));
+  for (const ParamId id : {kTreeKeepsRoot, kTreeCollectsWordEnds}) {
+    EXPECT_EQ(loaded->Config().GetParam(id), 1u);
+    EXPECT_EQ(list->Config().GetParam(id), 1u);
+    EXPECT_EQ(list->Config().GetFactorySetting(id), 1u);
+  }
+}
+
+TEST(TreeContextTest, SaysHowLargeItsSearchIs) {
+  const auto sizeOf = [](TreeContext& list) {
+    list.Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    return list.Config().GetParam(ZR_CTX_PARAM_MAXACTIVE);
+  };
+  const GrammarSpec one = {{{"x", {"a"}}}, {}};
+  // The root, the phone and the leaf count one each.
+  EXPECT_EQ(sizeOf(*MakeWordList(Model(), one)), 135u + 3);
+  EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, 0, 2)), 138u + 69);
+  EXPECT_EQ(sizeOf(*MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model())), 135u);
+  EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, TREECTX_OPT_PLACEHOLDER)), 10000u);
+
+  // Every way to say seven phones: more paths than are counted.
+  testing::GrammarWord word{"x", {""}};
+  for (int length = 0; length < 7; ++length) {
+    std::vector<std::string> longer;
+    for (const std::string& said : word.pronunciations) {
+      for (const char phone : {'a', 'b', 'c', 'd', 'e'}) longer.push_back(said + phone + ' ');
+    }
+    word.pronunciations = std::move(longer);
+  }
+  const GrammarSpec many = {{word}, {}};
+  EXPECT_EQ(sizeOf(*MakeWordList(Model(), many)), 135u + 32768);
+  EXPECT_EQ(sizeOf(*MakeWordList(Model(), many, 0, 1)), (135u + 32768) / 2 * 3 + 1);
 }
 
 }  // namespace

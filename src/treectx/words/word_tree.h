@@ -83,15 +83,17 @@ class WordTree {
   static WordTree Read(std::span<const std::byte> section, const HMMDict& dictionary,
                        std::uint32_t nbrWords);
 
- private:
+ protected:
   static constexpr std::uint32_t kPhraseBit = 0x80000000;  // the rest is the index of the last pair
 
+  PrefixTree nodes_;
+  std::vector<Pair> pairs_;
+
+ private:
   void ReadPairs(ByteReader& in, std::uint32_t count, std::uint32_t nbrWords);
   void ReadNodes(ByteReader& in, std::uint32_t nbrRootChildren, const HMMDict& dictionary,
                  std::uint32_t nbrWords);
 
-  PrefixTree nodes_;
-  std::vector<Pair> pairs_;
   ContextMode mode_;
   std::uint32_t maxWords_;
 };

@@ -1,0 +1,19 @@
+#include "search/all_contexts.h"
+
+#include "context/layered_fst_context.h"
+#include "context/list/list_context.h"
+#include "treectx/lextree/lex_tree_context.h"
+#include "treectx/words/tree_context.h"
+
+namespace tessal {
+
+CtxFactory MakeCtxFactory() {
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  AddListContext(factory);
+  AddTreeContext(factory);
+  AddLexTreeContext(factory);
+  return factory;
+}
+
+}  // namespace tessal
