@@ -16,7 +16,7 @@ std::uint32_t ToScore(std::int64_t cost) {
   return static_cast<std::uint32_t>(std::max<std::int64_t>(cost, 0));
 }
 
-// How much better the word fits its frames than garbage does.
+// How much better the word or phrase fits its frames than garbage does.
 std::uint32_t ToConfidence(const TreeDP& search, const TreeWordEnd& word) {
   constexpr std::uint32_t kUnscaled = 1000;
   const std::int32_t confidence = Confidence_OfSegment(
@@ -28,6 +28,7 @@ std::uint32_t ToConfidence(const TreeDP& search, const TreeWordEnd& word) {
 NBestHypothesis ToHypothesis(const TreeDP& search, const TreeWordEnd& found) {
   NBestHypothesis hypothesis;
   hypothesis.score = ToScore(found.score);
+  hypothesis.conf = ToConfidence(search, found);  // by which hosts tell whether to believe it
   std::vector<std::uint32_t> words;
   search.grammar().GetTree().FetchWords(found.value, words);
   for (const std::uint32_t word : words) hypothesis.items.emplace_back().label = word;
@@ -37,7 +38,7 @@ NBestHypothesis ToHypothesis(const TreeDP& search, const TreeWordEnd& found) {
   item.beginFrame = found.begin;
   item.endFrame = found.end;
   item.score = ToScore(found.cost);
-  item.conf = ToConfidence(search, found);
+  item.conf = hypothesis.conf;
   return hypothesis;
 }
 
