@@ -37,9 +37,10 @@ void RowRanges::Append(const RowRange& range) {
   }
 }
 
-void RowRanges::SplitPairs() noexcept {
+void RowRanges::SplitPairs(std::uint32_t from) noexcept {
   for (std::size_t i = 0; i + 1 < words_.size(); ++i) {
-    if (words_[i] == ((words_[i + 1] - 1) | kRangeStart)) words_[i] &= kMaxRow;
+    const std::uint32_t last = words_[i + 1];
+    if (last >= from && words_[i] == ((last - 1) | kRangeStart)) words_[i] &= kMaxRow;
   }
 }
 

@@ -93,8 +93,9 @@ class RowRanges {
     return words_;
   }
 
-  // Writes every range of two rows as two rows. The word index stores its lists so.
-  void SplitPairs() noexcept;
+  // Writes every range of two rows as two rows, unless both are below `from`. The word index stores
+  // its lists so: domains come first in them, and stay ranges.
+  void SplitPairs(std::uint32_t from = 0) noexcept;
 
   friend bool operator==(const RowRanges&, const RowRanges&) = default;
 
