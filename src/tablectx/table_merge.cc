@@ -1,0 +1,124 @@
+// Tables that answer as one, on the side of the contexts. How they answer is in merged_tables.h.
+#include <algorithm>
+#include <unordered_map>
+
+#include "tablectx/table_context.h"
+#include "treectx/words/tree_context.h"
+
+namespace tessal {
+namespace {
+
+constexpr EventId kMergeChannel = 0x4a2429d9;
+constexpr std::size_t kMaxMerged = 255;
+
+}  // namespace
+
+// Tells the host why.
+bool TableContext::Refuse(const char* reason) const {
+  if (logger_ != nullptr) logger_->LogText(kMergeChannel, reason);
+  return false;
+}
+
+bool TableContext::CheckMergeCompatible(ICtx& candidate) {
+  auto* const other = dynamic_cast<TableContext*>(&candidate);
+  if (other == nullptr) return false;
+  if (other == this) return Refuse("Cannot merge the same context.");
+  const auto isOther = [other](const Ref<TableContext>& merged) { return merged.get() == other; };
+  if (std::ranges::any_of(merged_, isOther)) return Refuse("Context already in merge.");
+  // Other grammars can't take words of another one.
+  const auto isTree = [](const Ref<ICtx>& speech) { return speech->GetKind() == CTXKIND_TREE; };
+  if ((speech_ != nullptr) != (other->speech_ != nullptr) ||
+      (speech_ && !(isTree(speech_) && isTree(other->speech_)))) {
+    return false;
+  }
+  if (BorrowAcMod() != other->BorrowAcMod()) {
+    return Refuse("Wrong buffers, acmod versions do not match.");
+  }
+  if (GetState() != TABLECTX_STATE_READY || other->GetState() != TABLECTX_STATE_READY) return false;
+  // Who answers for others can't be one of them.
+  if (!other->merged_.empty() || nbrHosts_ != 0 || merged_.size() == kMaxMerged) return false;
+
+  Table& own = fuzzy_->BorrowTable();
+  Table& others = other->fuzzy_->BorrowTable();
+  MergedTableData strings;
+  ActivationIndexer main(strings);
+  main.AddPart(own.main(), 0);
+  return main.IsCompatible(others.main(), ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE) &&
+         own.words().HasNoSuperWords() && others.words().HasNoSuperWords() && !own.IsNlu() &&
+         !others.IsNlu() && own.words().HasPackedKeys() == others.words().HasPackedKeys();
+}
+
+void TableContext::AddMergeCtx(Ref<ICtx> candidate) {
+  if (!candidate || !CheckMergeCompatible(*candidate)) {
+    throw DataError("Buffers are not merge compatible");
+  }
+  const Ref<TableContext> other(dynamic_cast<TableContext*>(candidate.get()));
+  std::vector<std::shared_ptr<Table>> tables = GetTables();
+  tables.push_back(other->fuzzy_->GetTable());
+  auto merged = std::make_unique<MergedTables>(std::move(tables));
+  merged_.reserve(merged_.size() + 1);
+  // The last thing that may fail, and then it leaves the words as they were.
+  if (speech_) MergeTree(*other, *merged);
+
+  fuzzy_->SetMergedTables(std::move(merged));
+  merged_.push_back(other);
+  ++other->nbrHosts_;
+}
+
+// Words know their texts by the ids in `merged`, whose last table is that of `other`.
+void TableContext::MergeTree(TableContext& other, MergedTables& merged) {
+  auto& own = dynamic_cast<TreeContext&>(*speech_);
+  auto& others = dynamic_cast<TreeContext&>(*other.speech_);
+  MergedTableData& strings = merged.strings();
+  // A text that both have is said once.
+  std::unordered_map<std::uint32_t, std::uint32_t> wordOf;
+  std::uint32_t word = 0;
+  for (const std::uint32_t id : own.BorrowIdMap()) {
+    const std::uint32_t part = strings.GetPartOfId(id);
+    const auto text =
+        strings.MapToGlobal(part, id - strings.GetPartStart(part), TextKind::Speakable);
+    ++word;
+    if (text) wordOf.emplace(*text, word);
+  }
+  const std::uint32_t part = strings.GetNbrParts() - 1;
+  std::vector<std::uint32_t> wordMap;
+  for (const std::uint32_t id : others.BorrowIdMap()) {
+    const auto text = strings.MapToGlobal(part, id, TextKind::Speakable);
+    const auto known = text ? wordOf.find(*text) : wordOf.end();
+    wordMap.push_back(known == wordOf.end() ? 0 : known->second);
+  }
+  own.MergeCtx(others, strings.GetPartStart(part), wordMap);
+}
+
+void TableContext::ClearMerge() {
+  if (merged_.empty()) return;
+  const Ref<ICtx> speech = speech_ ? LoadTreeAgain() : nullptr;
+  if (loadedSpeech_) {
+    speech->LoadOnRecognizer();
+    loadedSpeech_->UnloadFromRecognizer();
+    loadedSpeech_ = speech;
+  }
+  speech_ = speech;
+  fuzzy_->SetMergedTables(nullptr);
+  for (const Ref<TableContext>& other : merged_) --other->nbrHosts_;
+  merged_.clear();
+}
+
+// The word list as it was stored, with the settings that it has now.
+Ref<ICtx> TableContext::LoadTreeAgain() const {
+  const Ref<AcMod> model(BorrowAcMod());
+  const std::shared_ptr<IStringPool> noStrings;
+  const std::function<Ref<ICtx>(const BlockStreamReader&)> noGuests;
+  auto tree = MakeRef<TreeContext>(std::pmr::new_delete_resource(),
+                                   CtxFactory::Source{*treeStream_, model, noStrings, noGuests});
+  const ParamDB& from = dynamic_cast<Context&>(*speech_).Params();
+  ParamDB& to = tree->Params();
+  for (const ParamId id : from.ListAllParams()) {
+    if (!to.HasParam(id)) continue;
+    to.SetFactoryParam(id, from.GetFactoryParam(id));
+    if (!IsReadOnly(to.GetAccess(id))) to.SetParam(id, from.GetParam(id));
+  }
+  return tree;
+}
+
+}  // namespace tessal
