@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <string>
+#include <vector>
 
 #include "tablectx/int64_text.h"
 
@@ -62,6 +63,16 @@ class ExpressionReader {
 
   std::string_view rest_;
 };
+
+bool ParseExpression(std::string_view expression, std::vector<Clause>& clauses) {
+  if (expression.size() > kMaxExpression) return false;
+  ExpressionReader reader(expression);
+  do {
+    if (!clauses.empty() && !reader.ReadConnector()) return false;
+    if (!reader.ReadClause(clauses.emplace_back())) return false;
+  } while (!reader.AtEnd());
+  return true;
+}
 
 // The digits of a number and their base.
 struct Number {
@@ -132,16 +143,12 @@ ActivationStatus ResolveValue(std::string_view text, std::uint32_t attributes,
 ActivationStatus SelectRows(std::string_view expression, IColumnSet& table, ITableStrings& strings,
                             bool keepsTextsApart, RowRanges& to) {
   to.Clear();
-  if (expression.size() > kMaxExpression) return ActivationStatus::SyntaxError;
-  ExpressionReader reader(expression);
+  std::vector<Clause> clauses;
+  if (!ParseExpression(expression, clauses)) return ActivationStatus::SyntaxError;
   RowRanges selected;
   RowRanges found;
   RowRanges both;
-  for (bool isFirst = true; isFirst || !reader.AtEnd(); isFirst = false) {
-    Clause clause;
-    if ((!isFirst && !reader.ReadConnector()) || !reader.ReadClause(clause)) {
-      return ActivationStatus::SyntaxError;
-    }
+  for (const Clause& clause : clauses) {
     const auto column = table.FindColumn(clause.column);
     const std::uint32_t attributes = column ? table.GetColumnAttributes(*column) : 0;
     if ((attributes & ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE) == 0) {
@@ -155,7 +162,7 @@ ActivationStatus SelectRows(std::string_view expression, IColumnSet& table, ITab
     IColumnIndexer* const indexer = table.FindIndexer(*column);
     if (indexer == nullptr) return ActivationStatus::NoRow;  // no row has a value there
     indexer->Lookup(value, found);
-    if (isFirst) {
+    if (&clause == &clauses.front()) {
       std::swap(selected, found);
     } else {
       IntersectRows(selected.View(), found.View(), both);
