@@ -59,7 +59,7 @@ inline void SetRow(FuzzyMatchCtxCpl& compiler, const PlainTable& table,
       std::uint64_t id = 0;
       std::from_chars(text.data(), text.data() + text.size(), id, 16);
       ids.push_back(id);
-      ways.push_back("#" + PronunciationOf(text) + "#");
+      ways.push_back(PronunciationOf(text));
     }
     for (const std::string& way : ways) items.push_back({TranscriptionType::Text, way, {}});
     std::vector<SpeakableData> said;

@@ -38,7 +38,7 @@ class FuzzyMatchCtxCplTest : public ::testing::Test {
     compiler.SetColumnStrings(column, std::span(&text, 1));
   }
   static void Say(FuzzyMatchCtxCpl& compiler, std::uint32_t column, std::string_view text) {
-    const std::string phones = "#" + PronunciationOf(std::string(text)) + "#";
+    const std::string phones = PronunciationOf(std::string(text));
     const TranscriptionItem item{TranscriptionType::Text, phones, {}};
     const SpeakableData data{text, std::span(&item, 1)};
     compiler.SetColumnSpeakableData(column, std::span(&data, 1));

@@ -1,0 +1,164 @@
+// Compiles a table of rows that can be named by what stands in them.
+//
+//     make_table TABLE MODEL WORDS ROWS
+//
+// ROWS is a text with a row a line, and commas between the values. The first line names the
+// columns, each with what it is:
+//
+//     name, town: choose, floor: choose integer, number: say
+//     Ada Young, New York, 2, five five one zero
+//
+//     say       its words are heard; WORDS says how (recordings.h)
+//     choose    rows can be selected by its values
+//     integer   it has integers up to 32 bits
+//     int64     the same up to 64 bits
+//     unique    no two rows have the same value
+//
+// The rows of a column "domain" with the same value stand together, and are ranked together.
+#include <charconv>
+#include <cstdio>
+#include <exception>
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+
+#include "examples/recordings.h"
+#include "fst/stored_reader.h"
+#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+
+namespace {
+
+struct Column {
+  std::string name;
+  std::uint32_t attributes = 0;
+};
+
+std::vector<std::string> Split(const std::string& line) {
+  std::vector<std::string> fields;
+  std::istringstream in(line);
+  for (std::string field; std::getline(in, field, ',');) {
+    const std::size_t begin = field.find_first_not_of(" \t\r");
+    const std::size_t end = field.find_last_not_of(" \t\r");
+    fields.push_back(begin == field.npos ? "" : field.substr(begin, end + 1 - begin));
+  }
+  return fields;
+}
+
+Column ReadColumn(const std::string& field) {
+  const std::size_t colon = field.find(':');
+  Column column{field.substr(0, colon)};
+  std::istringstream kinds(colon == field.npos ? "" : field.substr(colon + 1));
+  for (std::string kind; kinds >> kind;) {
+    const std::pair<const char*, std::uint32_t> known[] = {
+        {"say",
+         tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY},
+        {"choose", tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE},
+        {"integer", tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_INTEGER},
+        {"int64", tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_INT64},
+        {"unique", tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_UNIQUE}};
+    std::uint32_t attribute = 0;
+    for (const auto& [name, bits] : known) {
+      if (kind == name) attribute = bits;
+    }
+    if (attribute == 0) throw std::runtime_error("no kind of column: " + kind);
+    column.attributes |= attribute;
+  }
+  return column;
+}
+
+template <class Number>
+Number ReadNumber(const std::string& text) {
+  Number number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) {
+    throw std::runtime_error("no number: " + text);
+  }
+  return number;
+}
+
+// Each word is a value of its own.
+void Say(tessal::FuzzyMatchCtxCpl& compiler, std::uint32_t column, const std::string& value,
+         const Pronunciations& pronunciations) {
+  std::vector<std::string> words;
+  std::istringstream in(value);
+  for (std::string word; in >> word;) words.push_back(word);
+  std::vector<std::vector<tessal::TranscriptionItem>> ways(words.size());
+  std::vector<tessal::SpeakableData> said;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const auto known = pronunciations.find(words[i]);
+    if (known == pronunciations.end()) throw std::runtime_error("unknown word: " + words[i]);
+    for (const std::string& way : known->second) {
+      ways[i].push_back({tessal::TranscriptionType::Text, way, {}});
+    }
+    said.push_back({words[i], ways[i]});
+  }
+  compiler.SetColumnSpeakableData(column, said);
+}
+
+void SetCell(tessal::FuzzyMatchCtxCpl& compiler, const Column& column, std::uint32_t index,
+             const std::string& value, const Pronunciations& pronunciations) {
+  if ((column.attributes & tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE) != 0) {
+    Say(compiler, index, value, pronunciations);
+  } else if ((column.attributes & tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_INTEGER) != 0) {
+    const auto number = ReadNumber<std::uint32_t>(value);
+    compiler.SetColumnInt(index, std::span(&number, 1));
+  } else if ((column.attributes & tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_INT64) != 0) {
+    const auto number = ReadNumber<std::uint64_t>(value);
+    compiler.SetColumnInt64(index, std::span(&number, 1));
+  } else {
+    const std::string_view text = value;
+    compiler.SetColumnStrings(index, std::span(&text, 1));
+  }
+}
+
+void Make(const std::string& tablePath, const std::string& modelPath, const std::string& wordsPath,
+          const std::string& rowsPath) {
+  const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(
+      tessal::fst::MakeBufferReader(ReadFile(modelPath)), std::pmr::new_delete_resource());
+  const Pronunciations pronunciations = ReadPronunciations(wordsPath);
+  std::ifstream rows(rowsPath);
+  std::string line;
+  if (!std::getline(rows, line)) throw std::runtime_error("no columns in " + rowsPath);
+
+  tessal::MemoryOutputStream out;
+  tessal::FuzzyMatchCtxCpl compiler(model, &out);
+  compiler.SetMessageCallback(
+      [](const std::string& text) { std::fprintf(stderr, "make_table: %s\n", text.c_str()); });
+  compiler.SetStartRuleName("table");
+  compiler.CreateTable(tessal::FuzzyMatchTable::Main);
+  std::vector<Column> columns;
+  for (const std::string& field : Split(line)) {
+    const Column& column = columns.emplace_back(ReadColumn(field));
+    compiler.AddColumn(column.name, column.attributes);
+  }
+  compiler.AddRow();
+  while (std::getline(rows, line)) {
+    const std::vector<std::string> values = Split(line);
+    if (values.empty()) continue;
+    if (values.size() > columns.size()) throw std::runtime_error("too many values: " + line);
+    for (std::uint32_t i = 0; i < values.size(); ++i) {
+      if (!values[i].empty()) SetCell(compiler, columns[i], i, values[i], pronunciations);
+    }
+    compiler.AddRow();
+  }
+  compiler.EndTable();
+  compiler.Compile();
+  if (out.bytes().empty()) throw std::runtime_error("no table was made");
+  WriteFile(tablePath, {out.bytes().begin(), out.bytes().end()});
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 5) {
+    std::fprintf(stderr, "usage: make_table TABLE MODEL WORDS ROWS\n");
+    return 1;
+  }
+  try {
+    Make(argv[1], argv[2], argv[3], argv[4]);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "make_table: %s\n", error.what());
+    return 1;
+  }
+  return 0;
+}
