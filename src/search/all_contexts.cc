@@ -2,6 +2,7 @@
 
 #include "context/layered_fst_context.h"
 #include "context/list/list_context.h"
+#include "tablectx/table_context.h"
 #include "treectx/lextree/lex_tree_context.h"
 #include "treectx/words/tree_context.h"
 
@@ -13,6 +14,7 @@ CtxFactory MakeCtxFactory() {
   AddListContext(factory);
   AddTreeContext(factory);
   AddLexTreeContext(factory);
+  AddTableContext(factory);
   return factory;
 }
 
