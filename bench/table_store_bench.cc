@@ -3,6 +3,9 @@
 // "StoreRows" is the store's share of compiling: texts, rows and indexers, all but the word index.
 // Its baseline puts the same cells into one hash map. Texts are found in both directions beside a
 // binary search in a sorted vector of strings.
+//
+// "CompileTable" is all of it, as a host sees it. Rows are then selected by two clauses, beside
+// testing each row in two plain arrays, and words are looked up in the index.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -17,9 +20,12 @@
 #include "address_rows.h"
 #include "platform/block_stream.h"
 #include "run_benchmarks.h"
+#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tablectx/row_selection.h"
 #include "tablectx/store/column_set.h"
 #include "tablectx/store/column_set_builder.h"
 #include "tablectx/store/table_data.h"
+#include "tablectx/table_context.h"
 
 namespace tessal {
 namespace {
@@ -147,22 +153,29 @@ constexpr StreamCallbacks kFileCallbacks = {
     [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
     [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
 
+Ref<RandomReader> OpenTemporaryFile(const std::vector<std::byte>& bytes) {
+  std::FILE* const file = std::tmpfile();
+  if (file == nullptr || std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) {
+    throw std::runtime_error("Can't write a temporary file");
+  }
+  return OpenCallbackReader(kFileCallbacks, file, kMemory);
+}
+
+double MegabytesInUse() {
+  const auto info = mallinfo2();
+  return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
+}
+
 // The table in a file, of which as much is loaded as the mode says.
 class LoadedTable {
  public:
   LoadedTable(bool isPacked, IndexLoading mode) {
-    const std::vector<std::byte>& bytes = StoredTable(isPacked);
-    std::FILE* const file = std::tmpfile();
-    if (file == nullptr || std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) {
-      throw std::runtime_error("Can't write a temporary file");
-    }
-    const auto before = mallinfo2();
-    const BlockStreamReader stream(OpenCallbackReader(kFileCallbacks, file, kMemory), kMemory);
+    const Ref<RandomReader> file = OpenTemporaryFile(StoredTable(isPacked));
+    const double before = MegabytesInUse();
+    const BlockStreamReader stream(file, kMemory);
     strings.emplace(stream, mode == IndexLoading::All);
     set.emplace(*stream.OpenSubStream(kSetSection, 0), strings->GetOtherStart(), mode);
-    const auto after = mallinfo2();
-    megabytes =
-        static_cast<double>(after.uordblks + after.hblkhd - before.uordblks - before.hblkhd) / 1e6;
+    megabytes = MegabytesInUse() - before;
   }
 
   std::optional<TableData> strings;
@@ -267,6 +280,139 @@ void BinarySearch(benchmark::State& state, bool areKeys) {
 }
 BENCHMARK_CAPTURE(BinarySearch, keys, true);
 BENCHMARK_CAPTURE(BinarySearch, streets, false);
+
+// --- whole tables ---
+
+std::vector<std::byte> CompileTable(bool isPacked) {
+  MemoryOutputStream out(kMemory);
+  FuzzyMatchCtxCpl compiler(nullptr, &out);
+  compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, 0);
+  compiler.SetParam(kIsTablePacked, isPacked ? 1 : 0);
+  compiler.CreateTable(FuzzyMatchTable::Main);
+  constexpr std::uint32_t kSpeakable = ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE;
+  constexpr std::uint32_t kActivatable = ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE;
+  compiler.AddColumn("street", kSpeakable | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
+  compiler.AddColumn("number", kSpeakable);
+  compiler.AddColumn("town", kActivatable);
+  compiler.AddColumn("integer", kActivatable | ZR_FUZZYMATCHCTXCPL_COLUMN_INTEGER);
+  compiler.AddColumn(
+      "key", kActivatable | ZR_FUZZYMATCHCTXCPL_COLUMN_INT64 | ZR_FUZZYMATCHCTXCPL_COLUMN_UNIQUE);
+  compiler.AddRow();
+  std::vector<std::string_view> texts;
+  for (const AddressRow& row : Rows()) {
+    texts.assign(row.street.begin(), row.street.end());
+    compiler.SetColumnStrings(0, texts);
+    texts.assign({row.number});
+    compiler.SetColumnStrings(1, texts);
+    texts.assign({row.town});
+    compiler.SetColumnStrings(2, texts);
+    // So that one row in a hundred has the same.
+    const std::uint32_t integer = row.integer % 100;
+    compiler.SetColumnInt(3, std::span(&integer, 1));
+    compiler.SetColumnInt64(4, std::span(&row.key, 1));
+    if (compiler.AddRow() != CompileStatus::Done) throw std::runtime_error("A row was refused");
+  }
+  compiler.EndTable();
+  compiler.Compile();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+const std::vector<std::byte>& CompiledTable() {
+  static const std::vector<std::byte> table = CompileTable(true);
+  return table;
+}
+
+void CompileTable(benchmark::State& state) {
+  Rows();
+  std::vector<std::byte> bytes;
+  for (auto _ : state) bytes = CompileTable(state.range(0) != 0);
+  state.counters["rows/s"] = benchmark::Counter(kRows, benchmark::Counter::kIsRate);
+  state.counters["B:all"] = static_cast<double>(bytes.size()) / kRows;
+  const BlockStreamReader stream(OpenMemoryReader(bytes, kMemory), kMemory);
+  state.counters["B:words"] = SectionSize(stream, BINBLOCKTABLECONTEXT_SECTIONID_FUZZYSEARCH, 0);
+}
+BENCHMARK(CompileTable)->ArgName("packed")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kSecond);
+
+std::unique_ptr<Table> LoadCompiledTable(IndexLoading mode) {
+  const BlockStreamReader stream(OpenTemporaryFile(CompiledTable()), kMemory);
+  return std::make_unique<Table>(stream, mode == IndexLoading::All, mode);
+}
+
+// All of a table; what it takes in memory, too.
+void LoadTable(benchmark::State& state) {
+  CompiledTable();
+  double megabytes = 0;
+  for (auto _ : state) {
+    const double before = MegabytesInUse();
+    const auto table = LoadCompiledTable(static_cast<IndexLoading>(state.range(0)));
+    megabytes = MegabytesInUse() - before;
+  }
+  state.counters["MB"] = megabytes;
+}
+BENCHMARK(LoadTable)->ArgName("mode")->DenseRange(0, 2)->Unit(benchmark::kMillisecond);
+
+// Where a word of the street stands, which is mostly a frequent one. Cold: decoded each time.
+void FindWord(benchmark::State& state, bool isCold) {
+  const auto table = LoadCompiledTable(static_cast<IndexLoading>(state.range(0)));
+  std::vector<std::uint32_t> words;
+  for (std::uint32_t i = 0; i < 1000; ++i) {
+    words.push_back(*table->strings().FindString(Rows()[i].street[0], TextKind::Speakable));
+  }
+  std::size_t i = 0;
+  for (auto _ : state) {
+    if (isCold) table->words().ResetCache();
+    benchmark::DoNotOptimize(table->words().GetGroups(words[++i % words.size()]));
+  }
+}
+BENCHMARK_CAPTURE(FindWord, warm, false)->ArgName("mode")->DenseRange(0, 2);
+BENCHMARK_CAPTURE(FindWord, cold, true)
+    ->ArgName("mode")
+    ->DenseRange(1, 2)
+    ->Unit(benchmark::kMicrosecond);
+
+// Both clauses fit about one row in a hundred.
+std::string FindMiddlingTown() {
+  std::map<std::string, std::uint32_t> sizes;
+  for (const AddressRow& row : Rows()) ++sizes[row.town];
+  const auto distance = [](const auto& town) {
+    return std::abs(static_cast<double>(town.second) - kRows / 100.0);
+  };
+  return std::ranges::min_element(sizes, {}, distance)->first;
+}
+
+void SelectByTwoClauses(benchmark::State& state) {
+  const auto table = LoadCompiledTable(static_cast<IndexLoading>(state.range(0)));
+  const std::string expression = "town=" + FindMiddlingTown() + " and integer=17";
+  RowRanges rows;
+  for (auto _ : state) {
+    if (SelectRows(expression, table->main(), table->strings(), true, rows) !=
+        ActivationStatus::Done) {
+      state.SkipWithError("No row");
+    }
+  }
+  state.counters["rows"] = static_cast<double>(rows.View().NbrRows());
+}
+BENCHMARK(SelectByTwoClauses)->ArgName("mode")->Arg(0)->Arg(2)->Unit(benchmark::kMicrosecond);
+
+void TestAllRows(benchmark::State& state) {
+  std::map<std::string, std::uint32_t> ids;
+  std::vector<std::uint32_t> towns;
+  std::vector<std::uint32_t> integers;
+  for (const AddressRow& row : Rows()) {
+    towns.push_back(ids.emplace(row.town, static_cast<std::uint32_t>(ids.size())).first->second);
+    integers.push_back(row.integer % 100);
+  }
+  const std::uint32_t town = ids[FindMiddlingTown()];
+  std::vector<std::uint32_t> rows;
+  for (auto _ : state) {
+    rows.clear();
+    for (std::uint32_t row = 0; row < kRows; ++row) {
+      if (towns[row] == town && integers[row] == 17) rows.push_back(row);
+    }
+  }
+  state.counters["rows"] = static_cast<double>(rows.size());
+}
+BENCHMARK(TestAllRows)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace tessal
