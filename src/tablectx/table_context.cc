@@ -26,6 +26,11 @@ constexpr HandedOverParam kHandedOver[] = {
     {ZR_CTX_PARAM_TSILENCE_FX, "ZR_CTX_PARAM_TSILENCE_FX", false},
 };
 
+IndexLoading ToIndexLoading(ParamValue value) {
+  const bool isKnown = value <= static_cast<ParamValue>(IndexLoading::LeastMemory);
+  return isKnown ? static_cast<IndexLoading>(value) : IndexLoading::All;
+}
+
 void SetInside(ICtx* target, const char* targetName, const HandedOverParam& param,
                ParamValue factory, ParamValue value) {
   auto* const context = dynamic_cast<Context*>(target);
@@ -68,9 +73,8 @@ TableContext::TableContext(const CtxFactory::Source& source)
   if (params_.GetParam(ZR_TABLECTX_PRIVPARAM_64BITID_STRINGENCODING) != 16) {
     throw NotSupportedError("unexpected value for ZR_TABLECTX_PRIVPARAM_64BITID_STRINGENCODING");
   }
-  const auto table =
-      std::make_shared<Table>(stream, params_.GetParam(kLoadsStrings) != 0,
-                              static_cast<IndexLoading>(params_.GetParam(kTableLoading)));
+  const auto table = std::make_shared<Table>(stream, params_.GetParam(kLoadsStrings) != 0,
+                                             ToIndexLoading(params_.GetParam(kTableLoading)));
   LoadSpeechContext(source);
   fuzzy_ = MakeRef<FuzzySearchContext>(
       std::pmr::new_delete_resource(), source.model,
@@ -217,10 +221,10 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
 
   // Those without such rows take note of it, too: a restriction holds for all tables, and weights
   // count in the order in which they were given.
+  if (tables.size() == 1) return tables[0]->activation().Add(weight, selected[0].words());
   status = ActivationStatus::NoRow;
   std::vector<ActivationGroups> changed;
   for (std::size_t i = 0; i < tables.size(); ++i) {
-    if (tables.size() == 1) return tables[0]->activation().Add(weight, selected[0].words());
     changed.push_back(tables[i]->activation());
     if (changed.back().Add(weight, selected[i].words()) == ActivationStatus::Done) {
       status = ActivationStatus::Done;

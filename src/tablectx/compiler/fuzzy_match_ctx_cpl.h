@@ -45,10 +45,13 @@ class TreeContext;  // treectx/words/tree_context.h
 
 // Parameters of the compiler alone. It has those of tables, too (table_ctx.h).
 inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX = 0xae8ddd6f;  // 0 or 1; 1
-// 20: all texts are in one string table. Above: in two. 26: empty cells can be found, too.
 inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION = 0x8813bff1;
+inline constexpr ParamValue kOneStringTable = 20;   // above, what isn't said has a table of its own
+inline constexpr ParamValue kFindsEmptyCells = 26;  // and above
 inline constexpr ParamId kKnowsPositions = 0xb315e0be;    // of words in values: 0 or 1; 1
 inline constexpr ParamId kChecksUniqueness = 0x976d32bf;  // 0 or 1; 1
+// Hosts may set the number of the first row in the word index. The table counts by itself.
+inline constexpr ParamId kEntryOffset = 0x79f9ef92;
 
 // What an input stream is.
 inline constexpr std::uint32_t ZR_FUZZYMATCHCTXCPL_INPUTSTREAMTYPE_ASRCONTEXT = 2;
