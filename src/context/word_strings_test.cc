@@ -169,6 +169,29 @@ TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
   EXPECT_EQ(host.lent, 0);
 }
 
+TEST(WordStringsTest, FollowAnOwnerWhoCountsItsWords) {
+  for (WordStrings strings : {WordStrings::FlatList(), WordStrings::OwnPool()}) {
+    strings.AddNext(0, "a");
+    strings.AddNext(3, "b");
+    EXPECT_EQ(strings.Fetch(0), "a");
+    EXPECT_EQ(strings.Fetch(2), "");
+    EXPECT_EQ(strings.Fetch(3), "b");
+    strings.Truncate(3);
+    EXPECT_EQ(strings.size(), 3u);
+  }
+  // As long as nobody adds any, words may be their own keys.
+  Host host;
+  host.texts = {"old", "used by others"};
+  const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, "host"};
+  const Stream stream([&](BlockStreamWriter& writer) {
+    writer.WriteDependencies({&dependency, 1});
+  });
+  WordStrings strings(stream.Read(), std::make_shared<HostStringPool>(Host::Functions(), &host));
+  strings.AddNext(101, "new");
+  EXPECT_EQ(strings.Fetch(100), "old");
+  EXPECT_EQ(strings.Fetch(101), "new");
+}
+
 using Words = std::vector<std::pair<std::optional<std::string>, CtxUserId>>;
 
 Words WordsOf(CtxIdMap& map) {

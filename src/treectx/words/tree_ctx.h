@@ -31,9 +31,9 @@ class IWordPronunciations {
  public:
   virtual ~IWordPronunciations() = default;
 
-  // Words from here on have none.
   virtual std::uint32_t GetNbrWords() const = 0;
-  // The first pronunciation of a word and the end of them.
+  // The first pronunciation of a word and the end of them. Some words have none: they came with a
+  // list that had lost them.
   virtual std::pair<std::uint32_t, std::uint32_t> GetRange(std::uint32_t word) const = 0;
   // Puts phones or units into `symbols`, and tells which.
   virtual TranscriptionType Fetch(std::uint32_t pronunciation,

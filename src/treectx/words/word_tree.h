@@ -46,7 +46,6 @@ class WordTree {
   const PrefixTree& nodes() const noexcept { return nodes_; }
   const std::vector<Pair>& pairs() const noexcept { return pairs_; }
   ContextMode GetContextMode() const noexcept { return mode_; }
-  std::uint32_t GetMaxWords() const noexcept { return maxWords_; }
 
   bool IsLeaf(NodeId node) const noexcept { return nodes_[node].entry == kLeafEntry; }
   // The dictionary's entry whose units are heard at a node.
