@@ -10,6 +10,7 @@ std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& ite
                                                     HMMDict& dictionary) {
   const std::span<const PhoneId> values = item.phones;
   std::vector<HMMDict::EntryId> entries;
+  entries.reserve(values.size());
   if (item.type == TranscriptionType::Units) {
     for (std::size_t i = 0; i < values.size(); i += 2) {
       const std::size_t length = std::min<std::size_t>(2, values.size() - i);

@@ -14,6 +14,7 @@ std::vector<HMMDict::EntryId> MakeWordPath(const TranscriptionItem& item, Contex
     path = MakeWordTranscription(item, pause, dictionary);
   } else {
     const PhoneId any = phones.AnyPhone();
+    path.reserve(item.phones.size());
     for (std::size_t i = 0; i < item.phones.size(); ++i) {
       const bool isFirst = i == 0;
       const bool isLast = i + 1 == item.phones.size();
