@@ -10,6 +10,8 @@
 #include <tuple>
 
 #include "tablectx/compiled_table.h"
+#include "tablectx/fuzzy_search_params.h"
+#include "tablectx/search/fuzzy_search.h"
 #include "testing/allocation_counter.h"
 #include "testing/line_log.h"
 
@@ -508,6 +510,78 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
       ASSERT_EQ(AnswersOf(*tables_[i], texts), ExpectedAnswers(parts_[i], options)) << i;
     }
   }
+}
+
+// Says some words of a row one after the other, and other words beside them.
+Ref<NBestResult> SpeakAbout(const PlainTable& table, TestRandom& random) {
+  constexpr std::uint32_t kWordFrames = 20;
+  const PlainTable::Row& meant = table.rows[random() % table.rows.size()];
+  auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 2, nullptr);
+  std::vector<std::uint32_t> anySpeech = {0};
+  for (int i = 0; i < 200; ++i) anySpeech.push_back(anySpeech.back() + 50);
+  result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);
+  for (const bool isRight : {true, false}) {
+    const PlainTable::Row& row = isRight ? meant : table.rows[random() % table.rows.size()];
+    NBestHypothesis hypothesis;
+    for (std::size_t column = 0; column < table.columns.size(); ++column) {
+      if ((table.columns[column].attributes & ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE) == 0) continue;
+      for (const std::string& text : row[column]) {
+        NBestItem& item = hypothesis.items.emplace_back();
+        item.text = text;
+        item.score = 600 + random() % 100;  // any speech costs 1000
+        item.beginFrame = hypothesis.endFrame;
+        item.endFrame = hypothesis.endFrame += kWordFrames;
+      }
+    }
+    EXPECT_TRUE(result->AddHypothesis(hypothesis));
+  }
+  return result;
+}
+
+std::map<std::uint32_t, std::int32_t> FindRows(TableContext& context, Ref<NBestResult> heard) {
+  const Ref<FuzzySearchContext> ctx(&context.BorrowFuzzySearchCtx());
+  ctx->Config().SetParam(kFuzzyBeam, 0);
+  context.Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 1000);
+  ctx->BorrowFirstPass().MatchResult(std::move(heard), PassFlag::Table, CTXKIND_FST, nullptr);
+  FuzzySearch search(ctx);
+  search.Start();
+  search.Run();
+  std::map<std::uint32_t, std::int32_t> rows;
+  for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+    for (const std::uint32_t row : candidate.rows) {
+      EXPECT_TRUE(rows.emplace(row, candidate.score).second);
+    }
+  }
+  search.ReleaseSearchData();
+  return rows;
+}
+
+TEST_F(MergedTablesTest, AreSearchedLikeOneTable) {
+  std::size_t nbrRowsFound = 0;
+  for (std::uint32_t seed = 0; seed < 12; ++seed) {
+    SCOPED_TRACE(seed);
+    const CompileOptions options{.knowsPositions = seed % 2 == 0};
+    Make(seed, options);
+    tables_[0]->AddMergeCtx(tables_[1]);
+    tables_[0]->AddMergeCtx(tables_[2]);
+    const std::vector<std::byte> bytes = CompileTable(whole_, options);
+    const Ref<TableContext> whole = LoadTable(bytes);
+    TestRandom random(seed);
+    for (int i = 0; i < 10; ++i) {
+      const Clauses clauses = MakeClauses(random, whole_);
+      const std::string expression = ToExpression(random, whole_, clauses);
+      const std::uint32_t weight = i % 3 == 0 ? 10000 : 6000;
+      whole->Activate(std::nullopt, 5000);
+      tables_[0]->Activate(std::nullopt, 5000);
+      tables_[0]->Activate(expression, weight);
+      whole->Activate(expression, weight);
+      const Ref<NBestResult> heard = SpeakAbout(whole_, random);
+      const auto rows = FindRows(*whole, heard);
+      ASSERT_EQ(FindRows(*tables_[0], heard), rows) << expression;
+      nbrRowsFound += rows.size();
+    }
+  }
+  EXPECT_GT(nbrRowsFound, 500u);
 }
 
 TEST_F(MergedTablesTest, FailuresChangeNothing) {
