@@ -296,19 +296,21 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
     const Dependency dependency = BorrowAcMod()->GetDependencyInfo();
     stream.CheckDependency(dependency.type, dependency.identity);
   }
-  if (HasStrings() && !stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP)) {
-    throw DataError("StringMap section is missing!");
-  }
   if (HasUserIds() && !stream.HasSection(kTreeIdMapSection)) {
     throw DataError("IDMap section is missing!s");
   }
   const TreeContextParts other = TreeContextParts::Read(stream, BorrowAcMod());
+  // A list without words has no keys either.
+  const bool hasKeys = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP);
+  if (HasStrings() && !hasKeys && other.pronunciations.GetNbrWords() != 0) {
+    throw DataError("StringMap section is missing!");
+  }
   if (other.startWord != parts_.startWord || other.endWord != parts_.endWord) {
     throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
   }
   CheckMode(other.tree);
   AllOrNothing([&] {
-    if (HasStrings()) words_.ImportNext(GetNbrWords(), stream);
+    if (HasStrings() && hasKeys) words_.ImportNext(GetNbrWords(), stream);
     Append(other, 0, {});
   });
 }

@@ -254,6 +254,21 @@ TEST(TreeContextTest, RefusesWhatItCantUse) {
   EXPECT_THROW(TreeContext(Model(), 0, 3), NotSupportedError);
 }
 
+TEST(TreeContextTest, TakesWordsThatWereLearntAsUnits) {
+  const Ref<TreeContext> list = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
+  const std::uint16_t units[] = {0x8003, 0x8004, 0x8005};
+  const TranscriptionItem item{TranscriptionType::Units, {}, units};
+  const TreeCtxWord word{"learnt", 7, {&item, 1}};
+  ASSERT_TRUE(list->AddStrings({&word, 1}).complete);
+  const Ref<TreeContext> loaded = Load(Save(*list));
+  const std::vector<WordTreeWay> ways = WaysOf(loaded->GetTree());
+  ASSERT_EQ(ways.size(), 2u);
+  ASSERT_EQ(ways[1].entries.size(), 2u);
+  EXPECT_THAT(loaded->GetHmmDict()[ways[1].entries[0]].units(), ElementsAre(0x8003, 0x8004));
+  EXPECT_THAT(loaded->GetHmmDict()[ways[1].entries[1]].units(), ElementsAre(0x8005));
+  EXPECT_EQ(Describe(*loaded), Describe(*list));
+}
+
 TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
   const std::uint8_t treesPerPhone[] = {1, 0, 1, 1};
   const std::uint32_t roots[] = {0, 0, 0, 0};
@@ -345,6 +360,9 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
   EXPECT_EQ(loaded->FetchString(3), "both");
 
   const std::vector<std::string> before = Describe(*list);
+  MergeStream(*list, *WithTexts(*MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model()),
+                                WordStrings::OwnPool()));
+  EXPECT_EQ(Describe(*list), before);
   const Ref<TreeContext> flat = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
   EXPECT_THROW(MergeStream(*list, *flat), DataError);
   EXPECT_EQ(Describe(*list), before);
