@@ -73,7 +73,7 @@ void TreeBeam::PlanNextCheck(std::size_t nbrKept) noexcept {
 }
 
 // The part of the nodes stays that brings the expected number a little below the limit.
-void TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
+std::size_t TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
   std::uint64_t target = maxNodes_ * kept.size() * 19 / nbrExpected / 20;
   if (target * 20 < kept.size() * 10) target = std::max<std::uint64_t>(kept.size() / 2, 1);
 
@@ -83,8 +83,8 @@ void TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrEx
     histogram_.assign(size, 0);
     for (const Cost cost : kept) {
       const std::int64_t bin = binOf(cost - best);
-      if (bin >= 0 && bin < static_cast<std::int64_t>(size))
-        ++histogram_[static_cast<std::size_t>(bin)];
+      if (bin < 0 || bin >= static_cast<std::int64_t>(size)) continue;
+      ++histogram_[static_cast<std::size_t>(bin)];
     }
   };
   count(nbrBins, [](Cost cost) { return cost / kBinWidth; });
@@ -101,11 +101,12 @@ void TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrEx
     at = FindCrossing(histogram_, at.before, target);
   }
   std::int64_t end = begin + width * static_cast<std::int64_t>(at.bin + 1);
-  if (at.with > at.before && at.with > target) {
+  if (at.with > target) {
     end -= static_cast<std::int64_t>(at.with - target) * width /
            static_cast<std::int64_t>(at.with - at.before);
   }
   threshold_ = std::max(best + static_cast<Cost>(end / kParts), best + 1);
+  return target;
 }
 
 }  // namespace tessal

@@ -45,9 +45,9 @@ class TreeBeam {
   bool IsCheckDue(std::size_t nbrKept) const noexcept { return nbrKept >= nextCheck_; }
   // `nbrExpected`: how many nodes there will be at the end of the frame, at the rate up to now.
   bool IsTooMany(std::uint64_t nbrExpected) const noexcept { return nbrExpected >= maxNodes_; }
-  // Lowers the threshold, so that nodes must go. `kept`: the costs of those kept so far; the best
-  // one never goes.
-  void Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
+  // Lowers the threshold, so that nodes must go. `kept`: the costs of those kept so far. The best
+  // ones never go; where they all cost the same, more are left than the number that is returned.
+  std::size_t Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
   // After a check, when they have gone.
   void PlanNextCheck(std::size_t nbrKept) noexcept;
 

@@ -197,24 +197,12 @@ void TreeDP::Note(Cost cost, NodeId node) noexcept {
   bestNode_ = node;
 }
 
-// `nbrSeen`: live nodes whose turn in this frame is over.
-void TreeDP::KeepLimit(std::size_t nbrSeen) {
-  if (!beam_.IsCheckDue(next_.nodes.size())) return;
-  const std::size_t nbrExpected = next_.nodes.size() * now_.nodes.size() / nbrSeen;
-  if (beam_.IsTooMany(nbrExpected)) {
-    costs_.clear();
-    for (const Live& live : next_.nodes) costs_.push_back(live.best);
-    beam_.Narrow(costs_, best_, nbrExpected);
-    DropFrom(beam_.threshold());
-  }
-  beam_.PlanNextCheck(next_.nodes.size());
-}
-
-void TreeDP::DropFrom(Cost threshold) {
+template <class MustGo>
+void TreeDP::Drop(MustGo mustGo) {
   std::uint32_t nbrNodes = 0;
   std::uint32_t nbrTokens = 0;
   for (Live live : next_.nodes) {
-    if (live.best >= threshold && !(keepsRoot_ && live.node == PrefixTree::kRoot)) {
+    if (!(keepsRoot_ && live.node == PrefixTree::kRoot) && mustGo(live)) {
       entrances_[live.node].place = kNone;
       continue;
     }
@@ -227,6 +215,25 @@ void TreeDP::DropFrom(Cost threshold) {
   }
   next_.nodes.resize(nbrNodes);
   next_.nbrTokens = nbrTokens;
+}
+
+// `nbrSeen`: live nodes whose turn in this frame is over.
+void TreeDP::KeepLimit(std::size_t nbrSeen) {
+  if (!beam_.IsCheckDue(next_.nodes.size())) return;
+  const std::size_t nbrExpected = next_.nodes.size() * now_.nodes.size() / nbrSeen;
+  if (beam_.IsTooMany(nbrExpected)) {
+    costs_.clear();
+    for (const Live& live : next_.nodes) costs_.push_back(live.best);
+    const std::size_t nbrWanted = beam_.Narrow(costs_, best_, nbrExpected);
+    Drop([threshold = beam_.threshold()](const Live& live) { return live.best >= threshold; });
+    if (next_.nodes.size() > 2 * nbrWanted) {
+      // In sound that fits nothing all paths cost the same. Those stay that are nearest to the
+      // root, and wait for a word.
+      std::size_t nbrTooMany = next_.nodes.size() - nbrWanted;
+      Drop([&nbrTooMany](const Live&) { return nbrTooMany != 0 && nbrTooMany-- != 0; });
+    }
+  }
+  beam_.PlanNextCheck(next_.nodes.size());
 }
 
 // The root comes behind all others.

@@ -120,7 +120,8 @@ class TreeDP final : public DecoderBase {
   void Advance(const Live& live);
   void Note(Cost cost, NodeId node) noexcept;
   void KeepLimit(std::size_t nbrSeen);
-  void DropFrom(Cost threshold);
+  template <class MustGo>
+  void Drop(MustGo mustGo);
   const Live* FindRoot() const noexcept;  // null: it died
   TreeWordEnd ReadLeaf(const Live& leaf) const noexcept;
   void CollectWordEnds();

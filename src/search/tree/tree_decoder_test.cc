@@ -283,6 +283,36 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
   }
 }
 
+// In sound that fits nothing, all paths cost the same. The search neither follows them all nor
+// forgets that a word may still come.
+TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
+  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  std::mt19937 random(1);
+  std::vector<std::vector<Units>> words(3000);
+  for (std::uint32_t word = 0; word < words.size(); ++word) {
+    for (int i = 0; i < 6; ++i) words[word].push_back({static_cast<UnitId>(1 + random() % 9)});
+    list->Add(word, words[word]);
+  }
+  constexpr std::uint32_t kLimit = 500;
+  list->params().SetParam(ZR_CTX_PARAM_MAXACTIVE, kLimit);
+  Matrix matrix(30, std::vector<Score>(kNbrStates, 1000));
+  const auto say = [&](UnitId unit) {
+    for (int i = 0; i < 3; ++i) matrix.emplace_back(kNbrStates, Score{300})[unit] = 10;
+  };
+  say(0);
+  for (const Units& units : words[1234]) say(units[0]);
+  say(0);
+  MatrixScores scores(matrix);
+  TreeDP search(SetupFor(list, scores));
+  search.Start(0);
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+    search.ProcessFrame();
+    EXPECT_LE(search.GetNbrLive(), 2 * kLimit) << frame;
+  });
+  ASSERT_FALSE(search.FetchBest(1).empty());
+  EXPECT_EQ(search.FetchBest(1)[0].value, 1234u);
+}
+
 TEST_F(TreeSearchTest, EndsBehindAWord) {
   const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
   list->Add(0, {{1}});
