@@ -189,7 +189,9 @@ void RemovePhrase(LexTreeParts& parts, const Place& place, const OwnPhrase& phra
   const auto before = [&](std::size_t i) { return i == 0 ? place.entry : words[i - 1]; };
   if (phrase.cut == words.size()) {
     network.RemoveFollower(before(phrase.cut), place.exit);
-    if (!words.empty()) network.SetFlags(words.back(), WordNetwork::kFinal, false);
+    if (!words.empty() && network.IsFinal(place.exit)) {
+      network.SetFlags(words.back(), WordNetwork::kFinal, false);
+    }
   } else {
     network.RemoveFollower(before(phrase.cut), words[phrase.cut]);
     RemoveForward(parts, words[phrase.cut]);
@@ -254,9 +256,9 @@ bool ClearPhrases(LexTreeParts& parts, const RuleNames::Rule& rule) {
   };
   for (const Place& place : rule.places) forEachFollower(place.entry, reach);
   for (std::size_t i = 0; i != nodes.size(); ++i) {
-    const bool isNamed = (network.GetFlags(nodes[i]) & WordNetwork::kBoundary) != 0 ||
-                         parts.rules.FindNodeOwner(nodes[i]);
-    if (isNamed) return false;
+    const bool isOtherRule = (network.GetFlags(nodes[i]) & WordNetwork::kBoundary) != 0 ||
+                             (network.IsRule(nodes[i]) && parts.rules.FindNodeOwner(nodes[i]));
+    if (isOtherRule) return false;
     forEachFollower(nodes[i], reach);
   }
   // What can be reached from elsewhere stays, and so does all behind it.

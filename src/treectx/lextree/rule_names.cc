@@ -1,6 +1,7 @@
 #include "treectx/lextree/rule_names.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/error.h"
 
@@ -33,7 +34,17 @@ RuleNames::RuleNames(std::span<const std::byte> section, const WordNetwork& netw
         const NodeId node = in.U32();
         in.Check(node < network.GetNodeLimit() && network.IsRule(node));
         return node;
-      })) {}
+      })) {
+  // Editors change each place once.
+  const auto nodesOf = [](const Place& place) { return std::pair(place.entry, place.exit); };
+  for (Grammar& grammar : grammars_) {
+    for (Rule& rule : grammar.rules) {
+      std::ranges::sort(rule.places, {}, nodesOf);
+      const auto repeated = std::ranges::unique(rule.places, {}, nodesOf);
+      rule.places.erase(repeated.begin(), repeated.end());
+    }
+  }
+}
 
 bool RuleNames::HasGrammar(std::string_view name) const noexcept {
   return std::ranges::find(grammars_, name, &Grammar::name) != grammars_.end();
