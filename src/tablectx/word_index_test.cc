@@ -7,7 +7,9 @@
 #include <set>
 #include <tuple>
 
+#include "distance/model/ctx_stream_info.h"
 #include "tablectx/compiler/fuzzy_index_builder.h"
+#include "tablectx/fuzzy_search_params.h"
 #include "tablectx/row_ranges.h"
 #include "testing/random_fst.h"
 
@@ -237,6 +239,25 @@ TEST(WordIndexTest, DamageGivesErrorsOrUsableLists) {
       } catch (const Error&) {
       }
     }
+  }
+}
+
+TEST(FuzzyIndexBuilderTest, StoresHowRowsWillBeSearched) {
+  FuzzyIndexBuilder builder;
+  builder.AddTable(FuzzyIndexBuilder::TableType::Main, Value{1});
+  builder.Finish({}, {});
+  builder.Params().SetParam(kMaxFuzzyCandidates, 7);
+  for (int i = 0; i < 2; ++i) {
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, std::pmr::new_delete_resource());
+    builder.Write(writer);
+    writer.Close();
+    ParamDB params(std::pmr::new_delete_resource());
+    AddFuzzySearchParams(params, true);
+    params.LoadAllParamsFromBinaryBuffer(
+        Open(out.bytes()).FetchSection(BINBLOCKCTX_SECTIONID_PARAMS, 0, 0x10000)->bytes());
+    EXPECT_EQ(params.GetParam(kMaxFuzzyCandidates), 7u);
+    EXPECT_EQ(params.GetParam(kEmptyColumnWord), 0xFFFFFFFFu);
   }
 }
 

@@ -250,7 +250,7 @@ void FuzzyIndexBuilder::Write(BlockStreamWriter& writer) {
   WriteWordIndex(writer);
   if (emptyColumnWord_) {
     params_.SetFactoryParam(kEmptyColumnWord, *emptyColumnWord_);
-  } else {
+  } else if (params_.HasParam(kEmptyColumnWord)) {
     params_.RemoveParam(kEmptyColumnWord);
   }
   writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kVersion, params_.WriteBinaryBuffer().bytes());

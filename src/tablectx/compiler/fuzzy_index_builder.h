@@ -41,7 +41,10 @@ class FuzzyIndexBuilder {
   // of the main table in the order of their rows.
   void Finish(std::span<const std::uint32_t> remap, std::span<const std::uint32_t> domainValues);
 
-  // Writes the stream of a fuzzy-search context. REQUIRES: Finish was called.
+  // With which the rows will be searched (search/fuzzy_settings.h). They can be set at any time.
+  ParamDB& Params() noexcept { return params_; }
+
+  // Writes the stream of a fuzzy-search context, as often as wanted. REQUIRES: Finish was called.
   void Write(BlockStreamWriter& writer);
 
  private:

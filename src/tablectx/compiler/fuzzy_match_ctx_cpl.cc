@@ -50,7 +50,7 @@ FuzzyMatchCtxCpl::~FuzzyMatchCtxCpl() = default;
 // --- states, messages, parameters ---
 
 void FuzzyMatchCtxCpl::CheckState(State expected) const {
-  if (state_ != expected) throw StateError(static_cast<std::uint32_t>(state_));
+  if (state_ != expected) throw StateError(GetState());
 }
 
 void FuzzyMatchCtxCpl::CheckCanModifyParam(ParamId) const { CheckState(State::Created); }
@@ -109,7 +109,7 @@ void FuzzyMatchCtxCpl::SetInputStream(std::uint32_t type, BlockStreamReader stre
 
 void FuzzyMatchCtxCpl::SetStartRuleName(std::string name) {
   if (HasFailed()) return;
-  if (state_ == State::Compiled) throw StateError(static_cast<std::uint32_t>(state_));
+  if (state_ == State::Compiled) throw StateError(GetState());
   startRuleName_ = std::move(name);
 }
 

@@ -45,9 +45,10 @@ class TreeContext;  // treectx/words/tree_context.h
 
 // Parameters of the compiler alone. It has those of tables, too (table_ctx.h).
 inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX = 0xae8ddd6f;  // 0 or 1; 1
+// How much the stored table knows; 26.
 inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION = 0x8813bff1;
-inline constexpr ParamValue kOneStringTable = 20;   // above, what isn't said has a table of its own
-inline constexpr ParamValue kFindsEmptyCells = 26;  // and above
+inline constexpr ParamValue kOneStringTable = 20;   // above, texts that aren't said are kept apart
+inline constexpr ParamValue kFindsEmptyCells = 26;  // from here on, empty cells can be found
 inline constexpr ParamId kKnowsPositions = 0xb315e0be;    // of words in values: 0 or 1; 1
 inline constexpr ParamId kChecksUniqueness = 0x976d32bf;  // 0 or 1; 1
 // Hosts may set the number of the first row in the word index. The table counts by itself.
@@ -104,6 +105,8 @@ class FuzzyMatchCtxCpl final : public ConfigObject {
   CompileStatus EndTable();
   // Writes the table and completes the stream.
   CompileStatus Compile();
+  // A word that tells what may be called now.
+  std::uint32_t GetState() const noexcept { return static_cast<std::uint32_t>(state_); }
 
   std::pmr::vector<ParamId> ListAllParams() const override {
     throw NotSupportedError("FuzzyMatchCtxCpl does not support IConfig_FetchAllParams");

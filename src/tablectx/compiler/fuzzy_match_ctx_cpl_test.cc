@@ -218,6 +218,7 @@ TEST_F(FuzzyMatchCtxCplTest, KeepsTheOrderOfCalls) {
   EXPECT_EQ(compiler->EndTable(), NoRows);
   EXPECT_THAT(messages_, ElementsAre("The table did not receive any valid row."));
   EXPECT_EQ(compiler->Compile(), NoRows);
+  EXPECT_EQ(compiler->GetState(), 0x793125fbu);
 
   FuzzyMatchCtxCpl withoutModel(nullptr, nullptr);
   EXPECT_THROW(withoutModel.CreateTable(FuzzyMatchTable::Main), InconsistentError);
