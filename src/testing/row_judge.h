@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "fst/fst.h"
-#include "testing/plain_table.h"
+#include "testing/indexed_table.h"
 
 namespace tessal::testing {
 
@@ -31,7 +31,7 @@ struct RowVerdict {
 class RowJudge {
  public:
   // `slots`: the labels of columns in the host's grammar. Without a grammar, any order will do.
-  RowJudge(PlainTable& table, std::vector<HeardWord> words, fst::FST* grammar = nullptr,
+  RowJudge(IndexedTable& table, std::vector<HeardWord> words, fst::FST* grammar = nullptr,
            std::map<std::uint32_t, std::uint32_t> slots = {})
       : table_(table), words_(std::move(words)), grammar_(grammar), slots_(std::move(slots)) {}
 
@@ -71,7 +71,7 @@ class RowJudge {
   void FindItems(std::uint32_t row) {
     row_ = row;
     items_.clear();
-    const PlainTable::Spec& spec = table_.spec();
+    const IndexedTable::Spec& spec = table_.spec();
     for (const HeardWord& word : words_) {
       if (word.isOfHost) {
         items_.push_back({&word});
@@ -86,14 +86,15 @@ class RowJudge {
           if (std::ranges::count(spec.rows[row].cells[column], id) == 0) continue;
           items_.push_back({&word, id, spec.keyWords[column], indexed >> 24, true, false});
         }
-        for (const PlainTable::DomainWord& domain : spec.domainWords) {
+        for (const IndexedTable::DomainWord& domain : spec.domainWords) {
           if (domain.word != id || domain.domain != spec.rows[row].domain) continue;
           items_.push_back({&word, id, domain.keyWord, indexed >> 24, false, true});
         }
       }
     }
-    std::ranges::stable_sort(items_, [](const Item& a, const Item& b) {
-      return std::tie(a.word->start, a.word->end) < std::tie(b.word->start, b.word->end);
+    std::ranges::stable_sort(items_, {}, [](const Item& item) {
+      return std::tie(item.word->start, item.word->end, item.word->label, item.word->word,
+                      item.keyWord, item.indexedWord);
     });
   }
 
@@ -130,7 +131,7 @@ class RowJudge {
 
   std::int64_t PenaltyOf() const {
     constexpr std::int64_t kBase = 200;
-    const PlainTable::Spec& spec = table_.spec();
+    const IndexedTable::Spec& spec = table_.spec();
     std::vector<std::vector<bool>> used;
     for (const auto& cell : spec.rows[row_].cells) used.emplace_back(cell.size());
     std::int64_t penalty = -kBase;
@@ -232,7 +233,7 @@ class RowJudge {
     return item.isRow && slot != slots_.end() ? slot->second : kNone;
   }
 
-  PlainTable& table_;
+  IndexedTable& table_;
   std::vector<HeardWord> words_;
   fst::FST* grammar_;
   std::map<std::uint32_t, std::uint32_t> slots_;

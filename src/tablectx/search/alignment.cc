@@ -22,7 +22,8 @@ constexpr fst::StateId kNoGrammar = 0;
 
 auto OrderOf(const FuzzySearchItem& item) {
   const FuzzySearchWord& word = *item.word;
-  return std::tie(word.startFrame, word.endFrame, word.firstPassWordId, word.wordId);
+  return std::tie(word.startFrame, word.endFrame, word.firstPassWordId, word.wordId, item.cellKey,
+                  item.indexedWord);
 }
 
 bool IsChange(const FuzzySearchItem& a, const FuzzySearchItem& b) {

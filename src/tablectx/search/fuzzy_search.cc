@@ -32,6 +32,7 @@ FuzzySearch::FuzzySearch(Ref<ICtx> context)
 FuzzySearch::~FuzzySearch() = default;
 
 void FuzzySearch::Start() {
+  utterance_.reset();
   auto utterance = std::make_unique<Utterance>();
   IConfig& config = context_->Config();
   FuzzySettings& settings = utterance->settings;
@@ -48,8 +49,8 @@ void FuzzySearch::Start() {
 }
 
 void FuzzySearch::Run() {
+  if (!utterance_ || utterance_->words.rowWords.empty()) return;
   HeardWords& words = utterance_->words;
-  if (words.rowWords.empty()) return;
   IConfig& config = context_->Config();
   FuzzySettings& settings = utterance_->settings;
   settings.maxCandidates = config.GetParam(kMaxFuzzyCandidates);

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "tablectx/search/heard_words.h"
-#include "testing/plain_table.h"
+#include "testing/indexed_table.h"
 #include "testing/random_fst.h"
 #include "testing/row_judge.h"
 
@@ -17,7 +17,7 @@ namespace {
 
 using fst::TestRandom;
 using testing::HeardWord;
-using testing::PlainTable;
+using testing::IndexedTable;
 using testing::RowJudge;
 using testing::RowVerdict;
 
@@ -34,8 +34,8 @@ std::uint32_t NbrCases(std::uint32_t usual) {
 }
 
 // Few words, so that they repeat in a cell, and stand in several columns.
-PlainTable::Spec MakeSpec(TestRandom& random) {
-  PlainTable::Spec spec;
+IndexedTable::Spec MakeSpec(TestRandom& random) {
+  IndexedTable::Spec spec;
   const std::uint32_t nbrWords = NumberOf(random, 4, 8);
   spec.nbrWords = 200;
   const std::uint32_t nbrColumns = NumberOf(random, 1, 3);
@@ -43,7 +43,7 @@ PlainTable::Spec MakeSpec(TestRandom& random) {
   if (random.Percent(30)) spec.nbrDomains = NumberOf(random, 1, 3);
   const std::uint32_t nbrRows = NumberOf(random, 3, 12);
   for (std::uint32_t row = 0; row != nbrRows; ++row) {
-    PlainTable::Row& added = spec.rows.emplace_back();
+    IndexedTable::Row& added = spec.rows.emplace_back();
     added.domain = row * std::max(spec.nbrDomains, 1u) / nbrRows;
     for (std::size_t column = 0; column != spec.keyWords.size(); ++column) {
       auto& cell = added.cells.emplace_back();
@@ -132,8 +132,8 @@ Ref<NBestResult> MakeResult(const Utterance& spoken) {
   return result;
 }
 
-Ref<PlainTable> MakeTable(PlainTable::Spec spec) {
-  const auto table = fst::MakeFST<PlainTable>(std::move(spec));
+Ref<IndexedTable> MakeTable(IndexedTable::Spec spec) {
+  const auto table = fst::MakeFST<IndexedTable>(std::move(spec));
   for (std::uint32_t word = 1; word != 20; ++word) table->texts["w" + std::to_string(word)] = word;
   for (const std::uint32_t keyWord : table->spec().keyWords) {
     table->texts["column" + std::to_string(keyWord - kKeyWord)] = keyWord;
@@ -146,7 +146,7 @@ Ref<PlainTable> MakeTable(PlainTable::Spec spec) {
 }
 
 // Gives some rows another weight, and says what each row then begins with; nothing: excluded.
-std::vector<std::optional<std::int64_t>> Activate(TestRandom& random, PlainTable& table) {
+std::vector<std::optional<std::int64_t>> Activate(TestRandom& random, IndexedTable& table) {
   std::vector<std::optional<std::int64_t>> scores(table.GetNbrEntries(), 0);
   const auto pickRows = [&] {
     RowRanges rows;
@@ -202,7 +202,7 @@ std::map<std::uint32_t, std::int64_t> ListRows(const FuzzySearch& search) {
 // Where almost nothing speaks for a row, the search may stop before it.
 constexpr std::int64_t kTooLittle = 20;
 
-void ExpectAsJudged(PlainTable& table, const FuzzySearch& search, RowJudge& judge,
+void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& judge,
                     const std::vector<std::optional<std::int64_t>>& scores) {
   const auto rows = ListRows(search);
   for (std::uint32_t row = 0; row != table.GetNbrEntries(); ++row) {
@@ -242,7 +242,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
   for (std::uint32_t seed = 0; seed != NbrCases(3000); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     TestRandom random(seed);
-    PlainTable::Spec spec = MakeSpec(random);
+    IndexedTable::Spec spec = MakeSpec(random);
     spec.hasPlaces = random.Percent(50);
     const auto table = MakeTable(std::move(spec));
     FuzzySearch search(table);
@@ -279,7 +279,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
     options.maxFinalWeight = 60;
     const Ref<fst::FST> grammar = fst::MakeRandomFST(seed, options);
     const auto host = fst::MakeFST<HostDouble>(grammar);
-    PlainTable::Spec spec = MakeSpec(random);
+    IndexedTable::Spec spec = MakeSpec(random);
     spec.hasPlaces = random.Percent(50);
     const auto table = MakeTable(std::move(spec));
     const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}, {5, "column1"}};

@@ -16,7 +16,7 @@
 
 namespace tessal::testing {
 
-class PlainTable final : public CtxDouble, public IFuzzySearchCtx {
+class IndexedTable final : public CtxDouble, public IFuzzySearchCtx {
  public:
   struct Row {
     std::vector<std::vector<std::uint32_t>> cells;  // words, by column
@@ -37,7 +37,7 @@ class PlainTable final : public CtxDouble, public IFuzzySearchCtx {
     std::map<std::uint32_t, std::uint8_t> wordLengths{};  // others have 1
   };
 
-  explicit PlainTable(Spec spec) : CtxDouble(CTXKIND_FUZZYSEARCH), spec_(std::move(spec)) {
+  explicit IndexedTable(Spec spec) : CtxDouble(CTXKIND_FUZZYSEARCH), spec_(std::move(spec)) {
     params().AddPublicParam(kRowPenalty, 200, ParameterCheck_NoCheck);
     params().AddPublicParam(kFuzzyBeam, 1000, ParameterCheck_NoCheck);
     params().AddPublicParam(kMaxFuzzyCandidates, 1000, ParameterCheck_NoCheck);

@@ -1,0 +1,239 @@
+// Looks up a million addresses by what was heard of them, beside an inverted index that counts how
+// many of the heard words each row has.
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+#include <random>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "address_rows.h"
+#include "tablectx/search/fuzzy_search.h"
+#include "testing/indexed_table.h"
+
+namespace {
+
+// What is in use, and the most that was since the last look.
+std::size_t bytesInUse = 0;
+std::size_t peakBytes = 0;
+
+}  // namespace
+
+// Not inlined, so that the compiler doesn't take malloc for the partner of delete.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  void* const block = std::malloc(size);
+  if (block == nullptr) throw std::bad_alloc();
+  bytesInUse += malloc_usable_size(block);
+  peakBytes = std::max(peakBytes, bytesInUse);
+  return block;
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+  if (block != nullptr) bytesInUse -= malloc_usable_size(block);
+  std::free(block);
+}
+void operator delete(void* block, std::size_t) noexcept { operator delete(block); }
+
+namespace tessal::bench {
+namespace {
+
+using testing::IndexedTable;
+
+constexpr std::uint32_t kAddresses = 1000000;  // some come twice, and are one row
+constexpr int kUtterances = 200;
+constexpr std::uint32_t kSpokenWords = 8;
+constexpr std::uint32_t kHypotheses = 5;
+constexpr std::uint32_t kFramesPerWord = 30;
+
+// Words are numbered as they come; the first ones name the columns.
+IndexedTable::Spec MakeTable() {
+  IndexedTable::Spec spec{.nbrWords = 3, .keyWords = {0, 1, 2}, .rows = {}};
+  std::unordered_map<std::string, std::uint32_t> numbers;
+  const auto numberOf = [&](const std::string& word) {
+    const auto [known, isNew] = numbers.emplace(word, spec.nbrWords);
+    if (isNew) ++spec.nbrWords;
+    return known->second;
+  };
+  std::set<std::vector<std::vector<std::uint32_t>>> known;
+  for (const AddressRow& address : MakeAddressRows(kAddresses)) {
+    std::vector<std::vector<std::uint32_t>> cells(3);
+    for (const std::string& word : address.street) cells[0].push_back(numberOf(word));
+    cells[1].push_back(numberOf(address.number));
+    cells[2].push_back(numberOf(address.town));
+    if (known.insert(cells).second) spec.rows.push_back({std::move(cells), 0});
+  }
+  return spec;
+}
+
+struct Utterance {
+  std::uint32_t row;  // that was meant
+  std::vector<NBestHypothesis> hypotheses;
+};
+
+// The words of a row in the usual order or with the town first, and others around them. Each
+// hypothesis has some of them wrong, and leaves some out.
+Utterance Speak(const IndexedTable::Spec& spec, std::mt19937& random) {
+  const auto percent = [&](std::uint32_t share) { return random() % 100 < share; };
+  // Words are taken for others of their kind: a number for a number, a town for a town.
+  const auto anyWord = [&](std::size_t column) {
+    const auto& cell = spec.rows[random() % spec.rows.size()].cells[column];
+    return cell[random() % cell.size()];
+  };
+  struct Word {
+    std::uint32_t said;
+    std::size_t column;
+    std::uint32_t soundsAlike;
+  };
+  Utterance spoken{static_cast<std::uint32_t>(random() % spec.rows.size()), {}};
+  std::vector<Word> words;
+  const auto order =
+      percent(20) ? std::vector<std::size_t>{2, 0, 1} : std::vector<std::size_t>{0, 1, 2};
+  for (const std::size_t column : order) {
+    for (const std::uint32_t word : spec.rows[spoken.row].cells[column]) {
+      if (!percent(10)) words.push_back({word, column, anyWord(column)});
+    }
+  }
+  while (words.size() < kSpokenWords) {
+    const std::size_t column = random() % 3;
+    words.insert(percent(50) ? words.begin() : words.end(),
+                 {anyWord(column), column, anyWord(column)});
+  }
+  for (std::uint32_t i = 0; i != kHypotheses; ++i) {
+    NBestHypothesis& hypothesis = spoken.hypotheses.emplace_back();
+    for (std::uint32_t place = 0; place != words.size(); ++place) {
+      if (percent(5)) continue;
+      const bool isRight = !percent(15 + 5 * i);
+      const std::uint32_t word = isRight       ? words[place].said
+                                 : percent(70) ? words[place].soundsAlike
+                                               : anyWord(words[place].column);
+      NBestItem& item = hypothesis.items.emplace_back();
+      item.label = word;
+      item.userId = {0, word};
+      item.beginFrame = place * kFramesPerWord;
+      item.endFrame = item.beginFrame + kFramesPerWord;
+      // Any speech costs 100 for each frame.
+      item.score = kFramesPerWord * (isRight ? 95 + word % 7 : 102 + word % 11);
+    }
+    hypothesis.endFrame = kSpokenWords * kFramesPerWord;
+  }
+  return spoken;
+}
+
+struct Figures {
+  int nbrFirst = 0, nbrAmongTen = 0;
+  std::vector<double> ms;
+  std::size_t peak = 0;
+
+  // `place`: how many rows come before the right one.
+  void Add(std::size_t place, std::chrono::steady_clock::time_point start, std::size_t before) {
+    ms.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
+                     .count());
+    nbrFirst += place == 0;
+    nbrAmongTen += place < 10;
+    peak = std::max(peak, peakBytes - before);
+  }
+  void Print(const char* name, std::size_t nbrRows) {
+    std::ranges::sort(ms);
+    std::printf(
+        "%-22s first %5.1f %%  among ten %5.1f %%  median %7.2f ms  99 %% %7.2f ms  %5.1f bytes a "
+        "row\n",
+        name, 100.0 * nbrFirst / kUtterances, 100.0 * nbrAmongTen / kUtterances, ms[ms.size() / 2],
+        ms[ms.size() * 99 / 100], static_cast<double>(peak) / static_cast<double>(nbrRows));
+  }
+};
+
+// Counts for each row how many of the heard words it has.
+class HitCounter {
+ public:
+  explicit HitCounter(IndexedTable& table) : table_(table), hits_(table.GetNbrEntries()) {}
+
+  // The best ten rows.
+  std::vector<std::uint32_t> Find(const std::vector<NBestHypothesis>& hypotheses) {
+    std::ranges::fill(hits_, 0);
+    std::unordered_set<std::uint32_t> words;
+    for (const NBestHypothesis& hypothesis : hypotheses) {
+      for (const NBestItem& item : hypothesis.items) words.insert(item.label);
+    }
+    for (const std::uint32_t word : words) {
+      for (const WordGroup& group : table_.GetWordGroups(word)) {
+        for (const RowRange range : RowRangeView(group.entries)) {
+          for (std::uint32_t row = range.first; row <= range.last; ++row) ++hits_[row];
+        }
+      }
+    }
+    std::vector<std::uint32_t> best;
+    for (std::uint16_t hits = *std::ranges::max_element(hits_); hits != 0 && best.size() < 10;
+         --hits) {
+      for (auto row = std::ranges::find(hits_, hits); row != hits_.end() && best.size() < 10;
+           row = std::find(row + 1, hits_.end(), hits)) {
+        best.push_back(static_cast<std::uint32_t>(row - hits_.begin()));
+      }
+    }
+    return best;
+  }
+
+ private:
+  IndexedTable& table_;
+  std::vector<std::uint16_t> hits_;
+};
+
+void Run() {
+  std::mt19937 random(1);
+  const auto table = fst::MakeFST<IndexedTable>(MakeTable());
+  table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
+  std::vector<Utterance> utterances;
+  for (int i = 0; i != kUtterances; ++i) utterances.push_back(Speak(table->spec(), random));
+  std::vector<std::uint32_t> anySpeech;
+  for (std::uint32_t i = 0; i <= kSpokenWords * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
+
+  Figures counted;
+  {
+    const std::size_t before = peakBytes = bytesInUse;
+    HitCounter counter(*table);
+    for (const Utterance& spoken : utterances) {
+      const auto start = std::chrono::steady_clock::now();
+      const auto best = counter.Find(spoken.hypotheses);
+      counted.Add(static_cast<std::size_t>(std::ranges::find(best, spoken.row) - best.begin()) +
+                      (std::ranges::count(best, spoken.row) == 0 ? 10 : 0),
+                  start, before);
+    }
+  }
+  Figures searched;
+  const std::size_t before = peakBytes = bytesInUse;
+  FuzzySearch search(table);
+  for (const Utterance& spoken : utterances) {
+    const auto result = fst::MakeFST<NBestResult>(kHypotheses, nullptr);
+    for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
+      if (!result->AddHypothesis(hypothesis)) std::abort();
+    }
+    result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);
+    const auto start = std::chrono::steady_clock::now();
+    table->firstPass.MatchResult(result, PassFlag::Table, CTXKIND_FST, nullptr);
+    search.Start();
+    search.Run();
+    std::size_t place = 0;
+    bool isFound = false;
+    for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+      const auto row = std::ranges::lower_bound(candidate.rows, spoken.row);
+      isFound = row != candidate.rows.end() && *row == spoken.row;
+      place += static_cast<std::size_t>(row - candidate.rows.begin());
+      if (isFound) break;
+      place += static_cast<std::size_t>(candidate.rows.end() - row);
+    }
+    searched.Add(isFound ? place : table->GetNbrEntries(), start, before);
+    search.ReleaseSearchData();
+  }
+  counted.Print("count hits", table->GetNbrEntries());
+  searched.Print("search for rows", table->GetNbrEntries());
+}
+
+}  // namespace
+}  // namespace tessal::bench
+
+int main() { tessal::bench::Run(); }
