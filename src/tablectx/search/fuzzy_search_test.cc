@@ -4,10 +4,12 @@
 
 #include <cstdlib>
 #include <map>
+#include <numeric>
 #include <string>
 #include <vector>
 
-#include "tablectx/search/heard_words.h"
+#include "platform/error.h"
+#include "tablectx/search/first_pass.h"
 #include "testing/indexed_table.h"
 #include "testing/random_fst.h"
 #include "testing/row_judge.h"
@@ -301,6 +303,150 @@ TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
     if (HasFailure()) return;
   }
   EXPECT_GT(nbrRowsFound, 1000u);
+}
+
+// --- single cases ---
+
+// Words said one after the other, each with an evidence of 600.
+Ref<NBestResult> Say(const std::vector<std::uint32_t>& words) {
+  Utterance spoken;
+  spoken.anySpeech.assign(words.size() * 30 + 1, 0);
+  NBestHypothesis& hypothesis = spoken.hypotheses.emplace_back();
+  for (const std::uint32_t word : words) {
+    NBestItem& item = hypothesis.items.emplace_back();
+    item.label = word;
+    item.text = "w" + std::to_string(word);
+    item.beginFrame = hypothesis.endFrame;
+    item.endFrame = hypothesis.endFrame += 30;
+  }
+  return MakeResult(spoken);
+}
+
+using Found = std::vector<std::pair<std::int32_t, std::vector<std::uint32_t>>>;
+
+Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words) {
+  table.firstPass.MatchResult(Say(words), PassFlag::Table, CTXKIND_FST, nullptr);
+  FuzzySearch search{Ref<ICtx>(&table)};
+  search.Start();
+  search.Run();
+  Found found;
+  for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+    EXPECT_EQ(candidate.representativeRow, candidate.rows.front());
+    found.emplace_back(candidate.score,
+                       std::vector<std::uint32_t>(candidate.rows.begin(), candidate.rows.end()));
+  }
+  EXPECT_THROW(search.GetCandidateRows(found.size()), InternalError);
+  search.ReleaseSearchData();
+  EXPECT_TRUE(search.GetCandidates().empty());
+  return found;
+}
+
+class FuzzySearchCases : public ::testing::TestWithParam<bool> {
+ protected:
+  // Cells of one column.
+  Ref<IndexedTable> MakeColumn(const std::vector<std::vector<std::uint32_t>>& cells,
+                               std::uint32_t nbrDomains = 0) {
+    IndexedTable::Spec spec{.nbrWords = 200, .keyWords = {kKeyWord}, .rows = {}};
+    spec.hasPlaces = GetParam();
+    spec.nbrDomains = nbrDomains;
+    for (std::uint32_t row = 0; row != cells.size(); ++row) {
+      const auto nbrRows = static_cast<std::uint32_t>(cells.size());
+      spec.rows.push_back({{cells[row]}, row * nbrDomains / nbrRows});
+    }
+    return MakeTable(std::move(spec));
+  }
+};
+INSTANTIATE_TEST_SUITE_P(BothIndexes, FuzzySearchCases, ::testing::Bool());
+
+// The same digits in another order are another number.
+TEST_P(FuzzySearchCases, TellsNumbersWithTheSameDigitsApart) {
+  const auto table = MakeColumn({{1, 2, 1, 3}, {1, 1, 2, 3}, {3, 1, 2, 1}, {1, 2, 1, 3, 4}, {5}});
+  EXPECT_EQ(Search(*table, {1, 2, 1, 3}), (Found{{2400, {0}}, {2200, {1, 2}}, {2100, {3}}}));
+}
+
+TEST_P(FuzzySearchCases, KeepsWhatLiesInTheBeamAndIsWanted) {
+  const auto table = MakeColumn({{1, 2}, {1, 3}, {1, 2}, {4}});
+  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1200, {0, 2}}, {300, {1}}}));
+  table->Config().SetParam(kFuzzyBeam, 900);
+  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1200, {0, 2}}}));
+  table->Config().SetParam(kFuzzyBeam, 901);
+  EXPECT_EQ(Search(*table, {1, 2}).size(), 2u);
+  table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 1);
+  EXPECT_EQ(Search(*table, {1, 2}).size(), 1u);
+  EXPECT_TRUE(Search(*table, {9}).empty());
+  EXPECT_TRUE(Search(*table, {}).empty());
+}
+
+TEST_P(FuzzySearchCases, GivesEachDomainACandidateOfItsOwn) {
+  std::vector<std::vector<std::uint32_t>> cells(50, {1, 2});
+  for (std::size_t row = 40; row != 50; ++row) cells[row] = {2, 1};
+  const auto table = MakeColumn(cells, 3);
+  const auto rows = [](std::uint32_t first, std::uint32_t end) {
+    std::vector<std::uint32_t> list(end - first);
+    std::iota(list.begin(), list.end(), first);
+    return list;
+  };
+  EXPECT_EQ(
+      Search(*table, {1, 2}),
+      (Found{
+          {1200, rows(0, 17)}, {1200, rows(17, 34)}, {1200, rows(34, 40)}, {1000, rows(40, 50)}}));
+}
+
+// Without penalties, only leaving a column costs something: 1.
+TEST_P(FuzzySearchCases, LooksAtNoCellsWithoutPenalties) {
+  const auto table = MakeColumn({{1, 2}, {2, 1}, {1, 3, 2}, {1}});
+  table->Config().SetParam(kRowPenalty, 0);
+  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1198, {0, 1, 2}}, {598, {3}}}));
+}
+
+// Sentences of the host `1 <4> [7: 2]`, where 4 is the slot of the column, and 7 a tag.
+TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
+  fst::FSTFlatBuilder grammar;
+  for (fst::StateId state = 0; state != 5; ++state) {
+    grammar.AddState(state, state == 2 || state == 4 ? fst::FSTFlagStateIsFinal : 0);
+  }
+  grammar.SetInitialState(0);
+  grammar.AddArc(0, {1, 1, 1, 10});
+  grammar.AddArc(1, {2, 4, 4, 20});
+  grammar.AddArc(2, {3, fst::FST_LABEL_EPSILON, 7, 5});
+  grammar.AddArc(3, {2, fst::FST_LABEL_EPSILON, 7, 0});  // a circle
+  grammar.AddArc(3, {4, 2, 2, 0});
+  const auto host = fst::MakeFST<HostDouble>(std::move(grammar).Finish());
+  const auto table = MakeColumn({{11, 12}, {12, 13}, {14}});
+  const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}};
+  table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
+  const auto search = [&](const std::vector<std::uint32_t>& words) {
+    Utterance ofTable;
+    for (const PassFlag flag : {PassFlag::Table, PassFlag::Grammar}) {
+      const Ref<NBestResult> all = Say(words);
+      const auto part = fst::MakeFST<NBestResult>(1, nullptr);
+      NBestHypothesis hypothesis = all->BorrowHypothesis(0);
+      std::erase_if(hypothesis.items, [&](const NBestItem& item) {
+        return (item.label > 10) != (flag == PassFlag::Table);
+      });
+      EXPECT_TRUE(part->AddHypothesis(std::move(hypothesis)));
+      table->firstPass.MatchResult(part, flag, CTXKIND_FST, host.get());
+    }
+    FuzzySearch found(table);
+    found.Start();
+    found.Run();
+    std::string text;
+    for (const FuzzySearchCandidate& candidate : found.GetCandidates()) {
+      for (const FuzzySearchItem& item : candidate.items) {
+        text += item.kind == FuzzyWordKind::FUZZYWORD_RULE
+                    ? "<" + std::to_string(item.cellKey) + "> "
+                    : std::to_string(item.word->firstPassWordId) + " ";
+      }
+      text += "score " + std::to_string(candidate.score) + " rows " +
+              std::to_string(candidate.rows.size()) + "; ";
+    }
+    found.ReleaseSearchData();
+    return text;
+  };
+  EXPECT_EQ(search({1, 11, 12, 2}),
+            "1 11 12 <7> 2 score 1965 rows 1; 1 12 <7> 2 score 1065 rows 1; ");
+  // The slot must be filled, and nothing of the table fills it.
+  EXPECT_EQ(search({1, 2, 99}), "");
 }
 
 }  // namespace
