@@ -12,9 +12,24 @@ namespace {
 constexpr std::uint32_t kPlacesInMemory = 1;
 constexpr std::uint32_t kHasTypes = 2;
 constexpr std::uint64_t kHeaderSize = 20;
+constexpr std::size_t kWrittenAtOnce = 1 << 16;
 
 constexpr std::uint32_t CountBytes(std::uint32_t nbrColumns) noexcept {
   return (nbrColumns + 3) / 4 * 4;
+}
+
+// Where the rows begin, and where the last one ends.
+std::vector<std::uint32_t> PlacesOf(const ColumnRowStore& rows) {
+  std::vector<std::uint32_t> places{0};
+  places.reserve(std::size_t{rows.GetNbrRows()} + 1);
+  for (std::uint32_t row = 0; row < rows.GetNbrRows(); ++row) {
+    std::uint64_t end = std::uint64_t{places.back()} + CountBytes(rows.GetNbrColumns());
+    for (std::uint32_t column = 0; column < rows.GetNbrColumns(); ++column) {
+      end += 4 * std::uint64_t{rows.GetCounts(column)[row]};
+    }
+    places.push_back(StoredOffset(end));
+  }
+  return places;
 }
 
 }  // namespace
@@ -68,41 +83,28 @@ bool ColumnRowReader::FetchEntry(std::uint32_t row, TableRow& to) {
 }
 
 void WriteSimpleRows(const ColumnRowStore& rows, BlockStreamWriter& to) {
-  const std::uint32_t nbrRows = rows.GetNbrRows();
   const std::uint32_t nbrColumns = rows.GetNbrColumns();
   const std::uint32_t countBytes = CountBytes(nbrColumns);
-  const std::array<std::uint32_t, 5> header{nbrRows, nbrColumns, 1, countBytes, 0};
+  const std::array<std::uint32_t, 5> header{rows.GetNbrRows(), nbrColumns, 1, countBytes, 0};
   to.Write(std::as_bytes(std::span(header)));
-
-  ByteWriter block;
-  const auto flush = [&](std::size_t limit) {
-    if (block.size() < limit) return;
-    to.Write(block.bytes());
-    block.Clear();
-  };
-  constexpr std::size_t kBlockSize = 1 << 16;
-  std::uint64_t place = 0;
-  block.U32(0);
-  for (std::uint32_t row = 0; row < nbrRows; ++row) {
-    place += countBytes;
-    for (std::uint32_t column = 0; column < nbrColumns; ++column) {
-      place += 4 * std::uint64_t{rows.GetCounts(column)[row]};
-    }
-    block.U32(StoredOffset(place));
-    flush(kBlockSize);
-  }
+  to.Write(std::as_bytes(std::span<const std::uint32_t>(PlacesOf(rows))));
 
   std::vector<CellCursor> cells;
   for (std::uint32_t column = 0; column < nbrColumns; ++column) cells.emplace_back(rows, column);
-  for (std::uint32_t row = 0; row < nbrRows; ++row) {
+  ByteWriter bytes;
+  for (std::uint32_t row = 0; row < rows.GetNbrRows(); ++row) {
     for (std::uint32_t column = 0; column < nbrColumns; ++column) {
-      block.U8(rows.GetCounts(column)[row]);
+      bytes.U8(rows.GetCounts(column)[row]);
     }
-    block.Fill(countBytes - nbrColumns);
-    for (CellCursor& cell : cells) block.Array(cell.Next());
-    flush(kBlockSize);
+    bytes.Fill(countBytes - nbrColumns);
+    for (CellCursor& cell : cells) bytes.Array(cell.Next());
+    // A row is short, and a table may be long.
+    if (bytes.size() > kWrittenAtOnce) {
+      to.Write(bytes.bytes());
+      bytes.Clear();
+    }
   }
-  flush(0);
+  to.Write(bytes.bytes());
 }
 
 }  // namespace tessal

@@ -37,11 +37,18 @@ PackedColumnIndex::PackedColumnIndex(const Ref<RandomReader>& section, std::uint
   places_ = StoredPart(section, next, placesSize, mode == IndexLoading::LeastMemory);
   next += placesSize;
 
-  // The tables up to the dictionaries are of a known size.
+  ReadTables(section, next, mode);
+}
+
+// All that follows the places. Up to the dictionaries it has a known size.
+void PackedColumnIndex::ReadTables(const Ref<RandomReader>& section, std::uint64_t position,
+                                   IndexLoading mode) {
+  const auto nbrColumns = static_cast<std::uint32_t>(columns_.size());
   const std::size_t maskWords = ColumnMask::StoredWords(nbrColumns);
   const std::size_t patternsSize = kNbrPatterns * 4 * (1 + maskWords);
   const std::size_t tablesSize = 4 + patternsSize + 2 * 4 * nbrColumns + 4 + 20 * nbrColumns;
-  ByteReader tables(all.Read(next, tablesSize), kDamagedTable);
+  StoredPart all(section);
+  ByteReader tables(all.Read(position, tablesSize), kDamagedTable);
   tables.Check(tables.U32() == patternsSize);
   std::array<ColumnMask, kNbrPatterns> masks;
   for (ColumnMask& mask : masks) {
@@ -64,7 +71,7 @@ PackedColumnIndex::PackedColumnIndex(const Ref<RandomReader>& section, std::uint
     patterns_[pattern] = MakePatternLayout(masks[pattern], packed, specialColumn_);
   }
   tables.Check(patterns_[0].fields.size() <= 1);
-  ReadDictionaries(section, next + tablesSize, mode);
+  ReadDictionaries(section, position + tablesSize, mode);
 }
 
 void PackedColumnIndex::ReadDictionaries(const Ref<RandomReader>& section, std::uint64_t position,

@@ -29,6 +29,7 @@ class PackedColumnIndex final : public IColumnIndex {
     std::vector<Dictionary> dictionaries;  // by length - 1
   };
 
+  void ReadTables(const Ref<RandomReader>& section, std::uint64_t position, IndexLoading mode);
   void ReadDictionaries(const Ref<RandomReader>& section, std::uint64_t position,
                         IndexLoading mode);
   void CheckDictionary(const Column& column, const PackedList& list, std::uint32_t length,

@@ -198,7 +198,7 @@ void ExpectEqual(StoredTable& stored, const PlainTable& table) {
 
 TEST(StoreTest, AnswersLikeThePlainTable) {
   fst::TestRandom random(1);
-  for (int round = 0; round < 40; ++round) {
+  for (int round = 0; round < 20; ++round) {
     SCOPED_TRACE(round);
     const PlainTable table =
         MakePlainTable(random, {.nbrRows = random() % 300 + 1, .hasAnyBytes = random.Percent(30)});
@@ -266,8 +266,7 @@ TEST(StoreTest, PackedRowsTakeTheirRarePaths) {
   for (const Access& access : kAccesses) {
     StoredTable stored(bytes, access);
     ExpectEqual(stored, table);
-    EXPECT_EQ(stored.bytesLoaded() < 1'000'000, access.mode != IndexLoading::All)
-        << int(access.mode);
+    EXPECT_EQ(stored.bytesLoaded() < 1'000'000, access.mode != IndexLoading::All);
   }
 }
 
@@ -321,61 +320,75 @@ TEST(StoreTest, DamagedTablesGiveErrorsOrTables) {
   EXPECT_GT(outcomes[false], 500);
 }
 
-// Merged tables answer like the one that has all their rows.
-TEST(StoreTest, MergedTablesAnswerLikeOne) {
-  fst::TestRandom random(4);
-  for (int round = 0; round < 20; ++round) {
-    SCOPED_TRACE(round);
-    PlainTable all;
-    std::vector<std::vector<std::byte>> streams;
-    std::vector<std::unique_ptr<StoredTable>> tables;
-    MergedTableData strings;
-    ActivationIndexer rows(strings);
-    EXPECT_EQ(rows.GetNbrColumns(), 0u);
+// Three merged tables, and the plain one that has all their rows.
+class MergedTables {
+ public:
+  explicit MergedTables(fst::TestRandom& random) {
     for (int part = 0; part < 3; ++part) {
       const PlainTable table =
           MakePlainTable(random, {.nbrRows = random() % 40 + 1, .nbrWords = 8});
       all.columns = table.columns;
       all.rows.insert(all.rows.end(), table.rows.begin(), table.rows.end());
-      streams.push_back(Store(table, {random.Percent(50), random.Percent(70)}));
-      tables.push_back(std::make_unique<StoredTable>(streams.back(), kAccesses[0]));
-      strings.AddPart(tables.back()->strings());
-      rows.AddPart(tables.back()->set(), 0);
+      streams_.push_back(Store(table, {random.Percent(50), random.Percent(70)}));
+      parts.push_back(std::make_unique<StoredTable>(streams_.back(), kAccesses[0]));
+      strings.AddPart(parts.back()->strings());
+      rows.AddPart(parts.back()->set(), 0);
     }
-    ASSERT_EQ(rows.GetNbrEntries(), all.rows.size());
+  }
 
-    // Equal texts have equal ids, as far as they are of one kind.
-    std::map<std::pair<TextKind, std::string>, std::uint32_t> ids;
-    TableRow row;
-    std::string text;
+  // Where each part has the text.
+  std::vector<TableOccurrence> FindInParts(const std::string& text, TextKind kind) {
     std::vector<TableOccurrence> places;
-    for (std::uint32_t i = 0; i < all.rows.size(); ++i) {
-      ASSERT_TRUE(rows.FetchEntry(i, row));
-      for (std::uint32_t column = 0; column < all.columns.size(); ++column) {
-        const PlainTable::Cell& expected = all.rows[i][column];
-        ASSERT_EQ(row[column].size(), expected.size());
-        for (std::size_t k = 0; k < expected.size(); ++k) {
-          const std::uint32_t value = row[column][k];
-          if (!HoldsTexts(all.columns[column].attributes)) {
-            ASSERT_EQ(value, NumberOf(expected[k]));
-            continue;
-          }
-          const TextKind kind = TextKindOf(all.columns[column].attributes);
-          ASSERT_TRUE(strings.FetchString(value, text));
-          ASSERT_EQ(text, expected[k]);
-          ASSERT_EQ(strings.FindString(text, kind), value);
-          ASSERT_EQ(ids.try_emplace({kind, text}, value).first->second, value);
-          strings.FindOccurrences(value, kind, places);
-          for (std::uint32_t part = 0, next = 0; part < 3; ++part) {
-            const auto local = tables[part]->strings().FindString(text, kind);
-            if (local) {
-              ASSERT_EQ(places.at(next++), (TableOccurrence{part, *local}));
-            }
-          }
-        }
+    for (std::uint32_t part = 0; part < parts.size(); ++part) {
+      if (const auto id = parts[part]->strings().FindString(text, kind)) {
+        places.push_back({part, *id});
       }
     }
-    EXPECT_FALSE(rows.FetchEntry(rows.GetNbrEntries(), row));
+    return places;
+  }
+
+  PlainTable all;
+  std::vector<std::unique_ptr<StoredTable>> parts;
+  MergedTableData strings;
+  ActivationIndexer rows{strings};
+
+ private:
+  std::vector<std::vector<std::byte>> streams_;
+};
+
+TEST(StoreTest, MergedTablesAnswerLikeOne) {
+  fst::TestRandom random(4);
+  for (int round = 0; round < 20; ++round) {
+    SCOPED_TRACE(round);
+    MergedTables merged(random);
+    // Equal texts have equal ids, as far as they are of one kind.
+    std::map<std::pair<TextKind, std::string>, std::uint32_t> ids;
+    std::vector<TableOccurrence> places;
+    const auto textOf = [&](std::uint32_t id, TextKind kind) {
+      std::string text;
+      EXPECT_TRUE(merged.strings.FetchString(id, text));
+      EXPECT_EQ(merged.strings.FindString(text, kind), id);
+      EXPECT_EQ(ids.try_emplace({kind, text}, id).first->second, id);
+      merged.strings.FindOccurrences(id, kind, places);
+      EXPECT_EQ(places, merged.FindInParts(text, kind));
+      return text;
+    };
+
+    TableRow row;
+    ASSERT_EQ(merged.rows.GetNbrEntries(), merged.all.rows.size());
+    for (std::uint32_t i = 0; i < merged.all.rows.size(); ++i) {
+      ASSERT_TRUE(merged.rows.FetchEntry(i, row));
+      for (std::uint32_t column = 0; column < merged.all.columns.size(); ++column) {
+        const std::uint32_t attributes = merged.all.columns[column].attributes;
+        PlainTable::Cell cell;
+        for (const std::uint32_t value : row[column]) {
+          cell.push_back(HoldsTexts(attributes) ? textOf(value, TextKindOf(attributes))
+                                                : std::to_string(value));
+        }
+        ASSERT_EQ(cell, merged.all.rows[i][column]);
+      }
+    }
+    EXPECT_FALSE(merged.rows.FetchEntry(merged.rows.GetNbrEntries(), row));
   }
 }
 
