@@ -18,6 +18,7 @@
 #include <unordered_map>
 
 #include "address_rows.h"
+#include "peak_memory.h"
 #include "platform/block_stream.h"
 #include "run_benchmarks.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
@@ -102,7 +103,9 @@ void StoreRows(benchmark::State& state) {
   const bool isPacked = state.range(0) != 0;
   Rows();
   std::vector<std::byte> bytes;
+  const PeakMemory peak;
   for (auto _ : state) bytes = StoreTable(isPacked);
+  state.counters["peakMB"] = peak.Megabytes();
   state.counters["rows/s"] = benchmark::Counter(kRows, benchmark::Counter::kIsRate);
 
   const BlockStreamReader stream(OpenMemoryReader(bytes, kMemory), kMemory);

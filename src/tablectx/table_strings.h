@@ -1,6 +1,7 @@
 // The texts of a table, which are known by their ids everywhere else.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>

@@ -5,8 +5,6 @@
 
 #include "platform/bytes.h"
 #include "platform/error.h"
-#include "tablectx/store/column_row_reader.h"
-#include "tablectx/store/packed_column_index.h"
 #include "tablectx/store/stored_part.h"
 
 namespace tessal {
@@ -28,15 +26,6 @@ std::string ReadText(ByteReader& reader) {
 }
 
 }  // namespace
-
-std::unique_ptr<IColumnIndex> OpenColumnIndex(const Ref<RandomReader>& section,
-                                              std::uint32_t nbrColumns, IndexLoading mode) {
-  StoredPart all(section);
-  if ((all.ReadWord(16) & IColumnIndex::kPackedFlag) != 0) {
-    return std::make_unique<PackedColumnIndex>(section, nbrColumns, mode);
-  }
-  return std::make_unique<ColumnRowReader>(section, nbrColumns);
-}
 
 ColumnSet::ColumnSet(const BlockStreamReader& stream, std::uint32_t valueOffset, IndexLoading mode)
     : valueOffset_(valueOffset) {
