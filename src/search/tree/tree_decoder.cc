@@ -40,11 +40,9 @@ TreeDP::TreeDP(const DecoderSetup& setup)
       nbrNodesInPause_(
           std::max(kLeastInPause, CountNodes(tree_.nodes(), PrefixTree::kRoot, kPauseDepth))),
       entrances_(tree_.nodes().GetNodeLimit()) {
-  for (NodeId parent = 0; parent != entrances_.size(); ++parent) {
-    const PrefixTree::Node& node = tree_.nodes()[parent];
-    for (std::uint32_t i = 0; i != node.nbrChildren; ++i) {
-      entrances_[node.firstChild + i].firstUnit = UnitsOf(node.firstChild + i)[0];
-    }
+  for (NodeId node = 0; node != entrances_.size(); ++node) {
+    const bool hasParent = tree_.nodes()[node].parent != PrefixTree::kNoNode;
+    if (hasParent) entrances_[node].firstUnit = UnitsOf(node)[0];
   }
 }
 
