@@ -54,7 +54,7 @@ void Add(benchmark::State& state) {
 
 void AddBare(benchmark::State& state) {
   const auto length = static_cast<std::uint32_t>(state.range(0));
-  const PhoneId boundary = LetterModel()->BorrowPhoneticTree().contextRowLimit;
+  const PhoneId anyPhone = LetterModel()->BorrowPhoneticTree().anyPhone;
   for (auto _ : state) {
     HMMDict dictionary(LetterModel().get());
     FstTranscriptionTable table;
@@ -72,7 +72,7 @@ void AddBare(benchmark::State& state) {
         if (entry) {
           table.AddUse(*entry);
         } else {
-          entry = table.Add(word, MakeWordTranscription(expansion[k][0], boundary, dictionary));
+          entry = table.Add(word, MakeWordTranscription(expansion[k][0], anyPhone, dictionary));
         }
         labels.push_back({*entry, word, 0});
       }

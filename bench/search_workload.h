@@ -102,8 +102,8 @@ inline Ref<AcMod> MakeModel(std::uint32_t nbrQuestions, const testing::RandomMix
     }
   }
   PhoneticTree& tree = spec.tree.emplace();
-  tree.nbrPhones = tree.treeWord10 = kNbrPhones - 1;
-  tree.contextRowLimit = kNbrPhones + 1;
+  tree.nbrPhones = tree.pausePhone = kNbrPhones - 1;
+  tree.anyPhone = kNbrPhones + 1;
   tree.nbrQuestions = static_cast<std::uint16_t>(nbrQuestions + 2);
   tree.nbrRootsPerPhone = kUnitsPerPhone;
   tree.treesPerPhone = trees;

@@ -99,8 +99,8 @@ FstContext::~FstContext() = default;
 
 void FstContext::AddParams() {
   const AcMod* const model = BorrowAcMod();
-  params_.AddPrivateReadOnlyParam(kCtxWordPenalty,
-                                  model != nullptr ? model->GetHeader().decoderWordA : 100);
+  params_.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
+                                  model != nullptr ? model->GetHeader().wordPenalty : 100);
   params_.AddPublicParam(0x404d0c53, 0, ParameterCheck_NoCheck);
   params_.AddPublicParam(0xa013c1bb, 0, ParameterCheck_Boolean);
   params_.AddPublicParam(0xa3caa6a7, 5000, IsShort);
@@ -246,7 +246,7 @@ Ref<fst::FSTCompiler> FstContext::CompileSyntaxFst(
 fst::Weight FstContext::GetCompiledWordPenalty() const {
   const ParamValue penalty = params_.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
   if (penalty != kWordPenaltyUnset) return static_cast<fst::Weight>(penalty);
-  return BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
+  return BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().wordPenalty : 100;
 }
 
 std::int32_t FstContext::ComputeScoreFactor() const {
@@ -257,8 +257,9 @@ std::int32_t FstContext::ComputeScoreFactor() const {
   if (percent == kUnset) percent = GetParamAsInt(kLmFactor);
   if (percent == kUnset) {
     const bool usesModel = params_.GetParamOr(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1) != 1;
-    percent =
-        usesModel && BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().reservedLimit : 100;
+    percent = usesModel && BorrowAcMod() != nullptr
+                  ? BorrowAcMod()->GetHeader().languageModelPercent
+                  : 100;
   }
   if (base >= 1) {
     percent = percent * 100 / base;
@@ -269,7 +270,7 @@ std::int32_t FstContext::ComputeScoreFactor() const {
   // Stored parameters may be of any size.
   __int128 factor = percent * fst::FSTScaleWeights::kOne / 100;
   const std::int32_t compiled = GetParamAsInt(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY);
-  const std::int32_t wanted = GetParamAsInt(kCtxWordPenalty);
+  const std::int32_t wanted = GetParamAsInt(ZR_LISTCTX_PARAM_WORDPENALTY);
   constexpr auto kNoPenalty = static_cast<std::int32_t>(kWordPenaltyUnset);
   if (compiled != kNoPenalty && compiled != 0 && wanted != kNoPenalty) {
     factor = __int128{wanted} * percent * fst::FSTScaleWeights::kOne / 100 / compiled;
@@ -378,7 +379,7 @@ ParamValue FstContext::ComputeMaxActive() {
 
 bool FstContext::CanModifyParam(ParamId id) const {
   const bool isFixedWhileSearched =
-      id == kFstCacheSize || id == kGuestCacheSize || id == kCtxWordPenalty;
+      id == kFstCacheSize || id == kGuestCacheSize || id == ZR_LISTCTX_PARAM_WORDPENALTY;
   return !isFixedWhileSearched || !IsSearched();
 }
 

@@ -27,7 +27,7 @@ namespace tessal {
 // Parameters that decoders and layers read, beside those of fst_ctx_params.h.
 inline constexpr ParamId ZR_CTX_PRIVPARAM_ALIGNMENT = 0x1b6b660b;
 inline constexpr ParamId ZR_CTX_PRIVPARAM_RESULTTYPE = 0x24221021;
-inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = kCtxWordPenalty;
+inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = ZR_LISTCTX_PARAM_WORDPENALTY;
 inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_LATTICEBEAM = 0x2ddc8df5;
 inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTBEAM = 0x2e465a2b;
 inline constexpr ParamId ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY = 0x4115e79c;

@@ -123,7 +123,8 @@ LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,
     : FstContext(std::move(model), FirstWords(), kCtxStateReady),
       extInfo_(std::make_shared<ExtInfo>()) {
   params_.SetParam(kIsArchivable, 1);
-  params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, params_.GetParam(kCtxWordPenalty));
+  params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
+                   params_.GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
   hmmDict_ = std::make_shared<HMMDict>(BorrowAcMod());
   wakeUpWords_ = std::make_unique<WakeUpWords>(
       WakeUpWords::Target{*this, *BorrowAcMod(), params_, *hmmDict_, *extInfo_, words_}, type,
@@ -205,7 +206,7 @@ void LayeredFstContext::CommitUpdate() {
 bool LayeredFstContext::CanModifyParam(ParamId id) const {
   const std::uint32_t state = GetState();
   const bool isUpdating = state == kCtxStateUpdating || state == kCtxStateUpdatingFields;
-  if (id == kFstCacheSize || id == kGuestCacheSize || id == kCtxWordPenalty) {
+  if (id == kFstCacheSize || id == kGuestCacheSize || id == ZR_LISTCTX_PARAM_WORDPENALTY) {
     return state != kCtxStateLoaded && !isUpdating && FstContext::CanModifyParam(id);
   }
   if (id != kLmFactor && id != kFirstPassLmFactor) return FstContext::CanModifyParam(id);

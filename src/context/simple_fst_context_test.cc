@@ -14,7 +14,7 @@ namespace {
 
 Ref<AcMod> SmallModel() {
   testing::ModelSpec spec;
-  spec.decoderWordA = 40;
+  spec.wordPenalty = 40;
   const testing::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
   mixtures.FillIn(spec);
   return testing::LoadModel(spec);
@@ -94,8 +94,8 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   config.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 200);
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{195 * 25 / 128, 203 * 25 / 128}));
   // A stored grammar may have what no host could set.
-  context->Params().RemoveParam(kCtxWordPenalty);
-  context->Params().AddPrivateReadOnlyParam(kCtxWordPenalty, 0x7FFFFFFF);
+  context->Params().RemoveParam(ZR_LISTCTX_PARAM_WORDPENALTY);
+  context->Params().AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY, 0x7FFFFFFF);
   config.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 1);
   context->Params().SetParam(kLmFactorBase, 1);
   config.SetParam(kLmFactor, 0x7FFFFFFF);

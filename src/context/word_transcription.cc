@@ -6,8 +6,8 @@
 
 namespace tessal {
 
-std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& item, PhoneId boundary,
-                                                    HMMDict& dictionary) {
+std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& item,
+                                                    PhoneId neighbour, HMMDict& dictionary) {
   const std::span<const PhoneId> values = item.phones;
   std::vector<HMMDict::EntryId> entries;
   entries.reserve(values.size());
@@ -23,8 +23,8 @@ std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& ite
     const bool isLast = i + 1 == values.size();
     const auto position =
         static_cast<PhonePosition>((isFirst ? kStartsWord : 0) | (isLast ? kEndsWord : 0));
-    entries.push_back(dictionary.GetContextUnitEntry(isFirst ? boundary : values[i - 1], values[i],
-                                                     isLast ? boundary : values[i + 1], position));
+    entries.push_back(dictionary.GetContextUnitEntry(isFirst ? neighbour : values[i - 1], values[i],
+                                                     isLast ? neighbour : values[i + 1], position));
   }
   return entries;
 }

@@ -10,9 +10,9 @@
 namespace tessal {
 
 // The entries of a pronunciation that TranscriptionExpansion has given: phones in their context,
-// with `boundary` before the first and behind the last one, or pairs of units. Adds entries that
+// with `neighbour` before the first and behind the last one, or pairs of units. Adds entries that
 // are missing.
-std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& item, PhoneId boundary,
-                                                    HMMDict& dictionary);
+std::vector<HMMDict::EntryId> MakeWordTranscription(const TranscriptionItem& item,
+                                                    PhoneId neighbour, HMMDict& dictionary);
 
 }  // namespace tessal

@@ -16,8 +16,8 @@ std::int16_t ScoreIn(ScoreSource& scores, std::uint32_t frame, std::uint32_t uni
 }  // namespace
 
 UnitTotals::UnitTotals(const AcModHeader& header)
-    : units_{header.ReferenceState(), header.GarbageState(), header.AnySpeechState(),
-             header.SilenceState()} {}
+    : units_{header.referenceState, header.garbageState, header.anySpeechState,
+             header.silenceState} {}
 
 void UnitTotals::Start() {
   for (std::vector<std::uint32_t>& totals : totals_) totals.assign(1, 0);

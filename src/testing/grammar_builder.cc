@@ -54,8 +54,8 @@ std::vector<Symbols> Pronounce(const GrammarWord& word, const AcMod& model, Phon
 Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   const auto dictionary = std::make_shared<HMMDict>(model.get());
   const PhoneId boundary = FindPhone(*model, "#");
-  const PhoneId unknown = model->BorrowPhoneticTree().contextRowLimit;
-  dictionary->GetContextUnitEntry(unknown, boundary, unknown, kStartsWord | kEndsWord);
+  const PhoneId anyPhone = model->BorrowPhoneticTree().anyPhone;
+  dictionary->GetContextUnitEntry(anyPhone, boundary, anyPhone, kStartsWord | kEndsWord);
 
   // Input labels name pronunciations, output labels words.
   WordStrings texts = WordStrings::FlatList();

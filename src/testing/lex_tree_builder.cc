@@ -119,7 +119,7 @@ std::multiset<LexTreePhrase> PhrasesOfRule(LexTreeContext& ctx, const RuleDef& r
 LexTreeFst WriteAsFst(ILexTreeCtx& grammar, const AcMod& model, fst::Weight wordPenalty) {
   const WordNetwork& network = grammar.GetNetwork();
   auto dictionary = std::make_unique<HMMDict>(&model);
-  const auto silence = static_cast<UnitId>(model.GetHeader().SilenceState());
+  const auto silence = static_cast<UnitId>(model.GetHeader().silenceState);
   // One state for each word that was said, and one before the first.
   fst::FSTFlatBuilder builder;
   const fst::StateId before = network.GetNodeLimit();

@@ -182,13 +182,13 @@ class ModelWriter {
     out.U32(TotalSize(resolved_.groups));
     out.U32(NbrGroupStates());
     out.U32(TotalSize(resolved_.groupStates));
-    out.U32(spec_.fillerGroupState);
-    out.U32(spec_.specialGroupState);
+    out.U32(spec_.silenceState);
+    out.U32(spec_.userWordBoundaryState);
     out.U32(spec_.referenceState);
     out.U32(spec_.garbageState);
     out.U32(spec_.anySpeechState);
     out.U32(0);
-    out.U16(spec_.decoderWordA);
+    out.U16(spec_.wordPenalty);
     out.U16(spec_.secondWordPenalty);
     out.U16(spec_.type == 1 ? static_cast<std::uint16_t>(spec_.nbrDirectStates) : 0);
     out.U16(spec_.modeWord);
@@ -274,11 +274,10 @@ class ModelWriter {
     PhoneticTree tree;
     tree.nbrPhones =
         static_cast<std::uint16_t>(std::ranges::find(spec_.phones, "#") - spec_.phones.begin());
-    tree.treeWord10 = tree.nbrPhones == nbrPhones ? 0 : tree.nbrPhones;
     tree.nbrQuestions = 2;
     tree.nbrRootsPerPhone = 1;
-    tree.contextRowLimit = nbrPhones;
-    tree.treeWord10 = tree.nbrPhones;  // the pause
+    tree.anyPhone = nbrPhones;
+    tree.pausePhone = tree.nbrPhones;
     tree.treesPerPhone = trees;
     tree.answers = answers;
     tree.roots = roots;
@@ -293,8 +292,8 @@ class ModelWriter {
     out.U16(tree.nbrQuestions);
     out.U8(tree.nbrRootsPerPhone);
     out.U8(tree.treeByte7);
-    out.U16(tree.contextRowLimit);
-    out.U16(tree.treeWord10);
+    out.U16(tree.anyPhone);
+    out.U16(tree.pausePhone);
     Section(id::kTreeHeader, out, 0x10100);
     Section(id::kTreesPerPhone, std::as_bytes(tree.treesPerPhone));
     Section(id::kTreeAnswers, std::as_bytes(tree.answers));

@@ -58,7 +58,7 @@ struct ModelSpec {
   std::uint16_t modeWord = 0;
   std::uint32_t featureDim = 24;
   std::uint32_t confidenceScale = 1000;
-  std::uint16_t decoderWordA = 0;  // the word penalty
+  std::uint16_t wordPenalty = 0;
   std::uint16_t secondWordPenalty = 0;
   std::uint16_t languageModelPercent = 0xFFFF;  // 0xFFFF: what the engine takes, 400
   bool maySkipUnits = false;
@@ -80,8 +80,8 @@ struct ModelSpec {
   // --- groups; empty: one group over all direct states, one filler group state over it ---
   std::vector<std::vector<std::uint16_t>> groups;  // members: state ids
   std::vector<std::vector<GroupStateEntry>> groupStates;
-  std::uint32_t fillerGroupState = 0;  // silence
-  std::uint32_t specialGroupState = 0;
+  std::uint32_t silenceState = 0;
+  std::uint32_t userWordBoundaryState = 0;
   std::uint32_t referenceState = 0;
   std::uint32_t garbageState = 0;
   std::uint32_t anySpeechState = 0;

@@ -67,10 +67,10 @@ Ref<AcMod> LoadNeighbourModel(std::string_view letters) {
   }
   const std::vector<std::uint8_t> treesPerPhone(nbrPhones, 1);
   PhoneticTree& tree = spec.tree.emplace();
-  tree.nbrPhones = tree.treeWord10 = static_cast<std::uint16_t>(letters.size() + 1);
+  tree.nbrPhones = tree.pausePhone = static_cast<std::uint16_t>(letters.size() + 1);
   tree.nbrQuestions = kNbrQuestions;
   tree.nbrRootsPerPhone = 1;
-  tree.contextRowLimit = nbrPhones;
+  tree.anyPhone = nbrPhones;
   tree.treesPerPhone = treesPerPhone;
   tree.answers = answers;
   tree.roots = roots;

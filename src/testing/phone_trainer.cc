@@ -286,12 +286,12 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
                       {{.group = 1, .offset = kMargin}},
                       {{.group = 2, .offset = kMargin}},
                       {{.group = 2, .offset = kAnySpeechMargin}}};
-  spec.fillerGroupState = spec.specialGroupState = kPause;
+  spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = kReference;
   spec.garbageState = kGarbage;
   spec.anySpeechState = kAnySpeech;
   spec.adaptedStates = {0, nbrStates};
-  spec.decoderWordA = 200;  // words that hardly last would fit anywhere
+  spec.wordPenalty = 200;  // words that hardly last would fit anywhere
 
   // Phone 0 stands where there is no phone.
   const auto nbrPhones = static_cast<PhoneId>(spec.phones.size());
@@ -320,10 +320,10 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   addSymbol(all[0]);
   addSymbol(kAnySpeech);
   PhoneticTree tree;
-  tree.nbrPhones = tree.treeWord10 = pause;
+  tree.nbrPhones = tree.pausePhone = pause;
   tree.nbrQuestions = 2;
   tree.nbrRootsPerPhone = kStates;
-  tree.contextRowLimit = nbrSymbols;
+  tree.anyPhone = nbrSymbols;
   tree.treesPerPhone = treesPerPhone_;
   tree.answers = answers_;
   tree.roots = roots_;

@@ -41,7 +41,7 @@ Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
   const std::uint32_t nbrSlots = view.extInfo && view.fst ? view.extInfo->GetNbrSlots() : 0;
   if (nbrSlots == 0) return nullptr;
   const AcMod* const model = host().AsCtx().BorrowAcMod();
-  const std::uint16_t pause = model != nullptr ? model->BorrowPhoneticTree().treeWord10 : 0;
+  const std::uint16_t pause = model != nullptr ? model->BorrowPhoneticTree().pausePhone : 0;
   auto inject = fst::MakeFST<fst::FSTInject>(view.fst, nbrSlots, pause);
 
   // The grammar says at its first slot whether results are to have the labels of slots.

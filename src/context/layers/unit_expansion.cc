@@ -12,7 +12,7 @@ HMMDict::EntryId CtxLayerUnitExpansion::GetSpeechUnitEntry(HMMDict& dict) const 
   if (units.size() != 1 || units[0].size() != 1) {
     throw DataError("FetchSpeechUnits returned invalid data");
   }
-  const PhoneId pause = model_.BorrowPhoneticTree().treeWord10;
+  const PhoneId pause = model_.BorrowPhoneticTree().pausePhone;
   return dict.GetContextUnitEntry(pause, units[0][0], pause, 0);
 }
 

@@ -89,7 +89,7 @@ WakeUpWords::WakeUpWords(const Target& target, const WuwType& type, std::optiona
     : target_(target),
       type_(WuwType::FromWord(type.ToWord())),
       onComplete_(std::move(onComplete)),
-      boundary_(target.model.BorrowPhoneticTree().contextRowLimit),
+      anyPhone_(target.model.BorrowPhoneticTree().anyPhone),
       fst_(fst::MakeFST<fst::FSTBuild>()),
       transcriptions_(fst::MakeFST<FstTranscriptions>(nextLabel_)) {
   SetParams();
@@ -101,11 +101,11 @@ WakeUpWords::WakeUpWords(const Target& target, const WuwType& type, std::optiona
       hash = static_cast<PhoneId>(phone);
     }
   }
-  // The pause and the boundary are the first entries of the dictionary.
+  // The pause and "#" are the first entries of the dictionary.
   constexpr PhonePosition kWord = kStartsWord | kEndsWord;
-  const PhoneId pause = target.model.BorrowPhoneticTree().treeWord10;
-  const auto pauseEntry = target.dictionary.GetContextUnitEntry(boundary_, pause, boundary_, kWord);
-  const auto hashEntry = target.dictionary.GetContextUnitEntry(boundary_, hash, boundary_, kWord);
+  const PhoneId pause = target.model.BorrowPhoneticTree().pausePhone;
+  const auto pauseEntry = target.dictionary.GetContextUnitEntry(anyPhone_, pause, anyPhone_, kWord);
+  const auto hashEntry = target.dictionary.GetContextUnitEntry(anyPhone_, hash, anyPhone_, kWord);
   SetTranscription(kPauseWord, {&pauseEntry, 1});
   if (type_.kind == WuwType::BeforePause) SetTranscription(kBoundaryWord, {&hashEntry, 1});
   AddFrame(base.value_or("wuw"), slot);
@@ -177,7 +177,7 @@ std::optional<std::vector<HMMDict::EntryId>> WakeUpWords::Pronounce(const std::s
   const TranscriptionExpansion expansion({&record, 1}, target_.model,
                                          std::pmr::new_delete_resource());
   if (!expansion.status().complete || expansion.size() == 0) return std::nullopt;
-  return MakeWordTranscription(expansion[0][0], boundary_, target_.dictionary);
+  return MakeWordTranscription(expansion[0][0], anyPhone_, target_.dictionary);
 }
 
 std::optional<std::vector<WakeUpWords::Word>> WakeUpWords::MakePath(

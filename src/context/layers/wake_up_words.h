@@ -110,7 +110,7 @@ class WakeUpWords final : public ICtxWuw {
   Target target_;
   WuwType type_;
   std::function<void()> onComplete_;
-  PhoneId boundary_;
+  PhoneId anyPhone_;
   fst::StateId lastState_ = 10;
   fst::Label nextLabel_ = 10;
   Ref<fst::FSTBuild> fst_;

@@ -61,7 +61,7 @@ ListContext::ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRang
   if (BorrowAcMod() != nullptr) {
     // The pause is the first entry of every dictionary.
     const PhoneticTree& tree = BorrowAcMod()->BorrowPhoneticTree();
-    hmmDict_->GetContextUnitEntry(tree.contextRowLimit, tree.treeWord10, tree.contextRowLimit,
+    hmmDict_->GetContextUnitEntry(tree.anyPhone, tree.pausePhone, tree.anyPhone,
                                   kStartsWord | kEndsWord);
   }
 }
@@ -76,14 +76,15 @@ ListContext::ListContext(const CtxFactory::Source& source)
 }
 
 void ListContext::AddListParams(ParamValue userIdRange) {
-  const ParamValue penalty = params_.GetParam(kCtxWordPenalty);
-  for (const ParamId id : {ZR_FSTCTX_PARAM_WORDSCORE_MODE, kCtxWordPenalty, kLmFactorBase}) {
+  const ParamValue penalty = params_.GetParam(ZR_LISTCTX_PARAM_WORDPENALTY);
+  for (const ParamId id :
+       {ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_LISTCTX_PARAM_WORDPENALTY, kLmFactorBase}) {
     params_.RemoveParam(id);
   }
   params_.AddPublicParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0, IsLevel);
   params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY,
                          IsListWordScoreMode);
-  params_.AddPublicParam(kCtxWordPenalty, penalty, IsListWordPenalty);
+  params_.AddPublicParam(ZR_LISTCTX_PARAM_WORDPENALTY, penalty, IsListWordPenalty);
   params_.AddPrivateReadOnlyParam(kLmFactorBase, 100);
   params_.AddPublicReadOnlyParam(ZR_LISTCTX_PARAM_USERIDRANGE, userIdRange);
   params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, penalty);
@@ -292,7 +293,7 @@ void ListContext::SetParam(ParamId id, ParamValue value) {
     return FstContext::SetParam(id, value);
   }
   const bool isInternal = id == ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY;
-  if (!isInternal && id != kCtxWordPenalty && id != ZR_FSTCTX_PARAM_WORDSCORE_MODE) {
+  if (!isInternal && id != ZR_LISTCTX_PARAM_WORDPENALTY && id != ZR_FSTCTX_PARAM_WORDSCORE_MODE) {
     return FstContext::SetParam(id, value);
   }
   if (GetState() != LISTCTX_STATE_MODIFIED) throw StateError(GetState());
@@ -315,7 +316,7 @@ void ListContext::SetWordScoreMode(ParamValue mode) {
   params_.SetFactoryParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, mode);
   if (mode == before) return;
   const ParamValue penalty =
-      BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().decoderWordA : 100;
+      BorrowAcMod() != nullptr ? BorrowAcMod()->GetHeader().wordPenalty : 100;
   // As the mode itself, it stays when a host resets the parameters.
   params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
                           mode == ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY ? penalty : 0);
@@ -328,7 +329,8 @@ fst::Weight ListContext::GetCompiledWordPenalty() const {
   const fst::Weight penalty = FstContext::GetCompiledWordPenalty();
   const bool isInFactor = penalty != 0 || params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) !=
                                               ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY;
-  return isInFactor ? penalty : static_cast<fst::Weight>(params_.GetParam(kCtxWordPenalty));
+  return isInFactor ? penalty
+                    : static_cast<fst::Weight>(params_.GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
 }
 
 void AddListContext(CtxFactory& factory) {

@@ -288,7 +288,7 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   EXPECT_THROW(list->CommitUpdate(), StateError);
 
   IConfig& config = list->Config();
-  EXPECT_THROW(config.SetParam(kCtxWordPenalty, 10), StateError);
+  EXPECT_THROW(config.SetParam(ZR_LISTCTX_PARAM_WORDPENALTY, 10), StateError);
   config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 2);
   list->Commit();
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_COMPACT);
@@ -308,7 +308,7 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
       for (const ParamValue level : {0u, 1u, 2u, 3u}) {
         const auto list = MakeList();
         IConfig& config = list->Config();
-        if (mode == 1) config.SetParam(kCtxWordPenalty, penalty);
+        if (mode == 1) config.SetParam(ZR_LISTCTX_PARAM_WORDPENALTY, penalty);
         config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, mode);
         const Element words[] = {{"a", {0, 1}, {"a"}}, {"b", {0, 2}, {"b"}}, {"c", {0, 3}, {"c"}}};
         for (const Element& word : words) {

@@ -142,7 +142,7 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
 
 ListContext::NewWords ListContext::PrepareWords(std::span<const ListCtxEntry> phrase,
                                                 const TranscriptionExpansion& expansion) {
-  const PhoneId boundary = BorrowAcMod()->BorrowPhoneticTree().contextRowLimit;
+  const PhoneId anyPhone = BorrowAcMod()->BorrowPhoneticTree().anyPhone;
   NewWords words;
   words.reserve(expansion.size());
   for (const ListCtxEntry& entry : phrase) {
@@ -153,7 +153,7 @@ ListContext::NewWords ListContext::PrepareWords(std::span<const ListCtxEntry> ph
         word.known == ListWordTable::kNone ? std::nullopt : pronunciations_->Find(word.known);
     if (!present || pronunciations_->GetUseCount(*present) == 0) {
       for (const TranscriptionItem& item : expansion[words.size()]) {
-        word.transcriptions.push_back(MakeWordTranscription(item, boundary, *hmmDict_));
+        word.transcriptions.push_back(MakeWordTranscription(item, anyPhone, *hmmDict_));
       }
     }
     words.push_back(std::move(word));

@@ -138,8 +138,8 @@ std::optional<HMMDict::EntryId> HMMDict::FindBoundaryEntry() {
   if (model_ == nullptr) return std::nullopt;
   const auto boundary = FindPhone(model_->BorrowPhonemeSet(), "#");
   if (!boundary) return std::nullopt;
-  const PhoneId unknown = model_->BorrowPhoneticTree().contextRowLimit;
-  const ContextUnitKey key{unknown, *boundary, unknown, kStartsWord | kEndsWord};
+  const PhoneId anyPhone = model_->BorrowPhoneticTree().anyPhone;
+  const ContextUnitKey key{anyPhone, *boundary, anyPhone, kStartsWord | kEndsWord};
   if (const auto entry = Recall(key)) return entry;
   const auto units = BuildContextUnitSequence(key);
   const auto entry = Find(ContextUnitEntry(*boundary, units));
@@ -227,12 +227,12 @@ std::pmr::vector<UnitId> HMMDict::BuildContextUnitSequence(const ContextUnitKey&
   tree.MapPhonesToUnits(phones, 1, 1, static_cast<std::uint8_t>(key.position), units);
 
   const auto differsFrom = [](UnitId unit) { return [unit](UnitId u) { return u != unit; }; };
-  const PhoneId wordBoundary = tree.treeWord10;
-  if (trimAtWordStart_ && key.left == wordBoundary && !units.empty()) {
+  const PhoneId pause = tree.pausePhone;
+  if (trimAtWordStart_ && key.left == pause && !units.empty()) {
     const auto rest = std::find_if(units.begin(), units.end(), differsFrom(units.front()));
     if (rest != units.end()) units.erase(units.begin(), rest);
   }
-  if (trimAtWordEnd_ && key.right == wordBoundary && !units.empty()) {
+  if (trimAtWordEnd_ && key.right == pause && !units.empty()) {
     const auto rest = std::find_if(units.rbegin(), units.rend(), differsFrom(units.back()));
     if (rest != units.rend()) units.erase(rest.base(), units.end());
   }

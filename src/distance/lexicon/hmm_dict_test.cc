@@ -68,8 +68,8 @@ Ref<AcMod> MakeModel() {
   tree.nbrPhones = kUnknown;
   tree.nbrQuestions = 3;
   tree.nbrRootsPerPhone = 3;
-  tree.contextRowLimit = kUnknown;
-  tree.treeWord10 = kBoundary;
+  tree.anyPhone = kUnknown;
+  tree.pausePhone = kBoundary;
   tree.treesPerPhone = treesPerPhone;
   tree.answers = answers;
   tree.roots = roots;

@@ -154,7 +154,7 @@ void AcMod::InitAdaptationVector(std::span<std::uint8_t> vector) const noexcept 
   std::ranges::fill(vector, std::uint8_t{0});
   const AcModHeader& header = tables_.header;
   if (header.means.empty() || header.groupTable.empty() || header.stateMeanOffsets.empty()) return;
-  const std::uint16_t group = header.GroupsOf(header.fillerGroupState)[0];
+  const std::uint16_t group = header.GroupsOf(header.silenceState)[0];
   const std::uint32_t state = header.GroupMembers(group)[0] - header.nbrGroupStates;
   const std::size_t begin =
       std::size_t{header.stateMeanOffsets[state]} + (header.modeWord > 0xFF ? 1 : 0);

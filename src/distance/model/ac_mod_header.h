@@ -19,7 +19,7 @@ struct AcModHeader {
   // --- as stored ---
   // Bits 0 to 14: the model type; bit 15 follows the parameter ACMOD_PRIVPARAM_TYPEFLAG.
   std::uint16_t typeWord = 0;
-  std::uint16_t skipAllowed = 0;  // not 0: a search over pairs of words may leave out units
+  bool maySkipUnits = false;      // a search over pairs of words may leave out units
   std::uint16_t scoreOffset = 0;  // added to raw distances before they are scaled
   std::uint16_t scoreShift = 0;   // calculators shift by scoreShift + 14
   std::uint32_t nbrDirectStates = 0;
@@ -29,18 +29,18 @@ struct AcModHeader {
   std::uint32_t nbrGroupStateEntries = 0;
   // State ids. Searches add up the scores of silence and of the last three over an utterance: what
   // was recognised is compared with them to tell how sure it is.
-  std::uint32_t fillerGroupState = 0;   // silence
-  std::uint32_t specialGroupState = 0;  // the boundary of words that users speak in
-  std::uint32_t scoredGroupStateA = 0;  // the reference
-  std::uint32_t scoredGroupStateB = 0;  // garbage
-  std::uint32_t scoredGroupStateC = 0;  // any speech
-  std::uint16_t decoderWordA = 0;       // the default word penalty of grammars
-  std::uint16_t decoderWordB = 0;       // the word penalty of lexical trees
+  std::uint32_t silenceState = 0;
+  std::uint32_t userWordBoundaryState = 0;  // the boundary of words that users speak in
+  std::uint32_t referenceState = 0;
+  std::uint32_t garbageState = 0;
+  std::uint32_t anySpeechState = 0;
+  std::uint16_t wordPenalty = 0;        // the factory setting of grammars
+  std::uint16_t secondWordPenalty = 0;  // of the tree inside a wrapped lexical tree
   std::uint16_t nbrMixtureStates = 0;
   std::uint16_t modeWord = 0;  // low 4 bits: scoring mode
   std::uint32_t featureDim = 0;
   std::uint32_t confidenceScale = 1000;
-  std::uint16_t reservedLimit = 400;  // the language-model factor, in percent
+  std::uint16_t languageModelPercent = 400;  // the factory setting of language-model factors
 
   // Bytes of one element of the network's input; 1 without a network.
   std::uint32_t nnElementSize = 1;
@@ -83,17 +83,6 @@ struct AcModHeader {
 
   std::uint16_t ModelType() const noexcept { return typeWord & 0x7FFF; }
   std::uint32_t NbrStates() const noexcept { return nbrGroupStates + nbrDirectStates; }
-
-  // The fields above by what they are for.
-  bool MaySkipUnits() const noexcept { return skipAllowed != 0; }
-  std::uint32_t SilenceState() const noexcept { return fillerGroupState; }
-  std::uint32_t UserWordBoundaryState() const noexcept { return specialGroupState; }
-  std::uint32_t ReferenceState() const noexcept { return scoredGroupStateA; }
-  std::uint32_t GarbageState() const noexcept { return scoredGroupStateB; }
-  std::uint32_t AnySpeechState() const noexcept { return scoredGroupStateC; }
-  std::uint16_t WordPenalty() const noexcept { return decoderWordA; }
-  std::uint16_t SecondWordPenalty() const noexcept { return decoderWordB; }
-  std::uint16_t LanguageModelPercent() const noexcept { return reservedLimit; }
 
   std::uint32_t SetBegin(std::uint32_t set) const noexcept {
     return hasParamSetData ? paramSetDimStart[set] : 0;

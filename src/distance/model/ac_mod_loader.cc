@@ -141,7 +141,7 @@ class Loader {
     const Section section = OpenRequired(id::kHeader, 0x10100);
     ByteReader in(section.bytes(), kInvalid);
     header.typeWord = in.U16();
-    header.skipAllowed = in.U16();
+    header.maySkipUnits = in.U16() != 0;
     header.scoreOffset = in.U16();
     header.scoreShift = in.U16();
     in.Skip(4);
@@ -150,14 +150,14 @@ class Loader {
     header.nbrGroupEntries = in.U32();
     header.nbrGroupStates = in.U32();
     header.nbrGroupStateEntries = in.U32();
-    header.fillerGroupState = in.U32();
-    header.specialGroupState = in.U32();
-    header.scoredGroupStateA = in.U32();
-    header.scoredGroupStateB = in.U32();
-    header.scoredGroupStateC = in.U32();
+    header.silenceState = in.U32();
+    header.userWordBoundaryState = in.U32();
+    header.referenceState = in.U32();
+    header.garbageState = in.U32();
+    header.anySpeechState = in.U32();
     in.Skip(4);
-    header.decoderWordA = in.U16();
-    header.decoderWordB = in.U16();
+    header.wordPenalty = in.U16();
+    header.secondWordPenalty = in.U16();
     header.nbrMixtureStates = in.U16();
     header.modeWord = in.U16();
     in.Skip(4);
@@ -165,7 +165,7 @@ class Loader {
     if (section.version() >= 0x10100) {
       header.confidenceScale = in.U32();
       const std::uint16_t limit = in.U16();
-      if (limit != 0xFFFF) header.reservedLimit = limit;
+      if (limit != 0xFFFF) header.languageModelPercent = limit;
     }
     CheckSectionEnd(in);
 
@@ -202,11 +202,11 @@ class Loader {
     }
     Check(header.groupStateOffsets.size() >= header.FirstGroupStateEntry(header.nbrGroupStates));
 
-    Check(header.fillerGroupState < header.nbrGroupStates);
-    const auto fillerGroups = header.GroupsOf(header.fillerGroupState);
+    Check(header.silenceState < header.nbrGroupStates);
+    const auto fillerGroups = header.GroupsOf(header.silenceState);
     Check(!fillerGroups.empty() && !header.GroupMembers(fillerGroups[0]).empty());
-    for (const std::uint32_t state : {header.specialGroupState, header.scoredGroupStateA,
-                                      header.scoredGroupStateB, header.scoredGroupStateC}) {
+    for (const std::uint32_t state : {header.userWordBoundaryState, header.referenceState,
+                                      header.garbageState, header.anySpeechState}) {
       Check(state < header.NbrStates());
     }
   }
@@ -309,8 +309,8 @@ class Loader {
     tree.nbrQuestions = in.U16();
     tree.nbrRootsPerPhone = in.U8();
     tree.treeByte7 = in.U8();
-    tree.contextRowLimit = byteFields ? in.U8() : in.U16();
-    tree.treeWord10 = byteFields ? in.U8() : in.U16();
+    tree.anyPhone = byteFields ? in.U8() : in.U16();
+    tree.pausePhone = byteFields ? in.U8() : in.U16();
     CheckSectionEnd(in);
 
     tree.treesPerPhone = Fetch<std::uint8_t>(id::kTreesPerPhone);

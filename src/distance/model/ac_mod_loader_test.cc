@@ -30,7 +30,7 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.modeWord = 4;
   spec.confidenceScale = 900;
   spec.maySkipUnits = true;
-  spec.decoderWordA = 77;
+  spec.wordPenalty = 77;
   spec.secondWordPenalty = 78;
   spec.languageModelPercent = 120;
   spec.referenceState = 3;
@@ -40,8 +40,8 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.phonemeVersion = {3, 1};
   spec.groups = {{3, 5}, {}, {4, 6, 7}};
   spec.groupStates = {{{2, -5, true, false}}, {}, {{0, 100, false, true}, {1, 0, true, true}}};
-  spec.fillerGroupState = 2;
-  spec.specialGroupState = 1;
+  spec.silenceState = 2;
+  spec.userWordBoundaryState = 1;
   spec.nbrTransformSets = 2;
   spec.transformSetOfState = {0, 1, 0, 1, 1};
   spec.adaptedStates = {2, 9};
@@ -67,18 +67,18 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   EXPECT_EQ(header.scoreShift, 2);
   EXPECT_EQ(header.modeWord, 4);
   EXPECT_EQ(header.confidenceScale, 900u);
-  EXPECT_TRUE(header.MaySkipUnits());
-  EXPECT_EQ(header.WordPenalty(), 77);
-  EXPECT_EQ(header.SecondWordPenalty(), 78);
-  EXPECT_EQ(header.LanguageModelPercent(), 120);
-  EXPECT_EQ(header.ReferenceState(), 3u);
-  EXPECT_EQ(header.GarbageState(), 4u);
-  EXPECT_EQ(header.AnySpeechState(), 5u);
+  EXPECT_TRUE(header.maySkipUnits);
+  EXPECT_EQ(header.wordPenalty, 77);
+  EXPECT_EQ(header.secondWordPenalty, 78);
+  EXPECT_EQ(header.languageModelPercent, 120);
+  EXPECT_EQ(header.referenceState, 3u);
+  EXPECT_EQ(header.garbageState, 4u);
+  EXPECT_EQ(header.anySpeechState, 5u);
   EXPECT_EQ(header.featureDim, 30u);
   EXPECT_EQ(header.nnElementSize, 1u);
   EXPECT_EQ(header.NbrStates(), 8u);
-  EXPECT_EQ(header.fillerGroupState, 2u);
-  EXPECT_EQ(header.specialGroupState, 1u);
+  EXPECT_EQ(header.silenceState, 2u);
+  EXPECT_EQ(header.userWordBoundaryState, 1u);
 
   EXPECT_THAT(header.stateMeanOffsets, ElementsAre(0, 90, 180, 270, 360));
   EXPECT_THAT(header.stateComponentOffsets, ElementsAre(0, 3, 6, 9, 12));
@@ -113,7 +113,7 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   EXPECT_EQ(std::string_view(phonemes.rules.data(), phonemes.rules.size()),
             std::string_view(" a \0\0\0 b b \0", 12));
   EXPECT_EQ(model->BorrowSection0a00().NbrChains(), 0u);
-  EXPECT_EQ(model->BorrowPhoneticTree().WordBoundaryPhone(), 2);  // "#"
+  EXPECT_EQ(model->BorrowPhoneticTree().pausePhone, 2);  // "#"
 
   EXPECT_EQ(model->GetDependencyInfo().type, 0x10180010u);
   EXPECT_EQ(model->GetDependencyInfo().identity, "test model");
@@ -225,7 +225,7 @@ TEST(AcModLoaderTest, OldHeaderHasDefaults) {
   const Ref<AcMod> model = LoadModel(spec);
   EXPECT_EQ(model->GetHeader().featureDim, 24u);
   EXPECT_EQ(model->GetHeader().confidenceScale, 1000u);
-  EXPECT_EQ(model->GetHeader().reservedLimit, 400);
+  EXPECT_EQ(model->GetHeader().languageModelPercent, 400);
 }
 
 TEST(AcModLoaderTest, OldTreeIsWidened) {
@@ -245,8 +245,8 @@ TEST(AcModLoaderTest, OldTreeIsWidened) {
                       {id::kTreeNodes, 0x10000, BytesOf(nodes)}};
   const Ref<AcMod> model = LoadModel(spec);
   const PhoneticTree& tree = model->BorrowPhoneticTree();
-  EXPECT_EQ(tree.contextRowLimit, 200);
-  EXPECT_EQ(tree.treeWord10, 9);
+  EXPECT_EQ(tree.anyPhone, 200);
+  EXPECT_EQ(tree.pausePhone, 9);
   EXPECT_THAT(tree.roots, ElementsAre(0, 0xFFFFFFFE));
   ASSERT_THAT(tree.nodes, SizeIs(3));
   EXPECT_EQ(tree.nodes[0].tag, -1);
@@ -387,7 +387,7 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          s.featureDim = 0xFFFF;
          s.nbrTransformSets = 255;
        }},
-      {"filler state", [](ModelSpec& spec) { spec.fillerGroupState = 1; }},
+      {"filler state", [](ModelSpec& spec) { spec.silenceState = 1; }},
       {"scored state", [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kHeader, 40, 5, 0x10100); }},
       {"empty filler group",
        [](ModelSpec& spec) {

@@ -172,7 +172,8 @@ TEST(AsrStreamInfoTest, ModelsTellAboutThemselves) {
 }
 
 TEST(AsrStreamInfoTest, ContextsShowTheirStoredParameters) {
-  const auto stored = Params({{ZR_CTX_PARAM_BEAM, 1234}, {kCtxWordPenalty, 77}, {0x99, 5}});
+  const auto stored =
+      Params({{ZR_CTX_PARAM_BEAM, 1234}, {ZR_LISTCTX_PARAM_WORDPENALTY, 77}, {0x99, 5}});
   const auto table =
       TestStream(BINBLOCKTABLECONTEXT_TYPE, 0x10000).Add(0x196c1739, stored).Describe();
   const IConfig& config = *table->BorrowConfig();
@@ -181,16 +182,16 @@ TEST(AsrStreamInfoTest, ContextsShowTheirStoredParameters) {
   EXPECT_EQ(config.GetParam(0x99), 5u);
   EXPECT_EQ(config.ListSupportedParams().size(), 10u);
   EXPECT_THROW(table->BorrowConfig()->SetParam(ZR_CTX_PARAM_BEAM, 1), ArgError);
-  table->BorrowConfig()->SetParam(kCtxWordPenalty, 78);
+  table->BorrowConfig()->SetParam(ZR_LISTCTX_PARAM_WORDPENALTY, 78);
 
   // A lexical tree's penalty is fixed; a wrapped tree without parameters shows those of the inner.
   const auto tree = TestStream(0x15a9a6ef, 0x20000).Add(0x196c1739, stored).Describe();
   const auto wrapped =
       TestStream(0x18b34cf6, 0x20000).AddNested(0x15a9a6ef, 0x196c1739, stored).Describe();
   for (const auto& info : {tree, wrapped}) {
-    EXPECT_EQ(info->BorrowConfig()->GetParam(kCtxWordPenalty), 77u);
+    EXPECT_EQ(info->BorrowConfig()->GetParam(ZR_LISTCTX_PARAM_WORDPENALTY), 77u);
     EXPECT_EQ(info->BorrowConfig()->GetParam(ZR_CTX_PARAM_BEAM), 1234u);
-    EXPECT_THROW(info->BorrowConfig()->SetParam(kCtxWordPenalty, 78), ArgError);
+    EXPECT_THROW(info->BorrowConfig()->SetParam(ZR_LISTCTX_PARAM_WORDPENALTY, 78), ArgError);
   }
 
   const auto spelling =

@@ -83,10 +83,10 @@ void LexTreeCtxStreamInfo::LoadStoredParams(ParamDB& params) const {
     LoadParams(*wrapped, BINBLOCKCTX_SECTIONID_PARAMS, params);
   }
   // The tree was built with this penalty: it can't be changed any more.
-  if (params.HasParam(kCtxWordPenalty)) {
-    const ParamValue value = params.GetParam(kCtxWordPenalty);
-    params.RemoveParam(kCtxWordPenalty);
-    params.AddPublicReadOnlyParam(kCtxWordPenalty, value);
+  if (params.HasParam(ZR_LISTCTX_PARAM_WORDPENALTY)) {
+    const ParamValue value = params.GetParam(ZR_LISTCTX_PARAM_WORDPENALTY);
+    params.RemoveParam(ZR_LISTCTX_PARAM_WORDPENALTY);
+    params.AddPublicReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY, value);
   }
 }
 

@@ -36,7 +36,7 @@ inline constexpr CtxParamDefault kCommonCtxParams[] = {{ZR_CTX_PARAM_MAXACTIVE, 
 inline constexpr ParamId kFstCacheSize = 0x2a455fd9;
 inline constexpr ParamId kReadFstOnDemand = 0x2a455fda;
 inline constexpr ParamId kReadIdStringsOnDemand = 0x48feb59d;
-inline constexpr ParamId kCtxWordPenalty = 0x17dfe9b0;
+inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = 0x17dfe9b0;
 
 // Any context; its common parameters can be read, not changed.
 class CtxStreamInfo : public ConfigStreamInfo {

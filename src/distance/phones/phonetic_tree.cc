@@ -44,7 +44,7 @@ void PhoneticTree::Check(std::uint32_t nbrStates, MemoryResource* resource) cons
     below[i].depth =
         static_cast<std::uint16_t>(std::min(std::max(no.depth, yes.depth) + 1, kMaxDepth + 1));
   }
-  check(nodes.empty() || answers.size() >= (contextRowLimit + std::size_t{1}) * nbrQuestions);
+  check(nodes.empty() || answers.size() >= (anyPhone + std::size_t{1}) * nbrQuestions);
   for (std::size_t phone = 0; phone < treesPerPhone.size(); phone++) {
     const std::size_t trees = treesPerPhone[phone];
     if (trees == 0) continue;
@@ -72,7 +72,7 @@ const PhoneticTreeNode& PhoneticTree::FindLeaf(std::uint32_t root, const WordBor
     if (border != nullptr && node->tag == 0 && question + 2 >= nbrQuestions) {
       yes = question + 1 == nbrQuestions ? border->ends : border->starts;
     } else {
-      const std::size_t row = std::min(phoneAt(node->tag), contextRowLimit);
+      const std::size_t row = std::min(phoneAt(node->tag), anyPhone);
       yes = answers[row * nbrQuestions + question] != 0;
     }
     node += yes ? node->yes : node->no;
@@ -121,7 +121,7 @@ void PhoneticTree::MapPhonesToUnits(std::span<const PhoneId> phones, std::size_t
   const auto phoneAt = [&](std::ptrdiff_t index) {
     // Left of the first phone the index turns very large.
     const std::size_t at = first + static_cast<std::size_t>(index);
-    return at < phones.size() ? phones[at] : contextRowLimit;
+    return at < phones.size() ? phones[at] : anyPhone;
   };
   Map(phones.subspan(first, count), flags, phoneAt, units, nullptr);
 }
@@ -146,7 +146,7 @@ AcModUnitSequence PhoneticTree::FetchUnitSequence(std::span<const PhoneId> phone
 }
 
 UnitId PhoneticTree::LookupTreeUnit(PhoneId phone, std::uint8_t position) const {
-  const auto phoneAt = [&](std::int8_t offset) { return offset == 0 ? phone : contextRowLimit; };
+  const auto phoneAt = [&](std::int8_t offset) { return offset == 0 ? phone : anyPhone; };
   return FindLeaf(CheckedRoot(phone, position), nullptr, phoneAt).question;
 }
 

@@ -48,17 +48,15 @@ class PhoneticTree {
   std::uint16_t nbrQuestions = 0;  // the last two ask whether a word starts and ends here
   std::uint8_t nbrRootsPerPhone = 0;
   std::uint8_t treeByte7 = 0;
-  std::uint16_t contextRowLimit = 0;  // the answer row of unknown neighbours
-  std::uint16_t treeWord10 = 0;       // the phone between words
+  // As a neighbour: any phone, or one that isn't known yet. The last row of answers is its.
+  PhoneId anyPhone = 0;
+  // The silence between words. Not always the phone "#", which marks the border of a word in
+  // pronunciations and can have units of its own: see HMMDict::FindBoundaryEntry.
+  PhoneId pausePhone = 0;
   std::span<const std::uint8_t> treesPerPhone;
-  std::span<const std::uint8_t> answers;  // (contextRowLimit + 1) rows of nbrQuestions
+  std::span<const std::uint8_t> answers;  // (anyPhone + 1) rows of nbrQuestions
   std::span<const std::uint32_t> roots;   // nbrRootsPerPhone for each phone
   std::span<const PhoneticTreeNode> nodes;
-
-  // The phone that stands for the pause between words, "#" in texts.
-  PhoneId WordBoundaryPhone() const noexcept { return treeWord10; }
-  // As a neighbour: any phone, or one that isn't known yet.
-  PhoneId AnyPhone() const noexcept { return contextRowLimit; }
 
   // Throws a DataError ("Invalid language file") unless every jump leads forward and stays inside,
   // every tree in use has a root, at most 65535 leaves, at most 256 questions on each way, and

@@ -64,7 +64,7 @@ struct Forest {
     tree.nbrPhones = kPhones - 1;
     tree.nbrQuestions = kQuestions;
     tree.nbrRootsPerPhone = kRootsPerPhone;
-    tree.contextRowLimit = kLimit;
+    tree.anyPhone = kLimit;
     tree.treesPerPhone = treesPerPhone;
     tree.answers = answers;
     tree.roots = roots;
@@ -242,7 +242,7 @@ TEST(PhoneticTreeTest, DamagedTreesAreRefused) {
       {"root", [](SmallTree& tree) { tree.roots_[2] = 5; }},
       {"too few roots", [](SmallTree& tree) { tree.roots = tree.roots.first(2); }},
       {"more trees than roots", [](SmallTree& tree) { tree.trees_[0] = 2; }},
-      {"answers of unknown phones", [](SmallTree& tree) { tree.contextRowLimit = 1; }},
+      {"answers of unknown phones", [](SmallTree& tree) { tree.anyPhone = 1; }},
   };
   for (const auto& [name, damage] : kCases) {
     SmallTree tree;

@@ -28,7 +28,7 @@ const AcModHeader& CheckedHeader(const AcMod& model, ModelFamily family) {
 }
 
 std::uint32_t FillerGroup(const AcModHeader& header) {
-  return header.GroupsOf(header.fillerGroupState).front();
+  return header.GroupsOf(header.silenceState).front();
 }
 
 // The more components a state has, the nearer it comes to the features, and the more the filler

@@ -51,7 +51,7 @@ std::pmr::vector<bool> NeutralStates(const AcMod& model, MemoryResource* resourc
   for (const std::uint16_t phone : model.BorrowUnitTable600()) {
     if (seen[phone]) continue;
     seen[phone] = true;
-    const PhoneId phones[] = {tree.contextRowLimit, phone, tree.contextRowLimit};
+    const PhoneId phones[] = {tree.anyPhone, phone, tree.anyPhone};
     units.clear();
     tree.MapPhonesToUnits(phones, 1, 1, 0, units);
     if (units.size() > unitsLeft) throw DataError("Invalid language file");

@@ -226,7 +226,7 @@ void CompareWithSlowMixtures(const ModelSpec& spec, std::vector<SlowMixtures::Se
 // Phones 2 and 5 give units 3 and 6 where the phone before them is unknown, else unit 1.
 struct AskingTree : PhoneticTree {
   AskingTree() {
-    nbrPhones = contextRowLimit = 7;
+    nbrPhones = anyPhone = 7;
     nbrQuestions = nbrRootsPerPhone = 1;
     treesPerPhone = kTrees;
     answers = kAnswers;

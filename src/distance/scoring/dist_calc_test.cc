@@ -69,7 +69,7 @@ struct GroupModel {
         {{.group = 0, .offset = -3}},
         {{.group = 1, .offset = 5, .addUnitOffsetA = true}, {.group = 2}},
         {{.group = 2, .offset = 9, .addUnitOffsetA = true, .addUnitOffsetB = true}}};
-    spec.fillerGroupState = 1;
+    spec.silenceState = 1;
   }
 };
 

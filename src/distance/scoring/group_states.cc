@@ -34,7 +34,7 @@ void DistCalc::ComputeGroupStates(std::uint32_t f, std::uint32_t flags) noexcept
     if (recording) history_.Record(f, n, backward, bests);
   }
 
-  const std::uint32_t fillerGroup = header_.GroupsOf(header_.fillerGroupState).front();
+  const std::uint32_t fillerGroup = header_.GroupsOf(header_.silenceState).front();
   for (std::uint32_t k = 0; k < n; k++) {
     Score* const frameBests = bests + std::size_t{k} * nbrGroups;
     const std::int32_t filler =

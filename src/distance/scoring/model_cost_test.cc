@@ -88,7 +88,7 @@ TEST(ModelCostTest, SmallFilesCostLittle) {
          t.spec.tree.emplace();
          t.spec.tree->nbrPhones = t.spec.tree->nbrQuestions = 1;
          t.spec.tree->nbrRootsPerPhone = 1;
-         t.spec.tree->contextRowLimit = 1;
+         t.spec.tree->anyPhone = 1;
          t.spec.tree->treesPerPhone = trees;
          t.spec.tree->answers = answers;
          t.spec.tree->roots = roots;
@@ -103,7 +103,7 @@ TEST(ModelCostTest, SmallFilesCostLittle) {
          t.spec.tree.emplace();
          t.spec.tree->nbrPhones = 100;
          t.spec.tree->nbrQuestions = t.spec.tree->nbrRootsPerPhone = 1;
-         t.spec.tree->contextRowLimit = 1;
+         t.spec.tree->anyPhone = 1;
          t.spec.tree->treesPerPhone = trees;
          t.spec.tree->answers = answers;
          t.spec.tree->roots = roots;

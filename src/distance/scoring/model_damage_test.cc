@@ -25,7 +25,7 @@ struct AskingTree : PhoneticTree {
     nbrPhones = 2;
     nbrQuestions = 3;
     nbrRootsPerPhone = 2;
-    contextRowLimit = 2;
+    anyPhone = 2;
     treesPerPhone = trees_;
     answers = answers_;
     roots = roots_;

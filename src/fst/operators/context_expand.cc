@@ -36,7 +36,7 @@ FSTContextExpand::FSTContextExpand(Ref<FST> source, ContextUnits& units, Neutral
       mode_(mode),
       nbrSourceStates_(FirstFreeStateId(this->source())),
       rightContexts_(units, neutral, mode) {
-  leftUnits_[this->source().GetInitialStateId()] = neutral.boundary;
+  leftUnits_[this->source().GetInitialStateId()] = neutral.pausePhone;
 }
 
 FSTState FSTContextExpand::FetchState(StateId id, FSTQuery query) {
@@ -93,26 +93,26 @@ FSTMemoryInfo FSTContextExpand::GetMemoryInfo() {
 std::optional<std::uint16_t> FSTContextExpand::LeftUnitOf(StateId sourceState) const {
   const auto found = leftUnits_.find(sourceState);
   if (found != leftUnits_.end()) return found->second;
-  return allReached_ ? std::optional(neutral_.boundary) : std::nullopt;
+  return allReached_ ? std::optional(neutral_.pausePhone) : std::nullopt;
 }
 
 std::uint16_t FSTContextExpand::LeftUnitOf(const Origin& from) const {
   if (from.context) return from.context->leftUnit;
-  return LeftUnitOf(from.source.id()).value_or(neutral_.wildcard);
+  return LeftUnitOf(from.source.id()).value_or(neutral_.anyPhone);
 }
 
 // Labels that stand for no unit, epsilon among them, hand on the one before them.
 std::uint16_t FSTContextExpand::UnitOf(const Origin& from, Label label) const {
-  if (label == kLabelNoInput) return neutral_.wildcard;
+  if (label == kLabelNoInput) return neutral_.anyPhone;
   return SignedLabel(label) < 0 ? LeftUnitOf(from) : UnitOfLabel(units_, label, 0);
 }
 
 bool FSTContextExpand::UnitMatches(std::uint16_t unit,
                                    const FSTContextTuple& context) const noexcept {
   const std::uint16_t expected = context.expectedUnit;
-  if (unit == expected || unit == neutral_.wildcard || expected == neutral_.wildcard) return true;
-  return context.leftUnit == neutral_.boundary &&
-         (unit == neutral_.boundary || expected == neutral_.boundary);
+  if (unit == expected || unit == neutral_.anyPhone || expected == neutral_.anyPhone) return true;
+  return context.leftUnit == neutral_.pausePhone &&
+         (unit == neutral_.pausePhone || expected == neutral_.pausePhone);
 }
 
 bool FSTContextExpand::LabelMatches(Label label, const FSTContextTuple& context) const {
@@ -122,7 +122,7 @@ bool FSTContextExpand::LabelMatches(Label label, const FSTContextTuple& context)
   if (label == kLabelNoInput && !viaEpsilon) return false;
   if ((context.flags & CTXUNIT_NULLONLY) != 0) return label == 0;
   if (label == 0 && !viaEpsilon) return false;
-  return UnitMatches(UnitOfLabel(units_, label, neutral_.wildcard), context);
+  return UnitMatches(UnitOfLabel(units_, label, neutral_.anyPhone), context);
 }
 
 // Where arcs lead to.
@@ -148,7 +148,7 @@ bool FSTContextExpand::NeedsCopy(StateId target, const FSTState* state, std::uin
 // `state` may be null.
 StateId FSTContextExpand::ReachBehind(std::uint16_t unit, StateId target, const FSTState* state) {
   if (NeedsCopy(target, state, unit)) {
-    return ContextStateId({target, neutral_.wildcard, unit, CTXUNIT_VIAEPSILON});
+    return ContextStateId({target, neutral_.anyPhone, unit, CTXUNIT_VIAEPSILON});
   }
   leftUnits_[target] = unit;
   return target;
@@ -161,9 +161,9 @@ StateId FSTContextExpand::ReachInContext(std::uint16_t unit, StateId target, con
   if ((next.flags & CTXUNIT_SELFLOOP) != 0) {
     left = next.unit;
   } else if ((next.flags & CTXUNIT_NULLONLY) != 0) {
-    left = neutral_.boundary;
+    left = neutral_.pausePhone;
   } else if ((next.flags & CTXUNIT_MINUSONEONLY) != 0) {
-    left = neutral_.wildcard;
+    left = neutral_.anyPhone;
   }
   const std::uint16_t via = viaEpsilon ? CTXUNIT_VIAEPSILON : 0;
   return ContextStateId({target, next.unit, left, static_cast<std::uint16_t>(next.flags | via)});
@@ -189,14 +189,14 @@ void FSTContextExpand::ExpandArc(const Origin& from, FSTArc arc) {
     if (from.isTagged && arc.target == from.source.id()) {
       ExpandLoop(from, arc);
     } else {
-      const std::uint16_t unit = UnitOfLabel(units_, arc.input, neutral_.wildcard);
+      const std::uint16_t unit = UnitOfLabel(units_, arc.input, neutral_.anyPhone);
       AddArc(ReachBehind(unit, arc.target, nullptr), arc.input, arc);
     }
     return;
   }
   if (arc.IsEpsilon() && neutral_.Has(UnitOf(from, arc.input))) {
     const std::uint16_t unit = UnitOf(from, arc.input);
-    AddArc(ContextStateId({arc.target, neutral_.wildcard, unit, CTXUNIT_VIAEPSILON}), arc.input,
+    AddArc(ContextStateId({arc.target, neutral_.anyPhone, unit, CTXUNIT_VIAEPSILON}), arc.input,
            arc);
     return;
   }
@@ -218,7 +218,7 @@ void FSTContextExpand::ExpandUnit(const Origin& from, const FSTArc& arc) {
   if (viaEpsilon || from.isTagged || target.IsTagged() || target.HasEpsilonArcs()) {
     ExpandAtBoundary(from, arc, target);
   } else {
-    const std::uint16_t unit = UnitOfLabel(units_, arc.input, neutral_.wildcard);
+    const std::uint16_t unit = UnitOfLabel(units_, arc.input, neutral_.anyPhone);
     AddArc(ReachBehind(unit, arc.target, &target), arc.input, arc);
   }
 }
@@ -229,7 +229,7 @@ void FSTContextExpand::ExpandAtBoundary(const Origin& from, const FSTArc& arc,
   const std::uint16_t unit = UnitOf(from, arc.input);
   const bool namesUnit = SignedLabel(arc.input) > 0 && unit != ContextUnits::kNoPhone;
   const auto known = [&](std::uint16_t neighbour) {
-    return neighbour == ContextUnits::kNoPhone ? neutral_.wildcard : neighbour;
+    return neighbour == ContextUnits::kNoPhone ? neutral_.anyPhone : neighbour;
   };
   const std::uint16_t left = known(LeftUnitOf(from));
   const auto position =

@@ -18,7 +18,7 @@
 // ids matter.
 //
 // Where CTXEXPAND_MODE_BOUNDARYUNIT is set, two words can also meet in silence: the last unit of
-// the first and the first of the second then have the boundary unit as their neighbour, and there
+// the first and the first of the second then have the pause as their neighbour, and there
 // is a null arc (input label 0) between them. It takes the place of the null arc from a word
 // boundary to itself. With CTXEXPAND_MODE_NULLARCS, null arcs between words are looked through.
 //
@@ -48,7 +48,7 @@ class FSTContextExpand final : public FSTUnaryOperator {
   StateId GetMaxStateId() override { return kNoState; }
   std::uint32_t GetMaxBranchFactor() override { return FST::GetMaxBranchFactor(); }
   // Drops all context states. From then on source states keep their own ids only behind the
-  // boundary unit.
+  // pause.
   void Reset() override;
   FSTMemoryInfo GetMemoryInfo() override;
 

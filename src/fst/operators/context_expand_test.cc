@@ -39,7 +39,7 @@ class Dictionary final : public ContextUnits {
  private:
   using Key = std::array<Unit, 4>;
   std::map<Key, Unit> entries_;
-  std::vector<Key> keys_{{kNeutral.wildcard, kNeutral.boundary, kNeutral.wildcard, 0}};
+  std::vector<Key> keys_{{kNeutral.anyPhone, kNeutral.pausePhone, kNeutral.anyPhone, 0}};
 };
 
 // A grammar whose words are unit strings. Its states are word boundaries; state 0 is the start.
@@ -65,8 +65,8 @@ std::vector<std::uint16_t> SpellWord(const std::vector<Unit>& word, Dictionary& 
     const bool isFirst = i == 0;
     const bool isLast = i + 1 == word.size();
     symbols.push_back(units.GetContextUnitEntry(
-        isFirst ? kNeutral.wildcard : word[i - 1], word[i],
-        isLast ? kNeutral.wildcard : word[i + 1],
+        isFirst ? kNeutral.anyPhone : word[i - 1], word[i],
+        isLast ? kNeutral.anyPhone : word[i + 1],
         static_cast<PhonePosition>((isFirst ? 1 : 0) + (isLast ? 2 : 0))));
   }
   return symbols;
@@ -123,12 +123,12 @@ class ExpectedPaths {
     Unit unit;
     PhonePosition position;
   };
-  static constexpr Phone kSilence{kNeutral.boundary, 0};
+  static constexpr Phone kSilence{kNeutral.pausePhone, 0};
 
   void Walk(StateId state, const std::vector<Phone>& phones, const FSTPath& soFar) {
     if (phones.size() > maxLength_) return;
     if (grammar_.finals.contains(state)) {
-      AddPath(phones, kNeutral.boundary, soFar);
+      AddPath(phones, kNeutral.pausePhone, soFar);
       // A path that ends where others go on may also end in the expectation of their units.
       for (const WordArc& arc : grammar_.arcs) {
         if (arc.from == state && !arc.units.empty()) AddPath(phones, arc.units[0], soFar);
@@ -154,10 +154,10 @@ class ExpectedPaths {
   }
   void AddPath(const std::vector<Phone>& phones, Unit behind, FSTPath path) {
     for (std::size_t i = 0; i < phones.size(); ++i) {
-      const Unit left = i == 0 ? kNeutral.boundary : phones[i - 1].unit;
+      const Unit left = i == 0 ? kNeutral.pausePhone : phones[i - 1].unit;
       const Unit right = i + 1 == phones.size() ? behind : phones[i + 1].unit;
       path.input.push_back(
-          phones[i].unit == kNeutral.boundary
+          phones[i].unit == kNeutral.pausePhone
               ? 0
               : units_.GetContextUnitEntry(left, phones[i].unit, right, phones[i].position));
     }
@@ -306,7 +306,7 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
 }
 
 Label Plain(Dictionary& units, Unit unit) {
-  return units.GetContextUnitEntry(kNeutral.wildcard, unit, kNeutral.wildcard, 0);
+  return units.GetContextUnitEntry(kNeutral.anyPhone, unit, kNeutral.anyPhone, 0);
 }
 std::vector<FSTArc> ArcsOf(FST& fst, StateId id) {
   const FSTState state = fst.FetchState(id, kQueryAny);
@@ -331,7 +331,7 @@ TEST(FSTContextExpandTest, OnlyASecondNeighbourMakesAContextState) {
   FSTContextExpand expanded(builder.Finish(), units, kNeutral, kBoth);
   EXPECT_EQ(ArcsOf(expanded, 0), (Arcs{{1, a, 5, 1}, {1, a, 6, 2}, {3, b, 7, 3}}));
   EXPECT_EQ(ArcsOf(expanded, 1), (Arcs{{2, c, 8, 4}}));
-  const Label inContext = units.GetContextUnitEntry(253, 1, kNeutral.boundary, 0);
+  const Label inContext = units.GetContextUnitEntry(253, 1, kNeutral.pausePhone, 0);
   EXPECT_EQ(ArcsOf(expanded, 3), (Arcs{{2, inContext, 8, 4}}));
   EXPECT_EQ(expanded.GetFinalStateWeight(3), 9);
   EXPECT_FALSE(expanded.FetchState(4, kQueryAny));
@@ -356,8 +356,8 @@ TEST(FSTContextExpandTest, LabelsWithoutUnitHandTheLeftNeighbourOn) {
   FSTContextExpand expanded(builder.Finish(), units, kNeutral, 0);
   std::set<FSTPath> expected;
   for (const Unit unit : {Unit{1}, Unit{2}}) {
-    expected.insert({{units.GetContextUnitEntry(kNeutral.boundary, unit, kNeutral.wildcard, 3),
-                      kNamesNothing, units.GetContextUnitEntry(unit, 3, kNeutral.boundary, 3)},
+    expected.insert({{units.GetContextUnitEntry(kNeutral.pausePhone, unit, kNeutral.anyPhone, 3),
+                      kNamesNothing, units.GetContextUnitEntry(unit, 3, kNeutral.pausePhone, 3)},
                      {unit, 3},
                      0});
   }
@@ -376,7 +376,7 @@ TEST(FSTContextExpandTest, TagsFollowNullArcsWhateverCameBefore) {
   }
   builder.SetInitialState(0);
   builder.AddArc(0, {1, kLabelNoInput, kTag2, 0});
-  builder.AddArc(0, {1, Plain(units, kNeutral.boundary), 5, 0});
+  builder.AddArc(0, {1, Plain(units, kNeutral.pausePhone), 5, 0});
   builder.AddArc(0, {1, 0, kTag2, 0});
   builder.AddArc(1, {2, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 0});
   builder.AddArc(1, {3, kLabelNoInput, kTag, 0});

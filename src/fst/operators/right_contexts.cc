@@ -6,7 +6,7 @@
 namespace tessal::fst {
 
 std::uint16_t RightContexts::UnitOf(Label label) const {
-  return UnitOfLabel(units_, label, neutral_.wildcard);
+  return UnitOfLabel(units_, label, neutral_.anyPhone);
 }
 
 std::span<const FSTContextUnit> RightContexts::Collect(FST& network, bool fromTagged, Label input,
@@ -43,7 +43,7 @@ void RightContexts::AddAll(FST& network, bool fromTagged, Label input, const FST
   for (const FSTArc& arc : target.OtherArcs()) {
     AddArc(network, crosses, isInsideWord ? CTXUNIT_NOTUPLE : 0, target, arc);
   }
-  if (list_.size() == first) Add(neutral_.boundary, CTXUNIT_NOTUPLE);
+  if (list_.size() == first) Add(neutral_.pausePhone, CTXUNIT_NOTUPLE);
   if (allNeutral_) {
     for (FSTContextUnit& entry : std::span(list_).subspan(first)) {
       if ((entry.flags & CTXUNIT_KEEPCONTEXT) == 0) entry.flags |= CTXUNIT_NOTUPLE;
@@ -58,7 +58,7 @@ void RightContexts::Add(std::uint16_t unit, std::uint16_t flags) {
 
 // The word may end in silence, with a null arc before the next one.
 void RightContexts::AddSilence() {
-  Add(neutral_.boundary, CTXUNIT_KEEPCONTEXT | CTXUNIT_NULLONLY | CTXUNIT_PASSTHROUGH);
+  Add(neutral_.pausePhone, CTXUNIT_KEEPCONTEXT | CTXUNIT_NULLONLY | CTXUNIT_PASSTHROUGH);
 }
 
 void RightContexts::AddArc(FST& network, bool crosses, std::uint16_t flags, const FSTState& target,
@@ -95,7 +95,7 @@ void RightContexts::AddBehindEpsilon(FST& network, bool crosses, const FSTState&
     open_.pop_back();
     if (!state) continue;
     // The utterance ends here.
-    if (state.Arcs().empty()) Add(neutral_.boundary, 0);
+    if (state.Arcs().empty()) Add(neutral_.pausePhone, 0);
     for (const FSTArc& arc : state.EpsilonArcs()) {
       if (visited.FindOrAdd(arc.target).second) open_.push_back(arc.target);
     }

@@ -15,11 +15,11 @@ namespace tessal::fst {
 
 // Two units that stand for no particular neighbour, as the acoustic model numbers them.
 struct NeutralUnits {
-  std::uint16_t boundary;  // silence, the edge of the utterance
-  std::uint16_t wildcard;  // unknown
+  std::uint16_t pausePhone;  // also the edge of the utterance
+  std::uint16_t anyPhone;    // unknown
 
   bool Has(std::uint16_t unit) const noexcept {
-    return unit == boundary || unit == wildcard || unit == ContextUnits::kNoPhone;
+    return unit == pausePhone || unit == anyPhone || unit == ContextUnits::kNoPhone;
   }
 };
 

@@ -50,7 +50,7 @@ std::int32_t ToBeam(ParamValue value) {
 
 // 0 when the dictionary has no boundary unit.
 std::uint32_t FindBoundaryEntry(const HMMDict& dictionary, const AcMod& model) {
-  const PhoneId boundary = model.BorrowPhoneticTree().WordBoundaryPhone();
+  const PhoneId boundary = model.BorrowPhoneticTree().pausePhone;
   const auto found = std::ranges::find(dictionary.entries(), boundary, &HMMDictEntry::centre);
   return found != dictionary.entries().end()
              ? static_cast<std::uint32_t>(found - dictionary.entries().begin())

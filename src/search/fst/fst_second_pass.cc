@@ -57,7 +57,7 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
   grammar = Tidy(*fst::FSTRemoveEpsilonLocal(*grammar));
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   const Ref<fst::FST> expanded = fst::MakeFST<fst::FSTContextExpand>(
-      grammar, *dictionary, fst::NeutralUnits{tree.WordBoundaryPhone(), tree.AnyPhone()},
+      grammar, *dictionary, fst::NeutralUnits{tree.pausePhone, tree.anyPhone},
       fst::CTXEXPAND_MODE_BOUNDARYUNIT | fst::CTXEXPAND_MODE_NULLARCS);
 
   const Ref<SimpleFstContext> context = fst::MakeFST<SimpleFstContext>(Ref<AcMod>(&model));

@@ -43,7 +43,7 @@ struct FstSearchSettings {
   std::uint32_t maxActive = 10000;  // slots
   std::uint32_t latticeBeam = 2500;
   bool isBackward = false;
-  // Also the boundary unit, not only silence, counts as staying in a final state.
+  // Also "#", not only the pause, counts as staying in a final state.
   bool countsBoundaryUnit = false;
   std::uint32_t boundaryEntry = 0;
   std::uint32_t maxLatticeStates = 1 << 30;

@@ -66,7 +66,7 @@ constexpr Score kGood = 20;
 MatrixScores::Matrix Say(const AcMod& model, std::string_view text) {
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   const auto phoneOf = [&](char letter) {
-    return letter == '#' ? tree.WordBoundaryPhone() : static_cast<PhoneId>(letter - 'a' + 1);
+    return letter == '#' ? tree.pausePhone : static_cast<PhoneId>(letter - 'a' + 1);
   };
   std::string phones;
   for (const char letter : text) phones += letter == ' ' ? "" : std::string(1, letter);

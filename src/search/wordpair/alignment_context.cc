@@ -12,12 +12,12 @@ namespace tessal {
 
 Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis) {
   const PhoneticTree& tree = model->BorrowPhoneticTree();
-  const PhoneId pause = tree.WordBoundaryPhone();
+  const PhoneId pause = tree.pausePhone;
   std::pmr::vector<UnitId> pauseUnits;
-  tree.MapPhonesToUnitsInContext({&pause, 1}, tree.AnyPhone(), tree.AnyPhone(),
-                                 kStartsWord | kEndsWord, pauseUnits, nullptr);
+  tree.MapPhonesToUnitsInContext({&pause, 1}, tree.anyPhone, tree.anyPhone, kStartsWord | kEndsWord,
+                                 pauseUnits, nullptr);
   const AcModHeader& header = model->GetHeader();
-  if (pauseUnits.empty()) pauseUnits.push_back(static_cast<UnitId>(header.SilenceState()));
+  if (pauseUnits.empty()) pauseUnits.push_back(static_cast<UnitId>(header.silenceState));
 
   const auto context =
       MakeRef<WordPairContext>(std::pmr::new_delete_resource(), std::move(model), 1u);

@@ -63,7 +63,7 @@ class SequenceContextMaker {
         word.flags = WordPairContext::kEndsUtterance;
       } else if (nodes[i].word != start_) {
         word.flags = WordPairContext::kIsShown;
-        word.penalty = header_.WordPenalty();
+        word.penalty = header_.wordPenalty;
       } else if (i == 1) {
         word.flags = WordPairContext::kBeginsUtterance;
       }
@@ -118,9 +118,9 @@ class SequenceContextMaker {
   }
 
   Sound SoundOf(const ExpandedGraph::Node& node) const {
-    Sound sound{TranscriptionType::Phones, {}, tree_.AnyPhone(), tree_.AnyPhone()};
+    Sound sound{TranscriptionType::Phones, {}, tree_.anyPhone, tree_.anyPhone};
     if (node.pronunciation >= kStartPause) {
-      sound.symbols.push_back(tree_.WordBoundaryPhone());
+      sound.symbols.push_back(tree_.pausePhone);
     } else {
       sound.type = words_.Fetch(static_cast<std::uint32_t>(node.pronunciation), sound.symbols);
     }
@@ -142,7 +142,7 @@ class SequenceContextMaker {
     tree_.MapPhonesToUnitsInContext(sound.symbols, before, behind, kStartsWord | kEndsWord, units,
                                     nullptr);
     // Of phones that have no units, there is nothing to hear.
-    if (units.empty()) units.push_back(static_cast<UnitId>(header_.SilenceState()));
+    if (units.empty()) units.push_back(static_cast<UnitId>(header_.silenceState));
     return {units.begin(), units.end()};
   }
 

@@ -84,7 +84,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
       }
     }
     WordSequences found;
-    const std::vector<Words::Way> pause = {{{tree.WordBoundaryPhone()}}};
+    const std::vector<Words::Way> pause = {{{tree.pausePhone}}};
     const bool hasOwnPauses = seed % 4 == 0;
     if (hasOwnPauses) {
       found.startWord = 3;
@@ -117,7 +117,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
           const auto neighbour = [&](std::size_t n, bool isBefore) -> PhoneId {
             if (n >= parts.size()) return 0;  // also before the first one
             const Words::Way& way = parts[n].way;
-            if (way.type == TranscriptionType::Units) return tree.AnyPhone();
+            if (way.type == TranscriptionType::Units) return tree.anyPhone;
             return isBefore ? way.symbols.back() : way.symbols.front();
           };
           std::vector<UnitId> units = parts[i].way.symbols;

@@ -62,7 +62,7 @@ void BeamControl::Adapt(std::uint32_t nbrActive, std::uint32_t nbrFramesDone) no
 WordPairDP::WordPairDP(const DecoderSetup& setup)
     : DecoderBase(setup),
       grammar_(*setup.context->QueryInterface<WordPairContext>()),
-      maySkipUnits_(model().GetHeader().MaySkipUnits()),
+      maySkipUnits_(model().GetHeader().maySkipUnits),
       scoreShift_(model().GetHeader().scoreShift) {}
 
 void WordPairDP::ReadPairs() {

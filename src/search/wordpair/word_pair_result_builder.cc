@@ -35,7 +35,7 @@ class HypothesisMaker {
     if (nbrShown == 0) return std::nullopt;
     if (nbrInBest_ == 0) nbrInBest_ = nbrShown;
 
-    const std::uint32_t penalty = header_.WordPenalty();
+    const std::uint32_t penalty = header_.wordPenalty;
     NBestHypothesis hypothesis;
     hypothesis.score = ToScore(path.score - std::int64_t{penalty} * nbrInBest_);
     hypothesis.lmScore = nbrShown * penalty;
@@ -99,7 +99,7 @@ class HypothesisMaker {
     for (const WordPairElement& word : words_) {
       const auto& units =
           grammar_.words()[word.place.word].pronunciations[word.place.pronunciation];
-      if (StateIndex(units.back()) == header_.AnySpeechState()) {
+      if (StateIndex(units.back()) == header_.anySpeechState) {
         fillerFrames += word.frame - before.frame;
         fillerScore += word.score - before.score;
         fillerGarbage += garbage[word.frame] - garbage[before.frame];
@@ -108,7 +108,7 @@ class HypothesisMaker {
       before = word;
     }
     const std::int64_t trailing = words_.back().score - beforeLast.score;
-    const std::int64_t penalties = std::int64_t{header_.WordPenalty()} * nbrInBest_;
+    const std::int64_t penalties = std::int64_t{header_.wordPenalty} * nbrInBest_;
     ConfidenceWordInContext word;
     word.score = static_cast<std::uint32_t>(words_.back().score - fillerScore - penalties);
     word.frames = last - first - fillerFrames;

@@ -47,8 +47,8 @@ WordStrings MakeTexts(const LexTreeSpec& spec) {
 LexTreeParts MakeEmptyParts(const AcMod& model, const LexTreeSpec& spec, WordStrings& texts) {
   const PhoneticTree& phones = model.BorrowPhoneticTree();
   auto dictionary = std::make_unique<HMMDict>(&model, DictionaryFlagsOf(spec.treeType));
-  LexicalTree tree({spec.treeType, phones.AnyPhone(), phones.AnyPhone()},
-                   phones.WordBoundaryPhone(), *dictionary);
+  LexicalTree tree({spec.treeType, phones.anyPhone, phones.anyPhone}, phones.pausePhone,
+                   *dictionary);
   const LexTreeParts::Path silence{tree.nodes()[PrefixTree::kRoot].entry};
   if ((*dictionary)[silence.front()].units().empty()) {
     throw DataError("The silence between words has no units");
@@ -153,7 +153,7 @@ LexTreeContext::LexTreeContext(const CtxFactory::Source& source)
 void LexTreeContext::AddLexTreeParams() {
   const AcMod* const model = BorrowAcMod();
   params_.AddPrivateReadOnlyParam(kLexTreeWordPenalty,
-                                  model != nullptr ? model->GetHeader().WordPenalty() : 0);
+                                  model != nullptr ? model->GetHeader().wordPenalty : 0);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
   constexpr std::pair<ParamId, ParamValue> kSearchParams[] = {

@@ -51,8 +51,8 @@ LexTreePhraseWord Expected(const Word& word) {
   for (const std::string& text : word.pronunciations) {
     for (const auto& phones : Model()->FetchTranscriptionUnits(text)) {
       std::pmr::vector<UnitId> units;
-      tree.MapPhonesToUnitsInContext(phones, tree.AnyPhone(), tree.AnyPhone(),
-                                     kStartsWord | kEndsWord, units, nullptr);
+      tree.MapPhonesToUnitsInContext(phones, tree.anyPhone, tree.anyPhone, kStartsWord | kEndsWord,
+                                     units, nullptr);
       pronunciations.emplace(units.begin(), units.end());
     }
   }
@@ -109,8 +109,7 @@ WordStrings MakeTexts() {
 LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& texts) {
   auto dictionary = std::make_unique<HMMDict>(Model().get());
   const PhoneticTree& phones = Model()->BorrowPhoneticTree();
-  LexicalTree tree({0, phones.AnyPhone(), phones.AnyPhone()}, phones.WordBoundaryPhone(),
-                   *dictionary);
+  LexicalTree tree({0, phones.anyPhone, phones.anyPhone}, phones.pausePhone, *dictionary);
   LexTreeParts parts{std::move(dictionary), std::move(tree), WordNetwork(true, true), {}};
   WordNetwork& network = parts.network;
   const auto addNode = [&](const std::string& text, int flags = 0) {
@@ -124,7 +123,7 @@ LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& tex
     parts.AddPronunciations(word, std::span(&path, 1));
   };
   const NodeId start = addNode(".START");
-  addPronunciation(start, phones.WordBoundaryPhone());
+  addPronunciation(start, phones.pausePhone);
   const NodeId startRule = addNode("<start>", WordNetwork::kRule);
   std::vector<RuleNames::Place> places;
   for (const int final : {0, int{WordNetwork::kFinal}}) {

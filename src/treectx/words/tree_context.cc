@@ -53,7 +53,7 @@ TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::
   if ((options & TREECTX_OPT_TRIMSTART) != 0) dictionary->SetTrimAtWordStart();
   if ((options & TREECTX_OPT_TRIMEND) != 0) dictionary->SetTrimAtWordEnd();
   const PhoneId anySpeech = FindAnySpeech(model);
-  const PhoneId pause = model.BorrowPhoneticTree().WordBoundaryPhone();
+  const PhoneId pause = model.BorrowPhoneticTree().pausePhone;
   const HMMDict::EntryId root = dictionary->GetContextUnitEntry(
       pause, (options & TREECTX_OPT_PLACEHOLDER) != 0 ? anySpeech : pause, pause,
       static_cast<PhonePosition>(0));

@@ -277,10 +277,10 @@ TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
   testing::ModelSpec spec;  // "a", "b", "#"
   spec.AddWakeUpSymbols();
   PhoneticTree& tree = spec.tree.emplace();
-  tree.nbrPhones = tree.treeWord10 = 2;
+  tree.nbrPhones = tree.pausePhone = 2;
   tree.nbrQuestions = 2;
   tree.nbrRootsPerPhone = 1;
-  tree.contextRowLimit = 4;
+  tree.anyPhone = 4;
   tree.treesPerPhone = treesPerPhone;
   tree.answers = answers;
   tree.roots = roots;

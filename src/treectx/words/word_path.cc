@@ -8,12 +8,12 @@ using ContextMode = WordTree::ContextMode;
 
 std::vector<HMMDict::EntryId> MakeWordPath(const TranscriptionItem& item, ContextMode mode,
                                            const PhoneticTree& phones, HMMDict& dictionary) {
-  const PhoneId pause = phones.WordBoundaryPhone();
+  const PhoneId pause = phones.pausePhone;
   std::vector<HMMDict::EntryId> path;
   if (item.type == TranscriptionType::Units || mode == ContextMode::Full) {
     path = MakeWordTranscription(item, pause, dictionary);
   } else {
-    const PhoneId any = phones.AnyPhone();
+    const PhoneId any = phones.anyPhone;
     path.reserve(item.phones.size());
     for (std::size_t i = 0; i < item.phones.size(); ++i) {
       const bool isFirst = i == 0;
