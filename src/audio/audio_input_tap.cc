@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "audio/splitter.h"
+#include "audio/passed_params.h"
 #include "platform/error.h"
 
 namespace tessal {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "audio/passed_params.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 

@@ -15,9 +15,6 @@ inline constexpr std::uint32_t kSplitterClosedWithConsumers = 0x339340c5;
 inline constexpr std::uint32_t kSplitterReady = 0x339340fb;
 inline constexpr std::uint32_t kSplitterRunning = 0x33934126;
 
-// Says to a consumer that a splitter stands before it.
-inline constexpr ParamId kBehindSplitter = 0xbb3a533a;
-
 class Splitter final : public AudioConsumer, public AudioEventSource {
  public:
   // What becomes of the others when one consumer has ended.

@@ -118,12 +118,14 @@ struct TimeLogger::Interval {
 };
 const TimeLogger::Interval TimeLogger::kIntervals[] = {
     {kEventFxBlockBegins, kEventFxBlockEnds, Work::Features, Work::None, Interval::Delay::Always},
-    {kEventPass1Begins, kEventPass1Ends, Work::Pass1, Work::Features,
+    {RECEVENT_RUNNING_ENTER, RECEVENT_RUNNING_EXIT, Work::Pass1, Work::Features,
      Interval::Delay::OutsideFeatures},
-    {kEventPass2Begins, kEventPass2Ends, Work::Pass2, Work::Features, Interval::Delay::TakenBack},
-    {kEventPass3Begins, kEventPass3Ends, Work::Pass3, Work::Features, Interval::Delay::TakenBack},
-    {kEventContextPass1Begins, kEventContextPass1Ends, Work::ContextPass1, Work::Pass1},
-    {kEventContextPass2Begins, kEventContextPass2Ends, Work::ContextPass2, Work::Pass2},
+    {RECEVENT_RUNNING2_ENTER, RECEVENT_RUNNING2_EXIT, Work::Pass2, Work::Features,
+     Interval::Delay::TakenBack},
+    {RECEVENT_ADAPTING_ENTER, RECEVENT_ADAPTING_EXIT, Work::Pass3, Work::Features,
+     Interval::Delay::TakenBack},
+    {RECEVENT_STEP1_BEGIN, RECEVENT_STEP1_END, Work::ContextPass1, Work::Pass1},
+    {RECEVENT_STEP2_BEGIN, RECEVENT_STEP2_END, Work::ContextPass2, Work::Pass2},
     {kEventMatcherBuildBegins, kEventMatcherBuildEnds, Work::MatcherBuild, Work::ContextPass1},
     {kEventMatchBegins, kEventMatchEnds, Work::MatcherMatch, Work::ContextPass1},
 };
@@ -179,7 +181,7 @@ void TimeLogger::CountInterval(EventId event, std::uint32_t d, std::uint64_t k) 
 
 // The making of results is part of the pass that is under way.
 void TimeLogger::CountResult(EventId event, std::uint32_t d) noexcept {
-  if (event == kEventResultBegins) {
+  if (event == RECEVENT_RESULTREADY_ENTER) {
     resultBegin_ = d;
     if (pass_ == 1) ++depth_;
     if (isInFeatures_) features_ += d;
@@ -215,31 +217,31 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
       CloseInterval();
       isInFeatures_ = false;
       break;
-    case kEventPass1Begins:
+    case RECEVENT_RUNNING_ENTER:
       ++depth_;
       pass_ = 1;
       break;
-    case kEventPass1Ends:
+    case RECEVENT_RUNNING_EXIT:
       CloseInterval();
       if (countsOvershoot_) ChargeOvershoot();
       break;
-    case kEventPass2Begins:
+    case RECEVENT_RUNNING2_ENTER:
       pass_ = 2;
       break;
-    case kEventResultBegins:
-    case kEventResultEnds:
+    case RECEVENT_RESULTREADY_ENTER:
+    case RECEVENT_RESULTREADY_EXIT:
       CountResult(event, d);
       break;
-    case kEventContextPass1Begins:
+    case RECEVENT_STEP1_BEGIN:
       context_ = static_cast<std::size_t>(value);
       if (pass_ != 1) ++depth_;
       pass_ = 1;
       break;
-    case kEventContextPass2Begins:
+    case RECEVENT_STEP2_BEGIN:
       if (pass_ == 1) CloseInterval();
       pass_ = 2;
       break;
-    case kEventContextSpan:
+    case RECEVENT_RESULTTIMES:
       if (values.size() >= 3 && value < contexts_.size()) {
         Context& context = contexts_[static_cast<std::size_t>(value)];
         context.spanBegin = static_cast<std::uint32_t>(values[1]);
@@ -262,7 +264,7 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
       budget_ = static_cast<std::int32_t>(
           MulDivRound(static_cast<std::uint32_t>(value), setup_.ticksPerSecond, 1000));
       break;
-    case kEventUtteranceStarts:
+    case RECEVENT_START:
       Reset(static_cast<std::size_t>(value));
       ++nbrOpenUtterances_;
       break;
@@ -272,7 +274,7 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
     case kEventFxEnds:
       if (nbrOpenUtterances_ == 0 && !isWritten_) WriteCounters(publisher);
       break;
-    case kEventUtteranceFinished:
+    case RECEVENT_READY:
       if (!isWritten_) WriteCounters(publisher);
       nbrOpenUtterances_ -= std::min(nbrOpenUtterances_, 1u);
       break;

@@ -42,24 +42,24 @@ struct Event {
 // Two contexts are searched while a front end works; then one of them a second time.
 const Event kUtterance[] = {
     {100, kEventFxStarts},
-    {100, kEventUtteranceStarts, {2}},
+    {100, RECEVENT_START, {2}},
     {110, kEventFxBlockBegins},
-    {120, kEventPass1Begins},
-    {125, kEventContextPass1Begins, {0}},
-    {135, kEventContextPass1Ends, {0}},
-    {135, kEventContextPass1Begins, {1}},
-    {141, kEventContextPass1Ends, {1}},
-    {145, kEventContextPass1Begins, {7}},  // nobody announced it
-    {145, kEventContextPass1Ends, {7}},
-    {147, kEventPass1Ends},
+    {120, RECEVENT_RUNNING_ENTER},
+    {125, RECEVENT_STEP1_BEGIN, {0}},
+    {135, RECEVENT_STEP1_END, {0}},
+    {135, RECEVENT_STEP1_BEGIN, {1}},
+    {141, RECEVENT_STEP1_END, {1}},
+    {145, RECEVENT_STEP1_BEGIN, {7}},  // nobody announced it
+    {145, RECEVENT_STEP1_END, {7}},
+    {147, RECEVENT_RUNNING_EXIT},
     {150, kEventFxBlockEnds},
-    {200, kEventPass2Begins},
-    {210, kEventContextPass2Begins, {1}},
-    {250, kEventContextPass2Ends, {1}},
-    {254, kEventPass2Ends},
-    {260, kEventContextSpan, {1, 200, 900}},
+    {200, RECEVENT_RUNNING2_ENTER},
+    {210, RECEVENT_STEP2_BEGIN, {1}},
+    {250, RECEVENT_STEP2_END, {1}},
+    {254, RECEVENT_RUNNING2_EXIT},
+    {260, RECEVENT_RESULTTIMES, {1, 200, 900}},
     {260, kEventEndOfSpeechAt, {1000}},
-    {300, kEventUtteranceFinished},
+    {300, RECEVENT_READY},
 };
 
 TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {

@@ -22,21 +22,26 @@ inline constexpr EventId kEventFxBlockEnds = 0x3e6339a4;
 inline constexpr EventId kEventFxEnds = 0x3e71632f;
 
 // --- searches; `k`: the number of a context ---
-inline constexpr EventId kEventUtteranceStarts = 0x403ddca7;  // number of contexts
-inline constexpr EventId kEventUtteranceFinished = 0x41bdbf12;
-inline constexpr EventId kEventPass1Begins = 0x40b70de1;
-inline constexpr EventId kEventPass1Ends = 0x40b70e1e;
-inline constexpr EventId kEventPass2Begins = 0x40b70e52;
-inline constexpr EventId kEventPass2Ends = 0x40b70ea5;
-inline constexpr EventId kEventPass3Begins = 0x3e633ac3;
-inline constexpr EventId kEventPass3Ends = 0x3e633afa;
-inline constexpr EventId kEventResultBegins = 0x40b70ee5;
-inline constexpr EventId kEventResultEnds = 0x40b70f17;
-inline constexpr EventId kEventContextPass1Begins = 0x3e633ac1;  // k
-inline constexpr EventId kEventContextPass1Ends = 0x3e633af8;    // k
-inline constexpr EventId kEventContextPass2Begins = 0x3e633ac2;  // k
-inline constexpr EventId kEventContextPass2Ends = 0x3e633af9;    // k
-inline constexpr EventId kEventContextSpan = 0x3e633b6e;         // k, begin and end in ms
+inline constexpr EventId RECEVENT_START = 0x403ddca7;  // number of contexts
+inline constexpr EventId RECEVENT_READY = 0x41bdbf12;  // the utterance is over
+// What a recogniser does with a call: first search, second search, results, learning from one,
+// waiting for a result consumer.
+inline constexpr EventId RECEVENT_RUNNING_ENTER = 0x40b70de1;
+inline constexpr EventId RECEVENT_RUNNING_EXIT = 0x40b70e1e;
+inline constexpr EventId RECEVENT_RUNNING2_ENTER = 0x40b70e52;
+inline constexpr EventId RECEVENT_RUNNING2_EXIT = 0x40b70ea5;
+inline constexpr EventId RECEVENT_RESULTREADY_ENTER = 0x40b70ee5;
+inline constexpr EventId RECEVENT_RESULTREADY_EXIT = 0x40b70f17;
+inline constexpr EventId RECEVENT_ADAPTING_ENTER = 0x3e633ac3;
+inline constexpr EventId RECEVENT_ADAPTING_EXIT = 0x3e633afa;
+inline constexpr EventId RECEVENT_WAITCONSUMER_ENTER = 0x8d83cf02;
+inline constexpr EventId RECEVENT_WAITCONSUMER_EXIT = 0x8d83cf3c;
+// What one context does in it.
+inline constexpr EventId RECEVENT_STEP1_BEGIN = 0x3e633ac1;  // k; first search
+inline constexpr EventId RECEVENT_STEP1_END = 0x3e633af8;    // k
+inline constexpr EventId RECEVENT_STEP2_BEGIN = 0x3e633ac2;  // k; second search
+inline constexpr EventId RECEVENT_STEP2_END = 0x3e633af9;    // k
+inline constexpr EventId RECEVENT_RESULTTIMES = 0x3e633b6e;  // k, begin and end in ms
 inline constexpr EventId kEventMatchBegins = 0x48f1924c;
 inline constexpr EventId kEventMatchEnds = 0x48f19254;
 inline constexpr EventId kEventMatcherBuildBegins = 0x454ad1ef;

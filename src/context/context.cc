@@ -20,9 +20,8 @@ constexpr bool IsZeroOrBetween(ParamValue value) {
   return value == 0 || IsBetween<Low, High>(value);
 }
 
-// The third one tells the result builder of FST grammars what to keep.
 constexpr ParamId kNeverStored[] = {ZR_CTX_PRIVPARAM_FRAMESCORES, ZR_CTX_PRIVPARAM_RESULTFLAGS,
-                                    0xa4d31e01, kIsArchivable};
+                                    kMarksSpeech, kIsArchivable};
 
 }  // namespace
 

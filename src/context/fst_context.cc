@@ -82,7 +82,7 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
   }
   if (readsNetworks) {
     LoadParams(stream);
-    for (const ParamId id : {ParamId{0x404d0c53}, ZR_FSTCTX_PARAM_WORDSCORE_MODE}) {
+    for (const ParamId id : {kUnreadPublic, ZR_FSTCTX_PARAM_WORDSCORE_MODE}) {
       const ParamValue value = params_.GetParam(id);
       params_.RemoveParam(id);
       params_.AddPublicReadOnlyParam(id, value);
@@ -101,37 +101,40 @@ void FstContext::AddParams() {
   const AcMod* const model = BorrowAcMod();
   params_.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
                                   model != nullptr ? model->GetHeader().wordPenalty : 100);
-  params_.AddPublicParam(0x404d0c53, 0, ParameterCheck_NoCheck);
-  params_.AddPublicParam(0xa013c1bb, 0, ParameterCheck_Boolean);
-  params_.AddPublicParam(0xa3caa6a7, 5000, IsShort);
-  params_.AddPublicParam(0xa3caa6ff, 0, IsShort);
+  params_.AddPublicParam(kUnreadPublic, 0, ParameterCheck_NoCheck);
+  params_.AddPublicParam(kCountsBoundaryUnit, 0, ParameterCheck_Boolean);
+  params_.AddPublicParam(GATE_CTXPARAM_TAGSCORE, 5000, IsShort);
+  params_.AddPublicParam(GATE_CTXPARAM_WORDSCORE, 0, IsShort);
   params_.AddPublicParam(kMaxSearchMs, 0, IsShort);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
-  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
+                          IsResultType);
   params_.AddPrivateParam(kGuestCacheSize, 0, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(0x1806ade3, 2000, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kUnreadPrivate, 2000, ParameterCheck_NoCheck);
   params_.AddPublicParam(kFstCacheSize, 2000, ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadFstOnDemand, 0);
   params_.AddPublicParam(kKeepSearchStates, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
-  params_.AddPrivateParam(kKeepsWordsOfResult, 1, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kMarksSpeech, 1, ParameterCheck_Boolean);
   params_.AddPublicParam(kLmFactor, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kFirstPassLmFactor, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kLmFactorBase, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kFollowLmFactor, 0, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM, 2500, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTBEAM, 2500, ParameterCheck_NoCheck);
-  params_.AddPrivateReadOnlyParam(0x3c563203, 2);
+  params_.AddPrivateReadOnlyParam(kUnreadPrivateReadOnly, 2);
   params_.AddPrivateParam(kBackwardStartMs, 300, ParameterCheck_NonNegative);
   params_.AddPrivateParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset,
                           ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadIdStringsOnDemand, 0);
   params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, IsWordScoreMode);
   params_.AddPrivateParam(kCompilerCacheSize, 50, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, 0x73cbb02d, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(0x60c9a7e4, 1, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(0x3c1724b0, 0, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, FSTSEARCH_DEFAULT,
+                          ParameterCheck_NoCheck);
+  params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, FSTSEARCH_DEFAULT,
+                          ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kUnreadInherited, 1, ParameterCheck_NoCheck);
+  params_.AddPrivateParam(kGivesSpelledLetters, 0, ParameterCheck_NoCheck);
   params_.AddPrivateParam(kIsArchivable, 0, ParameterCheck_Boolean);
 }
 

@@ -17,45 +17,13 @@
 #include "context/fst_ctx_params.h"
 #include "context/fst_transcriptions.h"
 #include "context/guest_fst_ctx.h"
+#include "context/result_type.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "fst/compiler/compiler.h"
 #include "fst/views/cache.h"
 #include "fst/views/scale_weights.h"
 
 namespace tessal {
-
-// Parameters that decoders and layers read, beside those of fst_ctx_params.h.
-inline constexpr ParamId ZR_CTX_PRIVPARAM_ALIGNMENT = 0x1b6b660b;
-inline constexpr ParamId ZR_CTX_PRIVPARAM_RESULTTYPE = 0x24221021;
-inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = ZR_LISTCTX_PARAM_WORDPENALTY;
-inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_LATTICEBEAM = 0x2ddc8df5;
-inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTBEAM = 0x2e465a2b;
-inline constexpr ParamId ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY = 0x4115e79c;
-inline constexpr ParamId ZR_FSTCTX_PARAM_WORDSCORE_MODE = 0xb025a2f4;
-inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_SEARCHSPACE = 0x4b6a4ab9;
-inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE = 0x5f9b0791;
-inline constexpr ParamId kGuestCacheSize = 0x28099a25;
-inline constexpr ParamId kCompilerCacheSize = 0xa5e6c2ec;
-// The language-model factor counts from here, in percent.
-inline constexpr ParamId kLmFactorBase = 0xab0be714;
-inline constexpr ParamId kMaxSearchMs = 0xade2f00f;  // a search ends after so much audio; 0: never
-inline constexpr ParamId kBackwardStartMs =
-    0x411d2cbc;  // silence behind which a search turns round
-inline constexpr ParamId kKeepsWordsOfResult = 0xa4d31e01;  // never stored
-
-inline constexpr ParamValue kLmFactorUnset = static_cast<ParamValue>(-100000);
-inline constexpr ParamValue kWordPenaltyUnset = 0x0FFFFFFF;
-
-inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT = 0x14eeb047;
-inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FST = 0x14eeb051;
-inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
-inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS = 0x3a974920;
-
-// Of what may be asked with ZR_CTX_PRIVPARAM_RESULTTYPE.
-constexpr bool IsResultType(ParamValue value) {
-  return value == 0x13d9d4ae || value == 0x150ae3f9 || value == 0x74eeddf5 || value == 0x195e7ba7 ||
-         value == 0x7725b90a;
-}
 
 class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGuestFstCtx {
  public:

@@ -12,7 +12,6 @@
 namespace tessal {
 namespace {
 
-constexpr StreamType kPoolStream = 0x260a66ba;
 constexpr SectionId kTextsSection = 1;
 constexpr StreamVersion kVersion = 0x10000;
 
@@ -73,7 +72,7 @@ std::uint32_t HostStringPool::GetKey(const std::string& text) {
 }
 
 StringPool::StringPool(const BlockStreamReader& stream) {
-  stream.CheckType(kPoolStream, kVersion, "No string pool");
+  stream.CheckType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion, "No string pool");
   const std::optional<Buffer> section = stream.FetchSection(kTextsSection, 0, kVersion);
   if (!section) throw DataError("Damaged string pool");
   ByteReader in(section->bytes(), "Damaged string pool");
@@ -89,7 +88,7 @@ StringPool::StringPool(const BlockStreamReader& stream) {
 }
 
 void StringPool::Archive(BlockStreamWriter& stream) const {
-  if (!stream.IsTypeSet()) stream.SetStreamType(kPoolStream, kVersion);
+  if (!stream.IsTypeSet()) stream.SetStreamType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion);
   stream.BeginSection(kTextsSection, kVersion);
   for (const std::string* const text : texts_)
     stream.Write(AsBytes(text->c_str(), text->size() + 1));

@@ -17,6 +17,9 @@
 
 namespace tessal {
 
+// The section of a grammar that holds its pool, and the type of the stream in it.
+inline constexpr SectionId BINBLOCKCTX_SECTIONID_STRINGPOOL = 0x260a66ba;
+
 // A pool of the host. Every function gets the user pointer first and returns 0 on success.
 struct ZR_STRINGPOOL_INTERFACE {
   // Begins with the function that the pool calls when its signature has changed.

@@ -17,7 +17,6 @@
 namespace tessal {
 
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_FLATLIST = 0x1515dacd;
-inline constexpr SectionId BINBLOCKCTX_SECTIONID_STRINGPOOL = 0x260a66ba;
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_STRINGKEYMAP = 0x26a7262b;
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_IDTABLE = 0x19c819cb;
 

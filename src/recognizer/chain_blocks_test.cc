@@ -1,6 +1,7 @@
 // The blocks that decide which frames a recogniser gets: gate, jumpback buffer, and tap.
 #include <gtest/gtest.h>
 
+#include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
 #include "recognizer/gate_rec.h"

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "audio/frontend/front_end_params.h"
+#include "context/fst_ctx_params.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 #include "result/n_best_result.h"

@@ -25,15 +25,11 @@ inline constexpr std::uint32_t GATESTATE_ARMED = 0x08;
 inline constexpr std::uint32_t GATESTATE_RUNNING = 0x10;
 inline constexpr std::uint32_t GATESTATE_RESULT = 0x20;
 
-// Parameters of the gate's recogniser.
+// Parameters of the gate's recogniser. Those of its grammar are GATE_CTXPARAM_....
 inline constexpr ParamId GATE_PARAM_EXTRAEVENT = 0xa1bdd873;
 inline constexpr ParamId GATE_PARAM_UNITOFFSET = 0xa1bdd8bd;
 inline constexpr ParamId GATE_PARAM_LIMIT = 0xa1bdd9ab;
 inline constexpr ParamId GATE_PARAM_BATCHSIZE_ONE = 0xa2f57060;
-
-// Parameters of the gate's grammar: how sure the recogniser must be.
-inline constexpr ParamId GATE_CTXPARAM_TAGSCORE = 0xa3caa6a7;
-inline constexpr ParamId GATE_CTXPARAM_WORDSCORE = 0xa3caa6ff;
 
 class GateRec final : public ChainBlock, public IGateControl, public ConfigObject {
  public:

@@ -22,7 +22,7 @@ class Logger final : public EventLogger {
   void Log(std::string_view) override {}
   void LogEvent(std::string_view publisher, EventId event,
                 std::span<const std::uint64_t>) override {
-    if (publisher == "BackendFeatureExtractor" && event == kEventPass2Begins) ++nbrReplayed;
+    if (publisher == "BackendFeatureExtractor" && event == RECEVENT_RUNNING2_ENTER) ++nbrReplayed;
   }
 };
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "audio/frontend/front_end_params.h"
+#include "audio/passed_params.h"
 #include "distance/frontend/fxnn_sections.h"
 #include "platform/bytes.h"
 #include "platform/error.h"
@@ -378,20 +380,20 @@ void Recognizer::PassParam(ParamId id, ParamValue value) {
     case kWaitForConfirmedSpeech:
       waitsForConfirmedSpeech_ = value != 0;
       break;
-    case kPassFrameStep:
+    case kFxFrameStep:
       toCalculator(DISTCALCPROXY_PARAM_FRAMESTEP);
       break;
-    case kPassNetworkBatching:
+    case kFxBatches:
       toCalculator(DISTCALCPROXY_PARAM_NETWORKBATCHING);
       break;
-    case kPassRepeatFactor:
+    case kFxAdaptiveStep:
       toCalculator(DISTCALCPROXY_PARAM_REPEATFACTOR);
       break;
-    case kPassStartTimeMs:
+    case kAudioBeganMs:
       startTimeMs_ = value;
       if (consumer_ != nullptr) consumer_->SetUtteranceValue(value);
       break;
-    case kPassAllDoneEvent:
+    case kBehindSplitter:
       wantsAllDoneEvent_ = true;
       break;
     default:

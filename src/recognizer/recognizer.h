@@ -54,14 +54,6 @@ inline constexpr ParamId REC_PRIVPARAM_BATCHSIZE_ONE = 0xa2f8d31f;
 // Results say in their JSON form all that is known.
 inline constexpr ParamId REC_PRIVPARAM_MARKRESULTS = 0x8173e123;
 
-// Values that the chain above passes to recognisers.
-inline constexpr ParamId kWaitForConfirmedSpeech = 0x95bbd629;
-inline constexpr ParamId kPassFrameStep = 0x8dcee508;
-inline constexpr ParamId kPassNetworkBatching = 0x8dcee661;
-inline constexpr ParamId kPassRepeatFactor = 0x8dcee743;
-inline constexpr ParamId kPassStartTimeMs = 0xb164c4d6;  // of the stream, by the logger's clock
-inline constexpr ParamId kPassAllDoneEvent = 0xbb3a533a;
-
 class Recognizer final : public AudioConsumer,
                          public IRecognizer,
                          public IResultProducer,

@@ -1,29 +1,9 @@
 #include "recognizer/recognizer_events.h"
 
+#include "audio/timing_events.h"
 #include "recognizer/recognizer_interface.h"
 
 namespace tessal {
-namespace {
-
-constexpr EventId RECEVENT_RUNNING_ENTER = 0x40b70de1;
-constexpr EventId RECEVENT_RUNNING2_ENTER = 0x40b70e52;
-constexpr EventId RECEVENT_RESULTREADY_ENTER = 0x40b70ee5;
-constexpr EventId RECEVENT_ADAPTING_ENTER = 0x3e633ac3;
-constexpr EventId RECEVENT_WAITCONSUMER_ENTER = 0x8d83cf02;
-constexpr EventId RECEVENT_RUNNING_EXIT = 0x40b70e1e;
-constexpr EventId RECEVENT_RUNNING2_EXIT = 0x40b70ea5;
-constexpr EventId RECEVENT_RESULTREADY_EXIT = 0x40b70f17;
-constexpr EventId RECEVENT_ADAPTING_EXIT = 0x3e633afa;
-constexpr EventId RECEVENT_WAITCONSUMER_EXIT = 0x8d83cf3c;
-constexpr EventId RECEVENT_READY = 0x41bdbf12;
-constexpr EventId RECEVENT_START = 0x403ddca7;
-constexpr EventId RECEVENT_STEP1_BEGIN = 0x3e633ac1;
-constexpr EventId RECEVENT_STEP2_BEGIN = 0x3e633ac2;
-constexpr EventId RECEVENT_STEP1_END = 0x3e633af8;
-constexpr EventId RECEVENT_STEP2_END = 0x3e633af9;
-constexpr EventId RECEVENT_RESULTTIMES = 0x3e633b6e;
-
-}  // namespace
 
 void RecognizerEventNotifier::Enter(std::uint32_t state, bool isSecondPassPending) {
   EventId enter = 0;

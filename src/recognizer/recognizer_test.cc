@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include "audio/passed_params.h"
 #include "platform/error.h"
 #include "testing/ctx_double.h"
 #include "testing/event_names.h"
@@ -139,7 +140,7 @@ TEST(RecognizerTest, DoesInEachStateWhatItMay) {
       {"PushData", [](Driver& d) { d.recognizer->PushData({}); }, "xxxxUAAW"},
       {"Stop", [](Driver& d) { d.recognizer->Stop(); }, "xOxRRRRR"},
       {"SetFrameOffset", [](Driver& d) { d.recognizer->SetFrameOffset(1); }, "xxxxUxxx"},
-      {"PassParam", [](Driver& d) { d.recognizer->PassParam(kPassStartTimeMs, 1); }, "xxxxUxxx"},
+      {"PassParam", [](Driver& d) { d.recognizer->PassParam(kAudioBeganMs, 1); }, "xxxxUxxx"},
       {"Notify", [](Driver& d) { d.recognizer->Notify(Notice::Ended, 0); }, "xxxxUSAW"},
       {"Withdraw", [](Driver& d) { d.recognizer->Notify(Notice::Withdrawn, 0); }, "xxxxUUUU"},
       {"ReportEvent",
@@ -413,7 +414,7 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
        [](Driver& d) {
          d.recognizer->Start();
          d.recognizer->PassParam(kWaitForConfirmedSpeech, 1);
-         d.recognizer->PassParam(kPassAllDoneEvent, 1);
+         d.recognizer->PassParam(kBehindSplitter, 1);
          std::string trace = d.Push(2);
          d.recognizer->ReportEvent(Observation::SpeechConfirmed, 9, 9);
          d.recognizer->ReportEvent(Observation::TrailingSilence, 2, 30 | 30 << 16);

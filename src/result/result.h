@@ -6,21 +6,12 @@
 #include <vector>
 
 #include "context/ctx.h"
+#include "context/result_type.h"
 #include "platform/logger.h"
 #include "platform/processing_node.h"
 #include "platform/ref.h"
 
 namespace tessal {
-
-// Types of results. A context names the one that it wants (ZR_CTX_PRIVPARAM_RESULTTYPE).
-enum class ResultType : std::uint32_t {
-  NBest = 0x13d9d4ae,
-  Tag = 0x150ae3f9,
-  Lattice = 0x7725b90a,
-  SpelledLetters = 0x195e7ba7,
-  UserWord = 0x29a4b9b9,
-  FMSem = 0x74eeddf5,
-};
 
 // Results hold a reference on their context, unless the context keeps the result itself.
 class IResult : public RefCounted {

@@ -104,7 +104,8 @@ TEST(PluginContextTest, RefusesWhatItCantServe) {
   EXPECT_THROW(context->LoadOnRecognizer(), ArgError);
   IConfig& config = context->Config();
   EXPECT_FALSE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_RESULTTYPE, 1));
-  EXPECT_TRUE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae));
+  EXPECT_TRUE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                                       static_cast<ParamValue>(ResultType::NBest)));
   EXPECT_FALSE(config.IsParamValueValid(ZR_CTX_PARAM_MAXDURATION, 99));
 }
 

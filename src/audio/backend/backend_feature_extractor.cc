@@ -401,10 +401,10 @@ PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
   std::span<const std::byte> features;
   const bool isServed = phase_ != Phase::Stopped && !wantsConsumerMore_;
   if (isServed) {
-    LogTiming(isSecondPass_ ? kEventPass2Begins : kEventPass1Begins);
+    LogTiming(isSecondPass_ ? RECEVENT_RUNNING2_ENTER : RECEVENT_RUNNING_ENTER);
     if (phase_ == Phase::Running && !frame.empty()) std::ranges::copy(frame, graph_->Append());
     graph_->Run();
-    LogTiming(isSecondPass_ ? kEventPass2Ends : kEventPass1Ends);
+    LogTiming(isSecondPass_ ? RECEVENT_RUNNING2_EXIT : RECEVENT_RUNNING_EXIT);
     if (const std::byte* const data = graph_->Pull()) features = {data, graph_->GetOutputBytes()};
   }
   PushResult result = consumer_->PushData(features);

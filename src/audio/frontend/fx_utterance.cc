@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "audio/frontend/fx.h"
+#include "audio/passed_params.h"
 #include "distance/utterance/frame_array.h"
 #include "platform/error.h"
 
@@ -21,7 +22,7 @@ void Fx::StartConsumer() {
   answers.hasEnded = answers.wantsMore = answers.hasDecided = false;
   consumer_->Start();
   try {
-    consumer_->PassParam(kFxStage, 1);
+    consumer_->PassParam(kWaitForConfirmedSpeech, 1);
     consumer_->PassParam(kFxFeatureStage, Param(kFxFeatureStage) & 0xffff);
     consumer_->PassParam(kFxLongMemory, Param(kFxLongMemory));
     consumer_->PassParam(kFxContinuous, Param(kFxContinuous));

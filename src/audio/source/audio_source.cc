@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "audio/passed_params.h"
 #include "audio/timing_events.h"
 #include "platform/error.h"
 
@@ -13,7 +14,6 @@ constexpr const char* kName = "AudioSource";
 constexpr std::uint32_t kEventSamplesSkipped = 0x20000;
 constexpr std::uint32_t kEventFlagSet = 0x40000, kEventFlagCleared = 0x80000;
 // When the audio began, by the logger's clock.
-constexpr ParamId kAudioBeganMs = 0xb164c4d6;
 
 }  // namespace
 

@@ -12,7 +12,7 @@
 #include <memory_resource>
 #include <utility>
 
-#include "distance/model/ctx_stream_info.h"
+#include "context/fst_ctx_params.h"
 #include "fst/depth_first.h"
 #include "fst/flat.h"
 #include "fst/stored_reader.h"
@@ -29,7 +29,6 @@ constexpr StreamVersion kVersion = 0x10000;
 constexpr SectionId kNetworkSection = 0x9430fb8c;
 constexpr SectionId kInfoSection = 0x9430f9f4;
 constexpr SectionId kMapSection = 0x9430fb1d;
-constexpr SectionId kHmmDictSection = 0x14eeb047;
 constexpr StreamType kGrammarIdentity = kSmallLayeredFstCtxStream;
 
 MemoryResource* Memory() { return std::pmr::new_delete_resource(); }
@@ -105,7 +104,8 @@ FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
 
   extInfo_ = ExtInfo::CreateFromStream(stream);
   fieldInfo_ = FieldInfo::CreateFromStream(stream);
-  if (const auto dictionary = stream.FetchSection(kHmmDictSection, 0, kVersion)) {
+  if (const auto dictionary =
+          stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion)) {
     hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), model);
   }
   if (const auto identity = stream.FetchSection(kIdentitySection, 0, kVersion)) {
@@ -130,7 +130,7 @@ void FstUpdate::Archive(BlockStreamWriter& writer) {
   if (hmmDict_) {
     ByteWriter dictionary;
     hmmDict_->WriteBuffer(dictionary);
-    writer.WriteSection(kHmmDictSection, kVersion, dictionary.bytes());
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, dictionary.bytes());
   }
   if (extInfo_) extInfo_->Archive(writer);
   if (fieldInfo_) fieldInfo_->Archive(writer);

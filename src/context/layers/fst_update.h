@@ -21,14 +21,15 @@
 #include "context/grammarinfo/ext_info.h"
 #include "context/grammarinfo/field_info.h"
 #include "distance/lexicon/hmm_dict.h"
+#include "distance/model/ac_mod_sections.h"
 #include "fst/views/patched.h"
 #include "platform/block_stream.h"
 
 namespace tessal {
 
 inline constexpr StreamType BINBLOCKFSTUPDATE_TYPE = 0x943d7869;
-// Under which a grammar or an update keeps what tells it from others.
-inline constexpr SectionId kIdentitySection = 0x10180001;
+// Under which a grammar or an update, as a model does, keeps what tells it from others.
+inline constexpr SectionId kIdentitySection = ac_mod_sections::kIdentity;
 
 // Why an update isn't taken.
 enum class UpdateRefusal : std::uint32_t {

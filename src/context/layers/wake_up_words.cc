@@ -124,9 +124,9 @@ void WakeUpWords::SetParams() {
                                                                       : Thresholds{4500, 1000};
   params.SetFactoryParam(ZR_CTX_PARAM_TSILENCE_FX, 400);
   params.SetFactoryParam(ZR_CTX_PARAM_MAXDURATION, 800);
-  params.SetFactoryParam(0xa013c1bb, 1);
-  params.SetFactoryParam(0xa3caa6a7, thresholds.word);
-  params.SetFactoryParam(0xa3caa6ff, thresholds.keyword);
+  params.SetFactoryParam(kCountsBoundaryUnit, 1);
+  params.SetFactoryParam(GATE_CTXPARAM_TAGSCORE, thresholds.word);
+  params.SetFactoryParam(GATE_CTXPARAM_WORDSCORE, thresholds.keyword);
   params.SetParam(ZR_CTX_PARAM_MAXACTIVE, type_.kind == WuwType::BeforePhrase ? 5000 : 100);
 }
 

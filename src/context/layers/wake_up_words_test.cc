@@ -70,7 +70,7 @@ TEST(WakeUpWordsTest, PhrasesAreSpokenBetweenTags) {
                                                  "dd#a (<wuw#wuw> <wuw#WUW> wuw_X <wuw#WUW>)"));
   EXPECT_THROW(Add(*ctx, {"a"}), StateError);
   EXPECT_EQ(ctx->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE), 100u);
-  EXPECT_EQ(ctx->Config().GetParam(0xa3caa6a7), 4500u);
+  EXPECT_EQ(ctx->Config().GetParam(GATE_CTXPARAM_TAGSCORE), 4500u);
   EXPECT_EQ(ctx->Config().GetParam(kWuwType), 0x101u);
 }
 

@@ -7,6 +7,7 @@
 #include "distance/model/ac_mod_stream_info.h"
 #include "distance/model/ctx_stream_info.h"
 #include "distance/model/speaker_profile.h"
+#include "distance/utterance/audio_type.h"
 
 namespace tessal {
 namespace {

@@ -8,7 +8,6 @@ namespace tessal {
 inline constexpr StreamType BINBLOCKSPELLTREE_STREAMTYPE = 0x17ac8d77;
 inline constexpr StreamType BINBLOCKTABLECONTEXT_TYPE = 0x64741a36;
 inline constexpr StreamType kTreeCtxStream = 0x13497d2e;
-inline constexpr StreamType kAudioTypeStream = 0xacbf9fa7;
 
 class SpellTreeStreamInfo final : public ConfigStreamInfo {
  public:

@@ -9,13 +9,20 @@ namespace tessal {
 // Where a stored context keeps its parameters.
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_PARAMS = 0x196c1739;
 
-// Parameters that every context has, with their defaults.
+// Parameters that every context has. Their factory settings stand below.
+
+// How many places in the network a search keeps at a frame. Grammars compute it from their size.
 inline constexpr ParamId ZR_CTX_PARAM_MAXACTIVE = 0x154d5340;
+// How many sentences a result has, and how many a second search may choose from.
 inline constexpr ParamId ZR_CTX_PARAM_MAXNBEST = 0x154d53ee;
 inline constexpr ParamId ZR_CTX_PARAM_MAXNBEST_SECONDPASS = 0x154d5443;
+// So many ms of silence behind a complete sentence end a search; 0: none do.
 inline constexpr ParamId ZR_CTX_PARAM_MAXDURATION = 0x16ef5416;
+// So many ms of silence, as the front end hears it, end an utterance; 0: none do.
 inline constexpr ParamId ZR_CTX_PARAM_TSILENCE_FX = 0x214c4d1a;
+// How much worse than the best path others may be.
 inline constexpr ParamId ZR_CTX_PARAM_BEAM = 0x17df0963;
+// Confidences, of 10,000.
 inline constexpr ParamId ZR_CTX_PARAM_INGRAMMAR_THRESHOLD = 0x5237a0a4;
 inline constexpr ParamId ZR_CTX_PARAM_LOWCONF_THRESHOLD = 0x5237a110;
 
@@ -33,9 +40,10 @@ inline constexpr CtxParamDefault kCommonCtxParams[] = {{ZR_CTX_PARAM_MAXACTIVE, 
                                                        {ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000}};
 
 // Parameters of contexts that are built on FSTs.
-inline constexpr ParamId kFstCacheSize = 0x2a455fd9;
-inline constexpr ParamId kReadFstOnDemand = 0x2a455fda;
-inline constexpr ParamId kReadIdStringsOnDemand = 0x48feb59d;
+inline constexpr ParamId kReadFstOnDemand = 0x2a455fda;  // 0; 1: states are read as they are needed
+inline constexpr ParamId kFstCacheSize = 0x2a455fd9;     // then so many are kept: 2000
+inline constexpr ParamId kReadIdStringsOnDemand = 0x48feb59d;  // 0; 1: texts stay in the stream
+// What a word costs: as much as the model says; 100 without one.
 inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = 0x17dfe9b0;
 
 // Any context; its common parameters can be read, not changed.

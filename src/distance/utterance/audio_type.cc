@@ -11,7 +11,6 @@
 namespace tessal {
 namespace {
 
-constexpr StreamType kArchive = 0xacbf9fa7;
 constexpr SectionId kRecordSection = 0xacbf9fa8;
 constexpr StreamVersion kRecordVersion = 0x90000;
 constexpr EventId kUsingFlag = 0x607d251f;
@@ -271,14 +270,14 @@ void AudioType::SetSSEAudioTypeData(std::span<const std::byte> data, EventLogger
 void AudioType::LoadArchive(Ref<RandomReader> source, MemoryResource* resource) {
   if (HasFormat()) throw InternalError(0x7de650bf);
   const BlockStreamReader stream(std::move(source), resource);
-  stream.CheckType(kArchive, 0x10000, "Invalid type of AudioType archive");
+  stream.CheckType(kAudioTypeStream, 0x10000, "Invalid type of AudioType archive");
   const std::optional<Section> section = stream.OpenSection(kRecordSection, 0);
   if (!section) throw DataError("Incompatible AudioType archive!");
   Install(ReadRecord(section->bytes(), section->version()));
 }
 
 void AudioType::Archive(BlockStreamWriter& writer) const {
-  if (!writer.IsTypeSet()) writer.SetStreamType(kArchive, 0x10000);
+  if (!writer.IsTypeSet()) writer.SetStreamType(kAudioTypeStream, 0x10000);
   writer.WriteSection(kRecordSection, kRecordVersion, AsBytes(&record_, sizeof record_));
 }
 

@@ -53,6 +53,8 @@ struct AudioComponent {
 inline constexpr std::size_t kMaxAudioComponents = 10;
 inline constexpr std::size_t kMaxAudioChannels = 16;
 
+inline constexpr StreamType kAudioTypeStream = 0xacbf9fa7;
+
 // The byte order of frames. Which bytes of a 32-bit word change places can be read off the values.
 inline constexpr std::uint32_t kNativeByteOrder = 0x04030201;
 

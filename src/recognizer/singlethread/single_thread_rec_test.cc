@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "audio/time_logger.h"
+#include "context/fst_ctx_params.h"
 #include "platform/error.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"

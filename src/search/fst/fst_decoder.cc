@@ -10,8 +10,6 @@
 namespace tessal {
 namespace {
 
-// Not 0: in a final state the boundary unit counts as silence.
-constexpr ParamId kCountsBoundaryUnit = 0xa013c1bb;
 constexpr std::int32_t kBeamReserve = 512;
 // Paths that are so much worse than the best one never win.
 constexpr std::int32_t kMostBeam = 30000;

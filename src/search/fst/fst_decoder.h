@@ -8,12 +8,6 @@
 
 namespace tessal {
 
-// Kinds of search spaces: values of ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, and for second passes of their
-// parent's ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE. Unknown ones mean the default.
-inline constexpr std::uint32_t FSTSEARCH_DEFAULT = 0x73cbb02d;
-inline constexpr std::uint32_t FSTSEARCH_TWOFRAME = 0xab0ca475;
-inline constexpr std::uint32_t FSTSEARCH_HASH = 0x819ab456;
-
 // The context to which a context belongs in the end: the one that the host knows.
 ICtx& RootOf(ICtx& context);
 // The dictionary behind the network of a context: its own or its parent's. Null: none.

@@ -234,7 +234,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
         IConfig& config = grammar->Config();
         config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
         config.SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
-        config.SetParam(kKeepsWordsOfResult, 0);  // speech between the words counts only forward
+        config.SetParam(kMarksSpeech, 0);  // speech between the words counts only forward
         config.SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
         config.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::Lattice));
         const Ref<NBestResult> result = Recognise(*grammar, matrix);

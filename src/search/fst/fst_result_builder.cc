@@ -322,8 +322,8 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
     result =
         fst::MakeFST<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
     auto* const view = root.QueryInterface<ICtxFst>();
-    const bool marksSpeech = root.Config().HasParam(kKeepsWordsOfResult) &&
-                             root.Config().GetParam(kKeepsWordsOfResult) != 0;
+    const bool marksSpeech =
+        root.Config().HasParam(kMarksSpeech) && root.Config().GetParam(kMarksSpeech) != 0;
     const std::uint32_t lastFrame = search.lattice().GetLargestFrame();
     Judge judge(search, lastFrame, view != nullptr ? view->BorrowExtInfoLookup() : nullptr,
                 marksSpeech, endOfSpeechFrame);

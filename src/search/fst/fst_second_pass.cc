@@ -13,8 +13,6 @@
 namespace tessal {
 namespace {
 
-constexpr ParamId kInherited = 0x60c9a7e4;  // the second search has it from the first one
-
 Ref<fst::FST> Tidy(fst::FST& source) { return fst::FSTCompact(*fst::FSTNormalize(source)); }
 
 bool IsSet(IConfig& config, ParamId id) {
@@ -64,8 +62,8 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
   context->SetFst(Tidy(*expanded));
   context->SetHmmDict(dictionary);
   SetLmFactors(context->Config(), first.Config());
-  if (first.Config().HasParam(kInherited)) {
-    context->Config().SetParam(kInherited, first.Config().GetParam(kInherited));
+  if (first.Config().HasParam(kUnreadInherited)) {
+    context->Config().SetParam(kUnreadInherited, first.Config().GetParam(kUnreadInherited));
   }
   context->SetParentCtx(Ref<ICtx>(&first));
   return context;

@@ -17,7 +17,8 @@ WordPairContext::WordPairContext(Ref<AcMod> model, ParamValue maxNBest)
   params_.SetFactoryParam(ZR_CTX_PARAM_MAXNBEST, maxNBest);
   params_.AddPublicParam(kMaxSearchMs, 0, IsShort);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
-  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
+                          IsResultType);
 }
 
 void WordPairContext::AddWord(Word word) {
