@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "context/context.h"
+#include "result/tag_pairs.h"
 
 namespace tessal {
 namespace {
@@ -44,18 +45,12 @@ void AddText(JSONObject& object, std::string_view key, const std::optional<std::
 class ItemTree : public std::enable_shared_from_this<ItemTree> {
  public:
   ItemTree(const NBestHypothesis& hypothesis, bool withInternalKeys)
-      : items_(hypothesis.items), withInternalKeys_(withInternalKeys), last_(items_.size()) {
-    std::vector<std::size_t> open;
+      : items_(hypothesis.items), withInternalKeys_(withInternalKeys), last_(PairTags(items_)) {
     for (std::size_t i = 0; i < items_.size(); ++i) {
-      last_[i] = i;
-      if (items_[i].kind != ItemKind::Tag) continue;
-      if (!open.empty() && items_[open.back()].text == items_[i].text &&
-          items_[open.back()].userId == items_[i].userId) {
-        last_[open.back()] = i;
-        open.pop_back();
-      } else {
-        last_[i] = items_.size();  // open up to the end, unless a marker closes it
-        open.push_back(i);
+      if (items_[i].kind == ItemKind::Word) {
+        last_[i] = i;
+      } else if (last_[i] == kNoPartner) {
+        last_[i] = items_.size();  // open up to the end
       }
     }
   }

@@ -8,6 +8,7 @@
 #include "platform/error.h"
 #include "result/json/writer.h"
 #include "result/n_best_json.h"
+#include "result/tag_pairs.h"
 #include "result/time_mapper.h"
 
 namespace tessal {
@@ -167,16 +168,12 @@ std::vector<CtxUserId> NBestResult::GetWordUserIds(std::size_t n) const {
 }
 
 std::vector<NBestResult::Tag> NBestResult::GetTags(std::size_t n) const {
+  const std::vector<NBestItem>& items = BorrowHypothesis(n).items;
+  const std::vector<std::size_t> partners = PairTags(items);
   std::vector<Tag> tags;
-  std::vector<Tag> open;
-  for (const NBestItem& item : BorrowHypothesis(n).items) {
-    if (item.kind != ItemKind::Tag) continue;
-    if (!open.empty() && open.back() == TagOf(item)) {
-      open.pop_back();
-    } else {
-      open.push_back(TagOf(item));
-      tags.push_back(TagOf(item));
-    }
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const bool isClosing = partners[i] != kNoPartner && partners[i] < i;
+    if (items[i].kind == ItemKind::Tag && !isClosing) tags.push_back(TagOf(items[i]));
   }
   return tags;
 }

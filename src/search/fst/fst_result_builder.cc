@@ -13,6 +13,7 @@
 #include "platform/error.h"
 #include "result/lattice_result.h"
 #include "result/n_best_result.h"
+#include "result/tag_pairs.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/lattice_fst.h"
 #include "search/fst/lattice_paths.h"
@@ -107,7 +108,7 @@ class Judge {
     hypothesis.conf = mostConfidence_ = std::min(conf, mostConfidence_);
 
     hypothesis.minLongWordConf = kMostConfidence;
-    if (lookup_ != nullptr) PairTags(items);
+    if (lookup_ != nullptr) FindPartners(items);
     for (std::size_t i = 0; i < items.size(); ++i) {
       NBestItem& item = items[i];
       if (item.kind != ItemKind::Word) {
@@ -185,33 +186,24 @@ class Judge {
     return !lookup_->LookupTag(std::nullopt, item.label).name && !rule.grammar && !rule.rule;
   }
 
-  // Finds the other marker of each tag. As in the result, a marker closes the latest open tag that
-  // equals it.
-  void PairTags(std::span<const NBestItem> items) {
-    std::vector<std::pair<std::size_t, IExtInfoLookup::TagName>> open;
-    partners_.assign(items.size(), std::nullopt);
+  void FindPartners(std::span<const NBestItem> items) {
+    std::vector<IExtInfoLookup::TagName> tags(items.size());
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (items[i].kind == ItemKind::Word) continue;
-      const IExtInfoLookup::TagName tag = lookup_->LookupTag(std::nullopt, items[i].label);
-      if (!tag.name) continue;
-      const auto found = std::find_if(open.rbegin(), open.rend(), [&](const auto& other) {
-        return other.second.name == tag.name && other.second.userId == tag.userId;
-      });
-      if (found == open.rend()) {
-        open.emplace_back(i, tag);
-        continue;
-      }
-      partners_[i] = found->first;
-      partners_[found->first] = i;
-      open.erase(std::next(found).base());
+      tags[i] = lookup_->LookupTag(std::nullopt, items[i].label);
     }
+    partners_ = PairTags(
+        items.size(), TagNesting::MayCross, [&](std::size_t i) { return tags[i].name.has_value(); },
+        [&](std::size_t i, std::size_t k) {
+          return tags[i].name == tags[k].name && tags[i].userId == tags[k].userId;
+        });
   }
 
   // A marker tells of all the words in the tag.
   void AssessTag(std::vector<NBestItem>& items, std::size_t index,
                  std::span<const LatticeElement> elements) {
-    if (!partners_[index]) return;
-    const auto [low, high] = std::minmax(index, *partners_[index]);
+    if (partners_[index] == kNoPartner) return;
+    const auto [low, high] = std::minmax(index, partners_[index]);
     std::size_t first = low + 1;
     while (first < high && !IsWord(items[first])) ++first;
     std::size_t last = high - 1;
@@ -265,7 +257,7 @@ class Judge {
   // The words of the hypothesis.
   std::vector<std::uint32_t> begins_, ends_, scores_;
   std::vector<std::uint32_t> wordOfItem_;
-  std::vector<std::optional<std::size_t>> partners_;
+  std::vector<std::size_t> partners_;  // see PairTags
   std::vector<std::uint32_t> flags_;
   std::vector<std::int32_t> perFrame_;
 };
