@@ -20,8 +20,8 @@ class IDecoder {
  public:
   virtual ~IDecoder() = default;
 
-  // Begins an utterance. `firstFrame` is the index of its first frame in the frame array; when it
-  // is not 0, frames are searched backward from there.
+  // Begins an utterance. `firstFrame` is the index of its first frame in the frame array. Whether
+  // frames come forward or backward is a matter of the context: GetDecodingStrategy().
   virtual void Start(std::uint32_t firstFrame) = 0;
   // Searches the frame that is set in the score source, and as many as GetNbrFramesPerStep() says.
   virtual void ProcessFrame() = 0;

@@ -23,7 +23,7 @@ void DecoderBase::Start(std::uint32_t firstFrame) {
   firstFrame_ = firstFrame;
   nbrFramesDone_ = 0;
   isStopped_ = hasFailed_ = false;
-  totals_.Start();
+  totals_.Start(IsBackward());
   OnStart();
 }
 
@@ -31,7 +31,7 @@ void DecoderBase::ProcessFrame() {
   if (hasFailed_) throw StateError(0);
   if (IsLimitExceeded() || firstFrame_ + nbrFramesDone_ >= frames_->size()) return;
   hasFailed_ = true;  // unless all goes well
-  const std::uint32_t frame = scores_->GetFrameIndex();
+  const std::uint32_t frame = IsBackward() ? scores_->GetFrameIndex() : nbrFramesDone_;
   const std::uint32_t extra = Step(frame);
   if (!IsLimitExceeded()) {
     totals_.AddStep(*scores_, frame, GetNbrFramesPerStep(), extra);

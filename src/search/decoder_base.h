@@ -30,6 +30,9 @@ class DecoderBase : public IDecoder {
   const AcMod& model() const noexcept { return *model_; }
   const AudioType& audioType() const noexcept { return audioType_; }
   const FrameArray& frames() const noexcept { return *frames_; }
+  // By the strategy of the context.
+  bool IsBackward() const { return context_ && context_->GetDecodingStrategy() != 0; }
+  // Where frame 0 of a forward search stands in frames().
   std::uint32_t firstFrame() const noexcept { return firstFrame_; }
   std::uint32_t nbrFramesDone() const noexcept { return nbrFramesDone_; }
 
@@ -37,8 +40,10 @@ class DecoderBase : public IDecoder {
   explicit DecoderBase(const DecoderSetup& setup);
 
   virtual void OnStart() {}
-  // Searches the frame that is set in `scores_`, the first of a step. Returns what is to be added
-  // to the extra totals.
+  // Searches the frame that is set in `scores_`, the first of a step. `frame` is its number:
+  // forward the search counts its frames itself, from 0, wherever in the stream it began and
+  // however often a row of scores is searched; backward they keep the numbers of the stream.
+  // Returns what is to be added to the extra totals.
   virtual std::uint32_t Step(std::uint32_t frame) = 0;
 
   // After so many frames a search has nothing more to do; kNoFrame: never.

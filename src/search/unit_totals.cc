@@ -19,15 +19,16 @@ UnitTotals::UnitTotals(const AcModHeader& header)
     : units_{header.referenceState, header.garbageState, header.anySpeechState,
              header.silenceState} {}
 
-void UnitTotals::Start() {
+void UnitTotals::Start(bool isBackward) {
   for (std::vector<std::uint32_t>& totals : totals_) totals.assign(1, 0);
   isFirstStep_ = true;
+  isBackward_ = isBackward;
 }
 
 void UnitTotals::AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t nbrFrames,
                          std::uint32_t extra) {
   if (nbrFrames == 0) throw InternalError(0x7de65101, "A search takes no frames");
-  if (isFirstStep_) isBackward_ = frame != 0;
+  const std::uint32_t set = scores.GetFrameIndex();
   for (std::uint32_t i = 0; i < nbrFrames; ++i) {
     // The total at `to` is that at `from` with this frame.
     const std::uint32_t to = isBackward_ ? frame + nbrFrames - 1 - i : frame + i + 1;
@@ -35,7 +36,7 @@ void UnitTotals::AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t
     // Some windows go backward too, and hold the frames that follow then. In others, the frames of
     // a step may share a row.
     const bool isWindowBackward = scores.FetchFrameScores().backward;
-    const std::uint32_t scored = isWindowBackward ? frame - i : std::min(from, to);
+    const std::uint32_t scored = isWindowBackward ? set - i : set + std::min(from, to) - frame;
     for (std::size_t k = 0; k <= kNbrUnits; ++k) {
       std::vector<std::uint32_t>& totals = totals_[k];
       if (totals.size() <= std::max(from, to)) totals.resize(std::max(from, to) + 1);

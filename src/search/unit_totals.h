@@ -11,17 +11,18 @@
 
 namespace tessal {
 
-// Running totals by boundaries between frames: see confidence.h. Searches that run backward add up
-// from the end.
+// Running totals by boundaries between frames: see confidence.h. Frames have the numbers that the
+// search gives them; the score source's own only tell where their scores stand. Searches that run
+// backward add up from the end.
 class UnitTotals {
  public:
   UnitTotals() = default;
   explicit UnitTotals(const AcModHeader& header);
 
   // Begins an utterance. The memory stays.
-  void Start();
-  // Adds a step of frames, whose first one is `frame` and set in `scores`. `extra`: what the search
-  // wants to be added up beside the units.
+  void Start(bool isBackward);
+  // Adds a step of frames. The first one, by its number, is `frame`; it is set in `scores`.
+  // `extra`: what the search wants to be added up beside the units.
   void AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t nbrFrames,
                std::uint32_t extra = 0);
 

@@ -135,8 +135,7 @@ void WordPairDP::ForEachPronunciation(Visit& visit, Function function) {
   }
 }
 
-std::uint32_t WordPairDP::Step(std::uint32_t) {
-  const std::uint32_t frame = GetLastFrame();
+std::uint32_t WordPairDP::Step(std::uint32_t frame) {
   nBest_.reset();
   frameScores_.Fetch(*scores_);
   beam_.Adapt(nbrActive_, nbrFramesDone());
@@ -269,7 +268,7 @@ WordPairNBest& WordPairDP::FetchNBest() {
       ends.push_back({total_ + last.cost, last.back, place});
     });
   }
-  return nBest_.emplace(history_, ends, GetLastFrame());
+  return nBest_.emplace(history_, ends, nbrFramesDone());
 }
 
 }  // namespace tessal

@@ -57,8 +57,6 @@ class WordPairDP final : public DecoderBase {
   bool RecordsUnits() const noexcept { return recordsUnits_; }
   // Good until the search data are released or the next frame.
   WordPairNBest& FetchNBest();
-  std::uint32_t GetLastFrame() const noexcept { return firstFrame() + nbrFramesDone(); }
-  std::uint32_t GetNbrActive() const noexcept { return nbrActive_; }
 
  private:
   using Cost = std::int32_t;

@@ -309,6 +309,46 @@ TEST_F(WordPairSearchTest, WhatIsNotListedLeavesNoTrace) {
   }
 }
 
+// A search may begin anywhere in the stream, and hear a row of scores more than once. Its own count
+// of frames is all that results know.
+TEST_F(WordPairSearchTest, CountsItsFramesItself) {
+  constexpr std::uint32_t kEarlier = 25;
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2}});
+  context->AddWord({11, kShown, 0, {{unit(0), unit(1)}}, {3}});
+  context->AddWord({12, kShown, 0, {{unit(3), unit(1)}}, {3}});
+  context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
+  MatrixScores::Matrix rows =
+      Say({unit(7), unit(7), unit(0), unit(0), unit(1), unit(1), unit(7), unit(7)});
+  for (auto& row : rows) row[0] = 100;  // what words are compared with
+  MatrixScores::Matrix frames;
+  for (const auto& row : rows) frames.insert(frames.end(), 2, row);
+  MatrixScores::Matrix stream(kEarlier, frames[5]);
+  stream.insert(stream.end(), frames.begin(), frames.end());
+
+  const auto hear = [&](const MatrixScores::Matrix& matrix, std::uint32_t first, int nbrTimes) {
+    MatrixScores scores(matrix);
+    DecoderSetup setup = SetupFor(context, scores);
+    while (frames_.size() < stream.size()) *frames_.Append() = std::byte{0};
+    WordPairDP search(setup);
+    search.Start(first);
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      for (int i = 0; frame >= first && i < nbrTimes; ++i) search.ProcessFrame();
+    });
+    const Ref<IResult> result =
+        factory_.CreateResultBuilder(context->GetKind(), ResultType::NBest)->Build(search, 1, 9);
+    return result->As<NBestResult>()->BorrowHypothesis(0);
+  };
+  const NBestHypothesis expected = hear(frames, 0, 1);
+  EXPECT_EQ(expected.items.at(0).beginFrame, 4u);
+  EXPECT_EQ(expected.items[0].endFrame, 12u);
+  EXPECT_GT(expected.conf, 0u);
+  EXPECT_EQ(hear(stream, kEarlier, 1), expected);
+  EXPECT_EQ(hear(rows, 0, 2), expected);
+}
+
 TEST_F(WordPairSearchTest, StartsAgainAfterMemoryRanOut) {
   MakeModel(false);
   const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);

@@ -40,8 +40,8 @@ class HypothesisMaker {
     hypothesis.score = ToScore(path.score - std::int64_t{penalty} * nbrInBest_);
     hypothesis.lmScore = nbrShown * penalty;
     hypothesis.beginFrame = kNoFrame;
-    hypothesis.endFrame = search_.GetLastFrame();
-    std::uint32_t begin = search_.firstFrame();
+    hypothesis.endFrame = search_.nbrFramesDone();
+    std::uint32_t begin = 0;
     std::int64_t before = 0;
     for (const WordPairElement& word : words_) {
       if (IsShown(word)) {
@@ -89,12 +89,11 @@ class HypothesisMaker {
   // Words that stand for any speech count for nothing.
   std::uint32_t OfHypothesis() const {
     const ScoreTotals garbage = search_.totals().garbage();
-    const std::uint32_t first = search_.firstFrame();
-    const std::uint32_t last = search_.GetLastFrame();
+    const std::uint32_t last = search_.nbrFramesDone();
     std::uint32_t fillerFrames = 0;
     std::uint32_t fillerGarbage = 0;
     std::int64_t fillerScore = 0;
-    WordPairElement before{{}, 0, first};
+    WordPairElement before{{}, 0, 0};
     WordPairElement beforeLast = before;
     for (const WordPairElement& word : words_) {
       const auto& units =
@@ -111,9 +110,9 @@ class HypothesisMaker {
     const std::int64_t penalties = std::int64_t{header_.wordPenalty} * nbrInBest_;
     ConfidenceWordInContext word;
     word.score = static_cast<std::uint32_t>(words_.back().score - fillerScore - penalties);
-    word.frames = last - first - fillerFrames;
-    word.sumB = garbage[last] - garbage[first] - fillerGarbage;
-    word.before = words_.front().frame - first;
+    word.frames = last - fillerFrames;
+    word.sumB = garbage[last] - fillerGarbage;
+    word.before = words_.front().frame;
     word.after = last - beforeLast.frame;
     word.outerScore = static_cast<std::uint32_t>(trailing + words_.front().score);
     return ToConfidence(Confidence_OfWordInContext(word, header_.scoreShift,
