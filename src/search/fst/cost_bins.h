@@ -30,7 +30,12 @@ class CostBins {
     const std::uint64_t part = ((wanted - place.before) << Shift) / bins_[place.bin];
     return static_cast<std::int32_t>((place.bin << Shift) + part);
   }
-  // The same, with the whole bin.
+  // How many there are up to the end of its bin.
+  std::uint64_t CountToBinEnd(std::uint32_t wanted) const noexcept {
+    const Place place = Find(wanted);
+    return place.before + bins_[place.bin];
+  }
+  // The same cost, with the whole bin.
   std::int32_t FindBinEnd(std::uint32_t wanted) const noexcept {
     return static_cast<std::int32_t>((Find(wanted).bin + 1) << Shift);
   }

@@ -1,6 +1,7 @@
 #include "search/fst/hash_space.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "platform/error.h"
@@ -229,9 +230,13 @@ void FstHashSearchSpace::Prune() {
   nbrSlotsVisited_ += bins_.count();
   if (best_ == kIdle) return;
   Cost most = best_ + settings_.beam;
-  // The best path always lives.
+  std::optional<PathLimit> limit;
   if (bins_.count() > settings_.maxActive) {
-    most = std::max(std::min(most, bins_.FindCost(settings_.maxActive)), best_);
+    limit.emplace(bins_, settings_.maxActive, best_, [&](const auto& visit) {
+      for (const Token& token : live_.tokens) visit(token.cost);
+    });
+    most = std::min(most, limit->most());
+    if (!limit->DropsEquals()) limit.reset();
   }
   const std::uint32_t mostWordEnds = std::max(5 * settings_.nbrSentences, kLeastWordEnds);
   wordEndBeam_ = wordEndBins_.count() > mostWordEnds
@@ -241,7 +246,8 @@ void FstHashSearchSpace::Prune() {
   std::erase_if(live_.arcs, [&](Arc& arc) {
     const std::uint32_t first = kept;
     for (std::uint32_t i = arc.firstToken; i < arc.firstToken + arc.nbrTokens; ++i) {
-      if (live_.tokens[i].cost > most) continue;
+      const Cost cost = live_.tokens[i].cost;
+      if (cost > most || (limit && !limit->Keeps(cost))) continue;
       live_.tokens[i].cost -= best_;
       if (kept != i) live_.tokens[kept] = std::move(live_.tokens[i]);
       ++kept;

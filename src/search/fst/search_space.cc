@@ -308,25 +308,33 @@ TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::CountCosts() noexcept {
-  bins_.Clear();
-  for (Arc* const arc : live_) {
-    for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) {
-      bins_.Add(arc->costs()[k], arc->costs()[k] != kIdle);
-    }
-  }
-}
-
-template <std::uint32_t N>
-void FstSearchSpace<N>::ComputeThreshold() noexcept {
+void FstSearchSpace<N>::ComputeThreshold() {
   nbrSlotsVisited_ += nbrLiveSlots_;
   total_ += normaliser_;
   normaliser_ = best_ == kIdle ? 0 : best_;
   threshold_ = normaliser_ + settings_.beam;
-  if (nbrLiveSlots_ <= settings_.maxActive) return;
-  CountCosts();
-  // The best path always lives.
-  threshold_ = std::max(std::min(threshold_, bins_.FindCost(settings_.maxActive)), normaliser_);
+  if (nbrLiveSlots_ > settings_.maxActive) LimitPaths();
+}
+
+template <std::uint32_t N>
+void FstSearchSpace<N>::LimitPaths() {
+  bins_.Clear();
+  const auto forEachSlot = [&](const auto& visit) {
+    for (Arc* const arc : live_) {
+      for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) visit(arc->costs()[k]);
+    }
+  };
+  forEachSlot([&](Cost cost) { bins_.Add(cost, cost != kIdle); });
+  PathLimit limit(bins_, settings_.maxActive, normaliser_, [&](const auto& visit) {
+    forEachSlot([&](Cost cost) {
+      if (cost != kIdle) visit(cost);
+    });
+  });
+  threshold_ = std::min(threshold_, limit.most());
+  if (!limit.DropsEquals()) return;
+  forEachSlot([&](Cost& cost) {
+    if (cost != kIdle && !limit.Keeps(cost)) cost = kIdle;
+  });
 }
 
 // Most states lead to one arc only, and half of the paths that get there are too late: somebody

@@ -11,7 +11,7 @@
 //
 // What makes it fast:
 // - Costs are relative to the best one, and paths that are much worse than it are dropped (the
-//   beam), as are the worst ones when there are too many (counted in bins, not sorted).
+//   beam), as are the worst ones when there are too many: see path_limit.h.
 // - Only arcs with a live slot are visited. They stand in one compact list.
 // - States that nobody is in any more stay until they take much memory: most are entered again at
 //   once.
@@ -31,6 +31,7 @@
 #include "search/frame_scores.h"
 #include "search/fst/cost_bins.h"
 #include "search/fst/lattice.h"
+#include "search/fst/path_limit.h"
 #include "search/fst/slot_mover.h"
 
 namespace tessal {
@@ -180,8 +181,8 @@ class FstSearchSpace final : public IFstSearchSpace {
   void GoOn(std::uint32_t frame);
 
   void Propagate();
-  void CountCosts() noexcept;
-  void ComputeThreshold() noexcept;
+  void ComputeThreshold();
+  void LimitPaths();
   void EndWords();
   void SweepLattice();
 

@@ -254,6 +254,71 @@ TEST(FstSearchSpace, GoesRoundALargeNetwork) {
   EXPECT_EQ(paths[0].elements.back().label, (kNbrFrames - 1) % kNbrStates + 1);
 }
 
+// In sound that fits nothing all paths cost the same. A search keeps as many as it may, and among
+// them those that wait: it hears what is said then.
+TEST(FstSearchSpace, LimitsPathsThatCostTheSame) {
+  constexpr std::uint32_t kMaxActive = 50;
+  constexpr std::uint32_t kNbrFrames = 60;
+  constexpr fst::Label kNbrWords = 1000;
+  constexpr fst::Label kSaid = 700;
+  HMMDict dictionary(nullptr);
+  dictionary.AddUnitSequence(std::vector<UnitId>{0});
+  dictionary.AddUnitSequence(std::vector<UnitId>{1, 2, 3});
+  dictionary.AddUnitSequence(std::vector<UnitId>{4, 5, 6});
+  // Silence, and then three words.
+  fst::FSTFlatBuilder builder;
+  builder.AddState(0, fst::FSTFlagStateIsTagged);
+  builder.AddArc(0, {0, 0, 0, 0});
+  for (fst::StateId state = 0; state < 3; ++state) {
+    builder.AddState(state + 1, fst::FSTFlagStateIsTagged |
+                                    (state == 2 ? std::uint32_t{fst::FSTFlagStateIsFinal} : 0));
+    for (fst::Label word = 1; word <= kNbrWords; ++word) {
+      builder.AddArc(state, {state + 1, word == kSaid ? 2u : 1u, word, 0});
+    }
+  }
+  builder.SetInitialState(0);
+  const Ref<fst::FSTFlat> network = builder.Finish();
+  const MatrixScores::Matrix noise(kNbrFrames, std::vector<Score>(7, 100));
+  MatrixScores::Matrix speech = noise;
+  for (int i = 0; i < 3; ++i) {
+    for (const UnitId unit : {4, 4, 5, 5, 6, 6}) speech.emplace_back(7, Score{100})[unit] = 0;
+  }
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (IFstSearchSpace* const space :
+       std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+    SCOPED_TRACE(space == &hash ? 0 : space->framesPerStep());
+    for (const MatrixScores::Matrix& matrix : {noise, speech}) {
+      FstSearchSettings settings;
+      settings.network = SearchFst(network);
+      settings.dictionary = &dictionary;
+      settings.maxActive = kMaxActive;
+      space->Start(std::move(settings), 0);
+      MatrixScores scores(matrix);
+      std::uint64_t mostVisited = 0;
+      testing::ForEachStep(scores, space->framesPerStep(), false, [&](std::uint32_t step) {
+        const std::uint64_t before = space->GetNbrSlotsVisited();
+        space->Process(step, scores);
+        mostVisited = std::max(mostVisited, space->GetNbrSlotsVisited() - before);
+      });
+      // All words of the three states may be entered at once, and two units of them with two
+      // frames.
+      EXPECT_LE(mostVisited, 2 * 3 * kNbrWords + 4 * kMaxActive);
+      EXPECT_LT(space->lattice().GetStateLimit(), 20 * kMaxActive);
+      if (matrix == noise) continue;
+      ASSERT_TRUE(space->Close());
+      const auto paths = FindLatticePaths(space->lattice(), {});
+      ASSERT_EQ(paths.size(), 1u);
+      std::string words;
+      for (const LatticeElement& element : paths[0].elements) {
+        words += std::to_string(element.label) + " ";
+      }
+      EXPECT_EQ(words, "700 700 700 ");
+    }
+  }
+}
+
 // The words of a long list that ends in one frame, best first.
 TEST(FstSearchSpace, LimitsTheWordsThatEndAtOnce) {
   constexpr std::uint32_t kNbrWords = 400;
