@@ -277,7 +277,7 @@ class ModelWriter {
     tree.nbrQuestions = 2;
     tree.nbrRootsPerPhone = 1;
     tree.anyPhone = nbrPhones;
-    tree.pausePhone = tree.nbrPhones;
+    tree.pausePhone = spec_.pausePhone.value_or(tree.nbrPhones);
     tree.treesPerPhone = trees;
     tree.answers = answers;
     tree.roots = roots;

@@ -94,6 +94,7 @@ struct ModelSpec {
 
   // --- phones ---
   std::vector<std::string> phones = {"a", "b", "#"};  // symbols; "#" stands between words
+  std::optional<PhoneId> pausePhone;                  // empty: "#", too
   std::vector<RewriteRule> rules;
   // The decision tree. Empty: phone p gives unit nbrGroupStates + p, once.
   std::optional<PhoneticTree> tree;

@@ -134,17 +134,14 @@ HMMDict::EntryId HMMDict::GetContextUnitEntry(PhoneId left, PhoneId centre, Phon
   return entry;
 }
 
-std::optional<HMMDict::EntryId> HMMDict::FindBoundaryEntry() {
+std::optional<HMMDict::EntryId> HMMDict::FindBoundaryEntry() const {
   if (model_ == nullptr) return std::nullopt;
   const auto boundary = FindPhone(model_->BorrowPhonemeSet(), "#");
   if (!boundary) return std::nullopt;
   const PhoneId anyPhone = model_->BorrowPhoneticTree().anyPhone;
   const ContextUnitKey key{anyPhone, *boundary, anyPhone, kStartsWord | kEndsWord};
-  if (const auto entry = Recall(key)) return entry;
   const auto units = BuildContextUnitSequence(key);
-  const auto entry = Find(ContextUnitEntry(*boundary, units));
-  if (entry) Remember(key, *entry);
-  return entry;
+  return Find(ContextUnitEntry(*boundary, units));
 }
 
 std::vector<PhoneId> HMMDict::FetchCentreUnits(std::span<const EntryId> entries) const {

@@ -97,7 +97,7 @@ class HMMDict final : public ContextUnits {
                               PhonePosition position) override;
 
   // The entry of the phone "#" among unknown neighbours; nothing when there is none.
-  std::optional<EntryId> FindBoundaryEntry();
+  std::optional<EntryId> FindBoundaryEntry() const;
 
   PhoneId GetCentreUnit(std::uint32_t entry) const override {
     return entry < entries_.size() ? entries_[entry].centre() : kNoPhone;

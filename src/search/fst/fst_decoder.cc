@@ -46,15 +46,6 @@ std::int32_t ToBeam(ParamValue value) {
          kBeamReserve;
 }
 
-// 0 when the dictionary has no boundary unit.
-std::uint32_t FindBoundaryEntry(const HMMDict& dictionary, const AcMod& model) {
-  const PhoneId boundary = model.BorrowPhoneticTree().pausePhone;
-  const auto found = std::ranges::find(dictionary.entries(), boundary, &HMMDictEntry::centre);
-  return found != dictionary.entries().end()
-             ? static_cast<std::uint32_t>(found - dictionary.entries().begin())
-             : 0;
-}
-
 }  // namespace
 
 ICtx& RootOf(ICtx& context) {
@@ -102,7 +93,7 @@ void FSTDP::StartSpace(std::uint32_t step) {
       ParamOr(config, ZR_CTX_PRIVPARAM_ALIGNMENT, 0) != 0;
   settings.countsBoundaryUnit = ParamOr(config, kCountsBoundaryUnit, 0) != 0;
   if (settings.countsBoundaryUnit) {
-    settings.boundaryEntry = FindBoundaryEntry(*settings.dictionary, model());
+    settings.boundaryEntry = settings.dictionary->FindBoundaryEntry().value_or(0);
   }
   space_->Start(std::move(settings), step);
 }

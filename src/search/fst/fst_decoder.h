@@ -33,7 +33,6 @@ class FSTDP final : public DecoderBase {
   // Whether the search found a complete sentence; then its lattice can be read.
   bool CloseLattice() { return space_->Close(); }
   const SearchLattice& lattice() const noexcept { return space_->lattice(); }
-  bool IsBackward() const { return BorrowContext()->GetDecodingStrategy() != 0; }
   // How many sentences a second pass should get.
   std::uint32_t GetNbrSentencesToKeep() const;
 

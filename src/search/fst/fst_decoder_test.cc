@@ -10,10 +10,12 @@
 #include <vector>
 
 #include "context/fst_context.h"
+#include "context/layered_fst_context.h"
 #include "context/layers/fields.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
+#include "context/layers/wake_up_words.h"
 #include "context/list/list_context.h"
 #include "distance/utterance/tag_result.h"
 #include "result/lattice_result.h"
@@ -269,7 +271,7 @@ TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
     for (const std::uint32_t window : {1u, 3u}) {
       UnitTotals totals[2] = {UnitTotals(model_->GetHeader()), UnitTotals(model_->GetHeader())};
       for (const bool isBackward : {false, true}) {
-        totals[isBackward].Start();
+        totals[isBackward].Start(isBackward);
         MatrixScores scores(matrix, window);
         testing::ForEachStep(scores, framesPerStep, isBackward, [&](std::uint32_t step) {
           totals[isBackward].AddStep(scores, step * framesPerStep, framesPerStep);
@@ -283,6 +285,31 @@ TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
         if (frame < kNbrFrames) total += matrix[frame][2];
       }
       EXPECT_EQ(totals[1].garbage()[0], total);
+    }
+  }
+}
+
+// Behind the wake-up word "#" is heard, which may be another phone than the pause.
+TEST_F(FstSearchTest, WakeUpWordsEndInSilence) {
+  spec_.AddWakeUpSymbols();
+  for (const PhoneId pause : {8, 5}) {
+    SCOPED_TRACE(pause);
+    spec_.pausePhone = pause;
+    model_ = testing::LoadModel(spec_);
+    const auto grammar =
+        fst::MakeFST<LayeredFstContext>(model_, WuwType{WuwType::BeforePause}, std::nullopt, "my");
+    const std::string_view phrases[] = {"t.e_l"};
+    const WuwPhrases words{phrases, {}};
+    grammar->QueryInterface<ICtxWuw>()->AddWords(&words);
+    ASSERT_EQ(grammar->Config().GetParam(ZR_CTX_PARAM_MAXDURATION), 800u);
+    for (const std::uint32_t nbrSilent : {79u, 81u}) {
+      MatrixScores::Matrix matrix = Say("tel", 4);
+      const MatrixScores::Matrix silence = Say("#", nbrSilent);
+      matrix.insert(matrix.end(), silence.begin(), silence.end());
+      MatrixScores scores(matrix);
+      const auto search = factory_.CreateDecoder(SetupFor(grammar, scores));
+      testing::Decode(*search, scores);
+      EXPECT_EQ(search->IsFinished(), nbrSilent > 80);
     }
   }
 }
