@@ -19,19 +19,21 @@ CtxChanges CtxLayerRules::Rebuild(CtxChanges changes, CtxView& view) {
   return changes;
 }
 
-std::vector<fst::StateId> CtxLayerRules::StatesOf(std::string_view name) const {
+void CtxLayerRules::SwitchRule(std::string_view name, bool isActive) {
   if (!view().extInfo) throw ArgError("szRule, no activatable rules defined");
   if (const auto activatable = view().extInfo->FindActivatableByName(name)) {
-    return {activatable->states.begin(), activatable->states.end()};
+    return Switch(activatable->states, isActive);
   }
   const auto rule = view().extInfo->FindRuleByName(name);
   if (!rule) throw ArgError("szRule, rule is not activatable");
-  // The main rule has no state of its own.
-  if (rule->state == fst::kNoState) return {inner().view().fst->GetInitialStateId()};
-  return {rule->state};
+  if (rule->state != fst::kNoState) return Switch({&rule->state, 1}, isActive);
+  // The main rule has no state of its own: it is where the grammar begins, and that changes with
+  // fields and slots.
+  partial_->SetBlocksStart(!isActive);
+  Switch({}, isActive);
 }
 
-void CtxLayerRules::Switch(const std::vector<fst::StateId>& states, bool isActive) {
+void CtxLayerRules::Switch(std::span<const fst::StateId> states, bool isActive) {
   for (const fst::StateId state : states) {
     partial_->ModifyState(state, isActive ? 0 : fst::FSTFlagStateIsFinal, 0, !isActive);
   }

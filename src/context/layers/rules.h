@@ -1,6 +1,7 @@
 // Switches rules of a grammar on and off.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,16 +36,17 @@ class CtxLayerRules final : public CtxLayer, public ICtxRuleActivation {
 
   void* QueryInterface(InterfaceId id) override;
 
-  void DeactivateRule(std::string_view name) override { Switch(StatesOf(name), false); }
-  void ActivateRule(std::string_view name) override { Switch(StatesOf(name), true); }
+  void DeactivateRule(std::string_view name) override { SwitchRule(name, false); }
+  void ActivateRule(std::string_view name) override { SwitchRule(name, true); }
   void DeactivateAllRules() override { SwitchAll(false); }
   void ActivateAllRules() override { SwitchAll(true); }
   std::vector<std::string> FetchRules(std::uint32_t kinds) const override;
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::vector<fst::StateId> StatesOf(std::string_view name) const;
-  void Switch(const std::vector<fst::StateId>& states, bool isActive);
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(partial_); }
+  void SwitchRule(std::string_view name, bool isActive);
+  void Switch(std::span<const fst::StateId> states, bool isActive);
   void SwitchAll(bool isActive);
 
   Ref<fst::FSTPartial> partial_;  // null: there is no rule

@@ -23,6 +23,16 @@ const FSTPartial::Record* FSTPartial::FindRecord(StateId id) const noexcept {
   return index != records_.kNone ? &records_[index] : nullptr;
 }
 
+const FSTPartial::Record* FSTPartial::RecordOf(StateId id) {
+  static const Record kBlocked = [] {
+    Record record(kNoState);
+    record.cleared = FSTFlagStateIsFinal;
+    record.isClosed = true;
+    return record;
+  }();
+  return blocksStart_ && id == source().GetInitialStateId() ? &kBlocked : FindRecord(id);
+}
+
 bool FSTPartial::CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared, std::uint32_t set,
                                            bool isClosed, bool isInitial) const {
   if (isInitial && initialStates_.Find(state) == initialStates_.kNone) return false;
@@ -76,7 +86,7 @@ FSTState FSTPartial::FetchState(StateId id, FSTQuery query) {
     });
     return std::move(draft).Finish(query);
   }
-  const Record* record = FindRecord(id);
+  const Record* record = RecordOf(id);
   if (record == nullptr) return source().FetchState(id, query);
 
   FSTState state = source().FetchState(id, kQueryAny);
@@ -97,12 +107,12 @@ FSTState FSTPartial::FetchState(StateId id, FSTQuery query) {
 }
 
 std::uint32_t FSTPartial::GetStateFlags(StateId id) {
-  const bool isAsInSource = id != virtualStart_ && FindRecord(id) == nullptr;
+  const bool isAsInSource = id != virtualStart_ && RecordOf(id) == nullptr;
   return isAsInSource ? source().GetStateFlags(id) : FST::GetStateFlags(id);
 }
 
 Weight FSTPartial::GetFinalStateWeight(StateId id) {
-  const bool isAsInSource = id != virtualStart_ && FindRecord(id) == nullptr;
+  const bool isAsInSource = id != virtualStart_ && RecordOf(id) == nullptr;
   return isAsInSource ? source().GetFinalStateWeight(id) : FST::GetFinalStateWeight(id);
 }
 

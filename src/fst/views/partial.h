@@ -30,6 +30,9 @@ class FSTPartial final : public FSTUnaryOperator {
   bool CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared, std::uint32_t set,
                                  bool isClosed, bool isInitial) const;
   void ClearModifiedStates() noexcept { records_.Clear(); }
+  // Blocks the state where the source begins, whichever that is when somebody asks, or leaves it as
+  // it is otherwise.
+  void SetBlocksStart(bool blocks) noexcept { blocksStart_ = blocks; }
 
   // Adds states where paths begin. When there are several, the initial state is a virtual one, with
   // an id above all others and an epsilon arc to each. Finding that id costs a walk through the
@@ -70,6 +73,8 @@ class FSTPartial final : public FSTUnaryOperator {
   };
 
   const Record* FindRecord(StateId id) const noexcept;
+  // Also for the start, if that is blocked.
+  const Record* RecordOf(StateId id);
   // Calls `visit` with each state where paths begin now.
   template <class Visit>
   void ForEachInitialState(const Visit& visit);
@@ -79,6 +84,7 @@ class FSTPartial final : public FSTUnaryOperator {
   IndexedSet<Record, Hash, SameState> records_;
   StateIdSet initialStates_;
   bool keepsInitialState_ = false;
+  bool blocksStart_ = false;
   StateId virtualStart_ = kNoState;  // until somebody needs it
 };
 
