@@ -29,7 +29,9 @@ Ref<ICtx> CtxFactory::CreateAtDepth(const BlockStreamReader& stream, const Ref<A
   }
   const std::function<Ref<ICtx>(const BlockStreamReader&)> loadGuest =
       [&](const BlockStreamReader& guest) {
-        return CreateAtDepth(guest, model, strings, depth + 1);
+        // Guests may bring texts of their own along.
+        const bool needsPool = WordStrings::NeedHostPool(guest);
+        return CreateAtDepth(guest, model, needsPool ? strings : nullptr, depth + 1);
       };
   return creator->second({stream, model, strings, loadGuest});
 }

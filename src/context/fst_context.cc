@@ -366,7 +366,8 @@ std::uint32_t FstContext::GetWantedCacheSize() const {
 
 ParamValue FstContext::ComputeMaxActive() {
   if (maxActiveOverride_ != 0) return maxActiveOverride_;
-  if (fst_ == nullptr && syntaxFst_ == nullptr) return 5000;
+  // What a network of words grows to is known only when all of it has been compiled.
+  if (fst_ == nullptr || syntaxFst_ != nullptr) return 5000;
   if (ICtx* const parent = BorrowParentCtx()) {
     const IConfig& config = parent->Config();
     const std::uint64_t wanted =

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "context/ctx.h"
 #include "context/grammarinfo/ext_info.h"
@@ -42,6 +43,12 @@ enum class CtxUse : std::uint8_t {
 };
 inline constexpr std::size_t kNbrCtxUses = 4;
 
+// A guest, and the value that it has for a parameter.
+struct GuestParam {
+  ICtx* guest;
+  ParamValue value;
+};
+
 // A grammar can stand in several others at once, and in several places of one.
 class IGuestFstCtx {
  public:
@@ -67,6 +74,9 @@ class IGuestFstCtx {
 
   // Sets a parameter that a guest follows, although nobody else can change it meanwhile.
   virtual void SetParamByHost(ParamId id, ParamValue value) = 0;
+  // Adds all grammars inside that get the parameter when it is set here. A guest comes before those
+  // that stand in it.
+  virtual void ListFollowers(ParamId, std::vector<GuestParam>&) const {}
 
   // Writes the whole grammar as a stream, whether it is otherwise offered for archiving or not.
   virtual void ArchiveGuest(BlockStreamWriter&) {

@@ -71,6 +71,7 @@ class LayeredFstContext::Data final : public CtxLink {
     return context_.FstContext::GetSearchCacheSize();
   }
   std::uint64_t CountChanges() const override { return context_.FstContext::CountChanges(); }
+  void ListFollowers(ParamId, std::vector<GuestParam>&) const override {}
   void* QueryInterface(InterfaceId id) override {
     if (id == ICtxWuw::kInterfaceId) return static_cast<ICtxWuw*>(context_.wakeUpWords_.get());
     if (id != IArchivable::kInterfaceId) return context_.FstContext::QueryInterfaceById(id);
@@ -112,9 +113,7 @@ LayeredFstContext::LayeredFstContext(const CtxFactory::Source& source)
   }
   const auto merged =
       SlotArchive::FromStream(source.stream, kMergedGuestsSection, source.loadGuest);
-  for (const Ref<ICtx>& guest : merged.guests) {
-    merge_->AddGuest(guest, ICtxGuestMerge::kStoredGuests);
-  }
+  merge_->AddGuests(merged.guests, ICtxGuestMerge::kStoredGuests);
 }
 
 LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,

@@ -71,6 +71,9 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   void BeginUse(CtxUse use) override { top().BeginUse(use); }
   void EndUse(CtxUse use) noexcept override { top().EndUse(use); }
   bool Contains(const ICtx& ctx) const override { return top().Contains(ctx); }
+  void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override {
+    top().ListFollowers(id, found);
+  }
   void SetParamByHost(ParamId id, ParamValue value) override;
   void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 

@@ -340,6 +340,23 @@ TEST_P(LayersTest, WeightsFollowTheFactor) {
   EXPECT_EQ(weight(), 200);
   EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
   host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
+
+  // Nor does anybody else lose the value that it had, wherever it stands.
+  const auto inner = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  const auto outer = Make(FullGrammar({}));
+  inner->Config().SetParam(kLmFactor, 150);
+  outer->Config().SetParam(kLmFactor, 120);
+  outer->QueryInterface<ICtxHostSlots>()->AddGuest("town", inner, false);
+  outer->Config().SetParam(kFollowLmFactor, kSlotGuestsFollow);
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("name", outer, false);
+  host->QueryInterface<ICtxGuestMerge>()->AddGuest(loaded, 0);
+  host->Config().SetParam(kFollowLmFactor, kSlotGuestsFollow | kMergedGuestsFollow);
+  EXPECT_THROW(host->Config().SetParam(kLmFactor, 300), StateError);
+  EXPECT_EQ(host->Config().GetParam(kLmFactor), 200u);
+  EXPECT_EQ(outer->Config().GetParam(kLmFactor), 120u);
+  EXPECT_EQ(inner->Config().GetParam(kLmFactor), 150u);
+  host->QueryInterface<ICtxGuestMerge>()->RemoveGroup(0);
+  host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
   guest->Config().SetParam(kFollowLmFactor, kFollowsNoHost);
   host->Config().SetParam(kLmFactor, 300);
   EXPECT_EQ(weight(), 300);
@@ -360,6 +377,24 @@ TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
   rules.ActivateRule("main");
   rules.ActivateAllRules();
   EXPECT_EQ(TextsOf(*host), all);
+
+  // Where that is changes with fields and slots.
+  fst::TestRandom random(5);
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  auto& fields = *host->QueryInterface<ICtxFieldActivation>();
+  for (const std::string_view field : {"F0", "F2"}) {
+    fields.ActivateField(field, {}, FieldStatus::Open);
+    rules.DeactivateRule("main");
+    EXPECT_THAT(TextsOf(*host), IsEmpty());
+    fields.ResetFields();
+    EXPECT_THAT(TextsOf(*host), IsEmpty());
+    host->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+    EXPECT_THAT(TextsOf(*host), IsEmpty());
+    rules.ActivateRule("main");
+    EXPECT_GT(TextsOf(*host).size(), all.size());
+    host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
+    EXPECT_EQ(TextsOf(*host), all);
+  }
 }
 
 TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
@@ -416,6 +451,62 @@ TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
     }
   }
   EXPECT_GT(nbrLoaded, 50);
+}
+
+// The texts of the host stand in a pool outside, those of the guest with the guest.
+TEST_P(LayersTest, SavedGuestsHaveTheirOwnTexts) {
+  GrammarData data;
+  data.words = WordStrings::OwnPool();
+  data.AddWord("?");
+  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
+  data.AddWordArc(0, data.AddWord("oslo", 8), 1);
+  data.fst.SetInitialState(0);
+  const auto withPool = StoreGrammar(std::move(data), GetParam());
+  const BlockStreamReader all(OpenBytes(withPool), kMemory);
+  const auto pool =
+      std::make_shared<StringPool>(*all.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0));
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, all.Type(), all.Version());
+  for (std::uint32_t i = 0; i < all.NbrSections(); ++i) {
+    if (all.GetSectionId(i) == BINBLOCKCTX_SECTIONID_STRINGPOOL) continue;
+    const Section section = all.OpenSectionAt(i);
+    writer.WriteSection(all.GetSectionId(i), section.version(), section.bytes());
+  }
+  writer.Close();
+
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const auto load = [&](std::span<const std::byte> bytes) {
+    const BlockStreamReader stream(OpenBytes(bytes), kMemory);
+    return factory.Create(stream, LetterModel(), pool);
+  };
+  const Ref<ICtx> host = load(out.bytes());
+  host->QueryInterface<ICtxGuestMerge>()->AddGuest(
+      LoadGrammar(StoreGrammar(GrammarWithOneWord(), GetParam())), ICtxGuestMerge::kStoredGuests);
+  const Texts texts = TextsOf(*host);
+  EXPECT_THAT(texts, ElementsAre("<tag>=0:1 rome=0:7", "oslo=0:8"));
+  EXPECT_EQ(TextsOf(*load(SaveGrammar(static_cast<LayeredFstContext&>(*host)))), texts);
+}
+
+// Twice as many take twice as much work, not four times.
+TEST_P(LayersTest, ManyMergedGuestsAreLoadedInOneChange) {
+  fst::TestRandom random(5);
+  const auto guest = StoreGrammar(ListGrammar(random, "tag"), GetParam());
+  const auto countAllocations = [&](std::size_t nbrGuests) {
+    SlotArchive merged;
+    while (merged.guests.size() < nbrGuests) merged.guests.push_back(LoadGrammar(guest));
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, kMemory);
+    LoadGrammar(guest)->Archive(writer);
+    merged.Archive(writer, kMergedGuestsSection);
+    writer.Close();
+    const std::size_t before = GlobalAllocations();
+    const auto loaded = LoadGrammar(out.bytes());
+    EXPECT_EQ(loaded->QueryInterface<ICtxGuestMerge>()->GetNbrGuests(), nbrGuests);
+    return GlobalAllocations() - before;
+  };
+  const std::size_t few = countAllocations(100);
+  EXPECT_LE(countAllocations(200), 5 * few / 2);
 }
 
 // Whatever was done to the grammar, fetching a state again takes no new memory.

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "fst/flat.h"
 #include "platform/error.h"
 #include "testing/grammar_builder.h"
 #include "testing/model_builder.h"
@@ -123,10 +124,22 @@ TEST(SimpleFstContextTest, ComputesTheSizeOfTheSearch) {
   const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
   IConfig& config = context->Config();
   EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 10000u);
+  // Whether it has been searched or not.
+  for (int round = 0; round < 2; ++round) {
+    config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 5000u);
+    Sentences(*context);
+  }
+  const auto compile = [](SimpleFstContext& grammar) {
+    const Ref<fst::FSTFlat> network = fst::FSTFlat::FromFST(*grammar.FetchSearchFst());
+    grammar.SetFst(network);
+  };
+  compile(*context);
   config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
   EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 100u) << "at least";
 
   const Ref<SimpleFstContext> second = testing::MakeGrammar(SmallModel(), kSpec);
+  compile(*second);
   second->SetParentCtx(context);
   config.SetParam(ZR_CTX_PARAM_MAXACTIVE, 20000);
   for (const auto& [nbest, expected] :

@@ -88,6 +88,12 @@ WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStrin
   if (pool_ != nullptr) CheckSignature(stream);
 }
 
+bool WordStrings::NeedHostPool(const BlockStreamReader& stream) {
+  return stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL).has_value() &&
+         !stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL) &&
+         !stream.HasSection(BINBLOCKCTX_SECTIONID_FLATLIST);
+}
+
 void WordStrings::CheckSignature(const BlockStreamReader& stream) {
   const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   if (!signature) throw DataError("Buffer not compatible (stringpool dependency not found)");

@@ -39,6 +39,9 @@ class WordStrings {
   // of its own, and its keys must be good for the pool.
   WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool);
 
+  // Whether the texts of a stored grammar stand in a pool that isn't stored with it.
+  static bool NeedHostPool(const BlockStreamReader& stream);
+
   bool HasStrings() const noexcept { return pool_ != nullptr || isFlatList_; }
   std::uint32_t size() const noexcept;
   std::optional<std::string> Fetch(std::uint32_t word) const;

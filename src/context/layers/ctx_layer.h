@@ -4,8 +4,15 @@
 // shows them through layers, each of which changes one thing. The innermost link is the context's
 // own data, the outermost is what everybody sees:
 //
-//   data - scale weights - compile - patch - fill slots - choose fields - switch rules - merge
-//   guests
+//   what is searched
+//     CtxLayerGuestMerge    puts other grammars beside this one
+//     CtxLayerRules         switches rules on and off
+//     CtxLayerFields        lets recognitions begin and end at fields
+//     CtxLayerHostSlots     puts other grammars into slots
+//     CtxLayerPatch         lays an update over the network
+//     CtxLayerIdSet         compiles a network of words, and finds its states in the result
+//     CtxLayerScore         scales weights
+//   what was loaded
 //
 // What a link shows is one value, CtxView, made from that of the link below. When something
 // changes, the change travels outward: each layer makes its view anew as far as the change concerns
@@ -13,9 +20,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <utility>
+#include <vector>
 
 #include "context/ctx.h"
 #include "context/guest_fst_ctx.h"
@@ -59,6 +70,7 @@ class CtxLink {
   // As those of IGuestFstCtx.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
   virtual std::uint64_t CountChanges() const = 0;
+  virtual void ListFollowers(ParamId id, std::vector<GuestParam>& found) const = 0;
   // As ICtx::QueryInterface.
   virtual void* QueryInterface(InterfaceId id) = 0;
 
@@ -99,21 +111,41 @@ class CtxLayer : public CtxLink {
   void RefreshGuests() override { inner_.RefreshGuests(); }
   std::uint32_t GetSearchCacheSize() const override { return inner_.GetSearchCacheSize(); }
   std::uint64_t CountChanges() const override { return inner_.CountChanges(); }
+  void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override {
+    inner_.ListFollowers(id, found);
+  }
   void* QueryInterface(InterfaceId id) override { return inner_.QueryInterface(id); }
 
-  // A layer whose rebuilding fails goes on showing what it showed, and tells nobody.
+  // When this layer or one outside can't follow the change, all of them are as they were.
   void NotifyChange(CtxChanges changes) final {
-    CtxView view = inner_.view();
-    changes = Rebuild(changes, view);
-    view_ = std::move(view);
-    TellOuter(changes);
+    const std::function<void()> undo = MakeUndo(changes);
+    CtxView shown = view_;
+    try {
+      CtxView view = inner_.view();
+      changes = Rebuild(changes, view);
+      view_ = std::move(view);
+      TellOuter(changes);
+    } catch (...) {
+      view_ = std::move(shown);
+      undo();
+      throw;
+    }
   }
 
  protected:
   // `view` is what the link below shows: puts this layer's own things in. Those that `changes`
-  // concern are made anew; all that can fail comes before the first change of the layer. Returns
-  // what has changed for the links outside.
+  // concern are made anew. Returns what has changed for the links outside.
   virtual CtxChanges Rebuild(CtxChanges changes, CtxView& view) = 0;
+  // What takes back all that Rebuild may do for these changes: see Restoring.
+  virtual std::function<void()> MakeUndo(CtxChanges changes) = 0;
+
+  // Gives the fields of a layer the values back that they have now.
+  template <class... Fields>
+  static std::function<void()> Restoring(Fields&... fields) {
+    return [&fields..., kept = std::make_shared<std::tuple<Fields...>>(fields...)] {
+      std::tie(fields...) = std::move(*kept);
+    };
+  }
 
   CtxLink& inner() const noexcept { return inner_; }
 

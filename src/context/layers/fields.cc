@@ -29,6 +29,14 @@ CtxChanges CtxLayerFields::Rebuild(CtxChanges changes, CtxView& view) {
   return changes;
 }
 
+std::function<void()> CtxLayerFields::MakeUndo(CtxChanges) {
+  return [this, restore = Restoring(partial_, status_, current_, continued_, isActive_),
+          drops = dropsSearchStates_] {
+    restore();
+    if (drops && !std::exchange(dropsSearchStates_, true)) SetParam(kKeepSearchStates, 0);
+  };
+}
+
 const FieldInfo& CtxLayerFields::fields() const {
   if (!view().fieldInfo || !partial_) throw ArgError("szStartField");
   return *view().fieldInfo;

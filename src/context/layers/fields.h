@@ -82,6 +82,7 @@ class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
   };
 
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges changes) override;
 
   const FieldInfo& fields() const;
   // ArgError of `message` for a field that doesn't exist.

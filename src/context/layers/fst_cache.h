@@ -31,6 +31,7 @@ class CtxLayerFstCache final : public CtxLayer, public ICtxSyntaxFstCache {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(syntax_); }
 
   bool keepsBoundaries_;
   Syntax syntax_;

@@ -201,33 +201,43 @@ bool CtxLayerGuests::Contains(const ICtx& ctx) const {
   return std::ranges::any_of(guests_, isIn) || CtxLayer::Contains(ctx);
 }
 
-void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
+std::vector<std::shared_ptr<GuestStay>> CtxLayerGuests::FollowersOf(ParamId id) const {
+  std::vector<std::shared_ptr<GuestStay>> found;
+  if (id != kLmFactor && id != kFirstPassLmFactor) return found;
   const auto followers = [](const IConfig& config) {
     return config.HasParam(kFollowLmFactor) ? config.GetParam(kFollowLmFactor) : 0;
   };
-  IConfig& config = host_.AsCtx().Config();
-  if ((id != kLmFactor && id != kFirstPassLmFactor) ||
-      (followers(config) & options_.followLmFactor) == 0) {
-    return CtxLayer::SetParam(id, value);
+  if ((followers(host_.AsCtx().Config()) & options_.followLmFactor) == 0) return found;
+  for (const Guest& guest : guests_) {
+    const IConfig& config = guest.stay->ctx()->Config();
+    if ((followers(config) & kFollowsNoHost) != 0 || !config.HasParam(id)) continue;
+    found.push_back(guest.stay);
   }
-  const ParamValue old = config.GetParam(id);
-  CtxLayer::SetParam(id, value);
-  std::vector<std::pair<IGuestFstCtx*, ParamValue>> changed;
+  return found;
+}
+
+void CtxLayerGuests::ListFollowers(ParamId id, std::vector<GuestParam>& found) const {
+  for (const auto& stay : FollowersOf(id)) {
+    found.push_back({stay->ctx().get(), stay->ctx()->Config().GetParam(id)});
+    stay->guest().ListFollowers(id, found);
+  }
+  CtxLayer::ListFollowers(id, found);
+}
+
+// The guests first: what is below takes back its own changes when it fails.
+void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
+  const auto followers = FollowersOf(id);
+  std::vector<GuestParam> before;
+  if (!followers.empty()) ListFollowers(id, before);
   try {
-    changed.reserve(guests_.size());
-    for (const Guest& guest : guests_) {
-      const IConfig& own = guest.stay->ctx()->Config();
-      if ((followers(own) & kFollowsNoHost) != 0 || !own.HasParam(id)) continue;
-      const ParamValue before = own.GetParam(id);
-      guest.stay->guest().SetParamByHost(id, value);
-      changed.emplace_back(&guest.stay->guest(), before);
-    }
+    for (const auto& stay : followers) stay->guest().SetParamByHost(id, value);
+    CtxLayer::SetParam(id, value);
   } catch (...) {
-    // The last one first: a guest may stand here twice.
-    for (; !changed.empty(); changed.pop_back()) {
-      changed.back().first->SetParamByHost(id, changed.back().second);
+    // Each gets its own value back, whatever those above it had.
+    for (const GuestParam& old : before) {
+      if (old.guest->Config().GetParam(id) == old.value) continue;
+      old.guest->QueryInterface<IGuestFstCtx>()->SetParamByHost(id, old.value);
     }
-    CtxLayer::SetParam(id, old);
     throw;
   }
 }

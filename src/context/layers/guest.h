@@ -68,6 +68,7 @@ class CtxLayerGuests : public CtxLayer {
   bool Contains(const ICtx& ctx) const override;
   // Guests that follow the host's language-model factor get it too: all or none.
   void SetParam(ParamId id, ParamValue value) override;
+  void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override;
   void RefreshGuests() override;
   std::uint32_t GetSearchCacheSize() const override;
   std::uint64_t CountChanges() const override;
@@ -113,6 +114,9 @@ class CtxLayerGuests : public CtxLayer {
   const std::vector<Guest>& guests() const noexcept { return guests_; }
 
  private:
+  // Those of the guests that stand here.
+  std::vector<std::shared_ptr<GuestStay>> FollowersOf(ParamId id) const;
+
   ICtxLayerHost& host_;
   const Options options_;
   std::vector<Guest> guests_;

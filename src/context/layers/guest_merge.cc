@@ -70,12 +70,13 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
   return changes;
 }
 
-void CtxLayerGuestMerge::AddGuest(Ref<ICtx> ctx, std::uint32_t group) {
+void CtxLayerGuestMerge::AddGuests(std::span<const Ref<ICtx>> added, std::uint32_t group) {
   if (group >= kNbrGroups) throw ArgError("group");
-  CheckGuest(*ctx, OnProblem::Throw);
+  for (const Ref<ICtx>& ctx : added) CheckGuest(*ctx, OnProblem::Throw);
+  if (added.empty()) return;
   host().CheckCanChangeGrammar();
   std::vector<Guest> changed = guests();
-  changed.push_back(Admit(std::move(ctx), group));
+  for (const Ref<ICtx>& ctx : added) changed.push_back(Admit(ctx, group));
   ChangeGuests(std::move(changed), kEverythingShown);
 }
 

@@ -1,6 +1,7 @@
 // Joins other grammars with a grammar: whatever one of them accepts is recognised.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "context/layers/guest.h"
@@ -20,6 +21,8 @@ class ICtxGuestMerge {
   virtual ~ICtxGuestMerge() = default;
 
   virtual void AddGuest(Ref<ICtx> guest, std::uint32_t group) = 0;
+  // Many at once, in one change: all or none.
+  virtual void AddGuests(std::span<const Ref<ICtx>> guests, std::uint32_t group) = 0;
   virtual bool CheckGuest(ICtx& guest, OnProblem onProblem) const = 0;
   virtual void RemoveGroup(std::uint32_t group) = 0;
   // Null: there are not so many.
@@ -38,7 +41,8 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
 
   void* QueryInterface(InterfaceId id) override;
 
-  void AddGuest(Ref<ICtx> guest, std::uint32_t group) override;
+  void AddGuest(Ref<ICtx> guest, std::uint32_t group) override { AddGuests({&guest, 1}, group); }
+  void AddGuests(std::span<const Ref<ICtx>> added, std::uint32_t group) override;
   bool CheckGuest(ICtx& guest, OnProblem onProblem) const override {
     return Report(FindProblem(guest), onProblem);
   }
@@ -53,6 +57,7 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(merged_, guests()); }
 
   // What is shown of host and guests together.
   CtxView merged_;

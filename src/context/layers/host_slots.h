@@ -67,6 +67,7 @@ class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(inject_, guests()); }
   Ref<fst::FSTInject> MakeInject(const CtxView& view) const;
   void SetWeights(const CtxView& view);
   void Fill();

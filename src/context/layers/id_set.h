@@ -18,6 +18,9 @@ class CtxLayerIdSet final : public CtxLayer {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override {
+    return Restoring(compiled_, extInfo_, fieldInfo_, nbrKeptStates_);
+  }
 
   ICtxLayerHost& host_;
   Ref<fst::FSTCompiler> compiled_;

@@ -88,7 +88,6 @@ void CtxLayerPatch::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal
     NotifyChange(kPatched);
   } catch (...) {
     std::swap(update_, opened);
-    NotifyChange(kPatched);
     throw;
   }
 }

@@ -25,6 +25,7 @@ class CtxLayerPatch final : public CtxLayer, public IPatchable {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(patched_); }
   // The first word of the update; nothing when it has none.
   std::optional<std::uint32_t> FirstWord() const noexcept;
 

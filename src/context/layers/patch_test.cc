@@ -6,6 +6,8 @@
 #include <memory_resource>
 #include <optional>
 
+#include "context/layers/fields.h"
+#include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
 #include "testing/fst_probes.h"
@@ -234,8 +236,18 @@ TEST(PatchTest, DamagedUpdatesChangeNothing) {
   const auto update = OneMoreWord(*grammar, greet, grammar->GetNbrStrings(), 1);
   auto& patchable = *grammar->QueryInterface<IPatchable>();
   patchable.ApplyUpdate(OpenBytes(update), nullptr);
+  ASSERT_EQ(PhrasesOf(*grammar).size(), original.size() + 1);
+  // What is refused leaves slots, fields, rules and guests alone. What is applied begins anew.
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  const auto apply = [&] {
+    patchable.ApplyUpdate(OpenBytes(update), nullptr);
+    grammar->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+    grammar->QueryInterface<ICtxFieldActivation>()->ActivateField("F1", {}, FieldStatus::Open);
+    grammar->QueryInterface<ICtxRuleActivation>()->DeactivateRule("bye");
+  };
+  grammar->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, 0);
+  apply();
   const auto shown = PhrasesOf(*grammar);
-  ASSERT_EQ(shown.size(), original.size() + 1);
   int nbrApplied = 0;
   for (int i = 0; i < 10000; ++i) {
     auto bytes = update;
@@ -250,8 +262,9 @@ TEST(PatchTest, DamagedUpdatesChangeNothing) {
     }
     if (isApplied) {
       ++nbrApplied;
-      patchable.ApplyUpdate(OpenBytes(update), nullptr);
+      apply();
     }
+    ASSERT_EQ(grammar->QueryInterface<ICtxHostSlots>()->GetNbrFilledSlots(), 1u) << i;
     if (i % 50 == 0) {
       ASSERT_EQ(PhrasesOf(*grammar), shown);
     }

@@ -15,6 +15,7 @@ class CtxLayerScore final : public CtxLayer {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(scaled_); }
 
   ICtxLayerHost& host_;
   Ref<fst::FSTScaleWeights> scaled_;

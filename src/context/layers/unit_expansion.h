@@ -21,6 +21,7 @@ class CtxLayerUnitExpansion final : public CtxLayer {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(flat_); }
   HMMDict::EntryId GetSpeechUnitEntry(HMMDict& dict) const;
 
   const AcMod& model_;
