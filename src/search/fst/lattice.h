@@ -32,8 +32,9 @@ class SearchLattice {
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
   struct Options {
-    std::uint32_t beam = 2500;          // how much worse than the best way an arc may be
-    std::uint32_t maxStates = 1 << 30;  // then the search ends
+    std::uint32_t beam = 2500;  // how much worse than the best way an arc may be
+    // Then the search ends. Some 400 MB with their arcs: minutes of speech in a large grammar.
+    std::uint32_t maxStates = 1 << 22;
   };
   struct alignas(64) State {
     std::uint32_t frame = 0;    // a boundary between frames

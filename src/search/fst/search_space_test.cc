@@ -221,6 +221,29 @@ TEST(FstSearchSpace, TakesWeightsOfAnySize) {
   }
 }
 
+TEST(FstSearchSpace, EndsWhenItsLatticeIsFull) {
+  HMMDict dictionary(nullptr);
+  dictionary.AddUnitSequence(std::vector<UnitId>{0});
+  fst::FSTFlatBuilder builder;
+  builder.AddState(0, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  builder.AddArc(0, {0, 0, 1, 0});
+  builder.SetInitialState(0);
+  const Ref<fst::FSTFlat> network = builder.Finish();
+  for (const bool isFull : {false, true}) {
+    FstSearchSettings settings;
+    settings.network = SearchFst(network);
+    settings.dictionary = &dictionary;
+    if (isFull) settings.maxLatticeStates = 20;
+    MatrixScores scores(MatrixScores::Matrix(50, {7}));
+    FstSearchSpace<1> space;
+    space.Start(std::move(settings), 0);
+    testing::ForEachStep(scores, 1, false,
+                         [&](std::uint32_t step) { space.Process(step, scores); });
+    EXPECT_EQ(space.IsLimitExceeded(), isFull);
+    EXPECT_EQ(space.Close(), !isFull);
+  }
+}
+
 // A circle of so many states that those left behind are forgotten, and met again.
 TEST(FstSearchSpace, GoesRoundALargeNetwork) {
   constexpr std::uint32_t kNbrStates = 10000;
