@@ -27,7 +27,7 @@ TEST(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
     }
   };
   const UnitId boundary = ctx->GetHmmDict()[0].units()[0];
-  const auto silence = static_cast<UnitId>(model->GetHeader().SilenceState());
+  const auto silence = static_cast<UnitId>(model->GetHeader().silenceState);
   say({boundary, boundary, silence});
   say(unitsOf("fade"));
   say({silence, silence});
