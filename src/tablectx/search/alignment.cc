@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/container/small_vector.hpp>
+#include <boost/unordered/unordered_flat_set.hpp>
 #include <iterator>
 #include <tuple>
 #include <utility>
@@ -130,11 +131,36 @@ ChainAligner::Scores ChainAligner::Align(Items items, std::int32_t blockScore) {
   std::ranges::merge(rowNodes, extraNodes_, std::back_inserter(nodes_), {}, order, order);
   nodes_.push_back({&border_, kNone, kNone});
 
-  const Found found = ChooseFollower(0, grammar_ ? grammar_->GetInitialState() : kNoGrammar);
+  // From the last word to the first, so that it is known how a sentence goes on before anybody
+  // asks: otherwise the calls would be as deep as a sentence is long.
+  const std::vector<Reached> states = FindStates();
+  for (std::uint32_t node = GetEnd(); node != 0; --node) {
+    for (const Reached& reached : states) {
+      if (reached.firstNode <= node) FindFromState(node, reached.state);
+    }
+  }
+  const Found found = ChooseFollower(0, states.front().state);
   Scores scores;
   if (found.any != kNever) scores.any = {found.any, found.anyPaths};
   if (found.withRow != kNever) scores.withRow = {found.withRow, found.rowPaths};
   return scores;
+}
+
+// The states in which the grammar may be before some word is taken.
+std::vector<ChainAligner::Reached> ChainAligner::FindStates() {
+  if (!grammar_) return {{kNoGrammar, 1}};
+  std::vector<Reached> states{{grammar_->GetInitialState(), 1}};
+  boost::unordered_flat_set<fst::StateId> known{states.front().state};
+  for (std::uint32_t node = 1; node != GetEnd(); ++node) {
+    if (nodes_[node].label == kNone) continue;
+    for (std::size_t i = 0; i != states.size() && states[i].firstNode <= node; ++i) {
+      for (const GrammarSteps::Step& step :
+           grammar_->Get(states[i].state).FindSteps(nodes_[node].label)) {
+        if (known.insert(step.target).second) states.push_back({step.target, node + 1});
+      }
+    }
+  }
+  return states;
 }
 
 ChainAligner::Found ChainAligner::FindFromNode(std::uint32_t node, fst::StateId state) {
@@ -160,13 +186,16 @@ ChainAligner::Found ChainAligner::ChooseFollower(std::uint32_t node, fst::StateI
     const bool isEnd = next == GetEnd();
     if (isEnd && node == 0) continue;  // something must have been said
     if (grammar_ && !isEnd && to.label == kNone) continue;
+    const Found found = FindFromState(next, state);
+    // Several words of the row may fill a slot.
+    const bool staysInSlot =
+        grammar_ && isRow && to.item->kind == FUZZYWORD_ROW && from.label == to.label;
+    const Found inSlot = staysInSlot ? FindFromNode(next, state) : Found();
+    if (found.any == kNever && inSlot.any == kNever) continue;
     const std::int64_t gain = std::int64_t{from.item->word->evidence} - CostBetween(from, to);
     const std::uint32_t changes = !isEnd && IsChange(*from.item, *to.item) ? 1 : 0;
-    offer(FindFromState(next, state), gain, changes);
-    // Several words of the row may fill a slot.
-    if (grammar_ && isRow && to.item->kind == FUZZYWORD_ROW && from.label == to.label) {
-      offer(FindFromNode(next, state), gain, changes);
-    }
+    offer(found, gain, changes);
+    offer(inSlot, gain, changes);
   }
   Found best{.any = any.value(), .withRow = withRow.value()};
   best.anyPaths = any.AddTo(graph_);

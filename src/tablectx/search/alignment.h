@@ -58,6 +58,11 @@ class ChainAligner {
     PathGraph::NodeId anyPaths = 0, rowPaths = 0;
     std::int64_t any = kNever, withRow = kNever;
   };
+  // A state of the grammar, and the first word that may follow in it.
+  struct Reached {
+    fst::StateId state;
+    std::uint32_t firstNode;
+  };
   class Choice;
 
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
@@ -69,6 +74,7 @@ class ChainAligner {
   std::int64_t ComputeCost(const FuzzySearchItem& a, const FuzzySearchItem& b) const;
   std::uint32_t GetEnd() const noexcept { return static_cast<std::uint32_t>(nodes_.size() - 1); }
 
+  std::vector<Reached> FindStates();
   // The best way from a word that was just taken, with the grammar now in `state`.
   Found FindFromNode(std::uint32_t node, fst::StateId state);
   // The best way on that begins with a word, or with the end.
