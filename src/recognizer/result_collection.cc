@@ -6,6 +6,7 @@
 #include "platform/error.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
+#include "result/spelled_letters_result.h"
 #include "result/user_word_result.h"
 
 namespace tessal {
@@ -165,6 +166,9 @@ void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   } else if (IFMSemResult* const meaning = result->As<IFMSemResult>()) {
     meaning->MapFrames(mapper_);
     times = result->GetTimesMs();
+  } else if (SpelledLettersResult* const letters = result->As<SpelledLettersResult>()) {
+    letters->MapFrames(mapper_);
+    times = letters->GetTimesMs();
   } else if (IUserWordResult* const word = result->As<IUserWordResult>()) {
     word->ShiftFrames(Base());
   }

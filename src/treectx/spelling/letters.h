@@ -21,12 +21,19 @@ struct LetterSegment {
   std::uint32_t begin = 0xFFFFFFFF;
   std::uint32_t end = 0;
   std::vector<SpelledLetter> letters;
+  std::uint32_t beginTimeMs = 0;  // in the stream, once that is known
+  std::uint32_t endTimeMs = 0;
 };
 
 // What `normalizedScore` means.
 enum class LetterScale : std::uint8_t {
   Probability,  // 10000 is certain
-  Cost,         // -868 ln p, 0 is certain, at most 6000
+  Cost,         // -868 ln p, 0 is certain, at most kMaxLetterCost
 };
+
+inline constexpr std::uint32_t kMaxLetterCost = 6000;
+
+// -868 ln (part / whole), and kMaxLetterCost up to a thousandth. REQUIRES: part <= whole.
+std::uint32_t LetterCost(std::uint32_t part, std::uint32_t whole) noexcept;
 
 }  // namespace tessal
