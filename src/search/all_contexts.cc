@@ -2,6 +2,7 @@
 
 #include "context/layered_fst_context.h"
 #include "context/list/list_context.h"
+#include "search/matcher/cb_matcher_context.h"
 #include "tablectx/table_context.h"
 #include "treectx/lextree/lex_tree_context.h"
 #include "treectx/words/tree_context.h"
@@ -15,6 +16,7 @@ CtxFactory MakeCtxFactory() {
   AddTreeContext(factory);
   AddLexTreeContext(factory);
   AddTableContext(factory);
+  AddCbMatcherContext(factory);
   return factory;
 }
 

@@ -8,6 +8,9 @@
 #include "search/fst/fst_hyp_info.h"
 #include "search/fst/fst_result_builder.h"
 #include "search/fst/fst_second_pass.h"
+#include "search/matcher/cb_matcher_decoder.h"
+#include "search/matcher/cb_matcher_result_builder.h"
+#include "search/matcher/cb_matcher_second_pass.h"
 #include "search/phone_loop.h"
 #include "search/plugin_decoder.h"
 #include "search/state_prefetcher.h"
@@ -58,6 +61,8 @@ constexpr SearchKind kSearchKinds[] = {
     {CTXKIND_TREE, Decoder<TreeDP>, SecondPass<TreeSecondPassBuilder>, NBestOnly<TreeResultBuilder>,
      HypInfo<TreeHypInfo>},
     {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
+    {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
+     AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
 };
 

@@ -1,0 +1,327 @@
+#include "search/matcher/cb_matcher_context.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "context/word_transcription.h"
+#include "distance/lexicon/transcription_expansion.h"
+#include "fst/views/inject.h"
+#include "platform/bytes.h"
+#include "platform/error.h"
+#include "result/n_best_result.h"
+#include "search/fst/lattice_paths.h"
+#include "search/matcher/held_fst.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamVersion kVersion = 0x20000;
+constexpr SectionId kLettersSection = 0x3e074ead;  // n:u16, then n u16
+constexpr StreamVersion kLettersVersion = 0x10000;
+constexpr ParamId kLetterCost = 0x3bfb3664;
+
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  if (stream.Type() != kCbMatcherCtxStream) throw DataError("Wrong Buffer Type");
+  if (!IsVersionAccepted(stream.Version(), kVersion)) {
+    throw VersionError(kVersion, stream.Version());
+  }
+  return stream;
+}
+
+void Check(std::uint32_t failure, const char* function) {
+  if (failure != 0) throw CallbackError(function);
+}
+
+std::string_view SymbolOf(const AcModPhonemeSet& phones, PhoneId phone) {
+  const std::string_view field(&phones.symbols[phone * phones.symbolWidth], phones.symbolWidth);
+  return field.substr(0, field.find('\0'));
+}
+
+// Accents and the like are phones of their own, whose names begin with an apostrophe.
+std::vector<PhoneId> LettersOf(const AcMod& model) {
+  const std::span<const std::uint16_t> listed = model.BorrowUnitTable3e07();
+  if (!listed.empty()) return {listed.begin(), listed.end()};
+  const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
+  std::vector<PhoneId> letters;
+  for (const PhoneId phone : model.BorrowUnitTable600()) {
+    const bool hasName = phones.hasSymbols && phone < phones.nbrSymbols;
+    if (!hasName || !SymbolOf(phones, phone).starts_with('\'')) letters.push_back(phone);
+  }
+  return letters;
+}
+
+bool IsSaid(const MatchRecord& record) {
+  return record.type == MatchRecord::Word || record.type == MatchRecord::Rule;
+}
+
+}  // namespace
+
+// Loading and saving.
+
+CbMatcherContext::CbMatcherContext(const CtxFactory::Source& source)
+    : FstContext(source.model, CheckType(source.stream), source.strings, CBMATCHER_STATE_READY),
+      extInfo_(ExtInfo::CreateFromStream(source.stream)) {
+  if (extInfo_ && extInfo_->GetNbrSlots() != 0) {
+    throw DataError("Context should not contain slots");
+  }
+  // Word 0 is none.
+  firstWord_ = std::max({FstContext::GetNbrStrings(), FstContext::GetNbrIds(), 1u});
+  LoadLetters(source.stream);
+  AddParams();
+  EnterRules();
+}
+
+void CbMatcherContext::LoadLetters(const BlockStreamReader& stream) {
+  constexpr const char* kDamaged = "Invalid context file";
+  if (const auto section = stream.FetchSection(kLettersSection, 0, kLettersVersion)) {
+    ByteReader reader(section->bytes(), kDamaged);
+    const std::size_t count = reader.U16();
+    reader.Check(section->size() == 2 * (count + 1));
+    reader.ReadArray<PhoneId>(count, letters_);
+  } else if (BorrowAcMod() != nullptr) {
+    letters_ = LettersOf(*BorrowAcMod());
+  }
+  if (BorrowAcMod() == nullptr) return;
+  const std::size_t nbrPhones = BorrowAcMod()->BorrowPhonemeSet().nbrSymbols;
+  if (std::ranges::any_of(letters_, [&](PhoneId phone) { return phone >= nbrPhones; })) {
+    throw DataError(kDamaged);
+  }
+  std::erase(letters_, BorrowAcMod()->BorrowPhoneticTree().pausePhone);
+}
+
+void CbMatcherContext::AddParams() {
+  if (!params_.HasParam(kNbrPathsToMatch)) {
+    params_.AddPublicParam(kNbrPathsToMatch, 5, ParameterCheck_NonNegative);
+  }
+  if (!params_.HasParam(kNbrMatchedPaths)) {
+    params_.AddPublicParam(kNbrMatchedPaths, 1, ParameterCheck_NonNegative);
+  }
+  if (!params_.HasParam(kLetterCost)) {
+    params_.AddPrivateParam(kLetterCost, 10, ParameterCheck_NoCheck);
+  }
+  params_.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                   static_cast<ParamValue>(ResultType::SpelledLetters));
+}
+
+// The grammar information names states of the network that is stored, which may be one of words.
+void CbMatcherContext::EnterRules() {
+  if (!extInfo_) return;
+  Ref<fst::FSTCompiler> compiler;
+  if (syntaxFst_) fst_ = compiler = CompileSyntaxFst(syntaxFst_, transcriptions_);
+  for (std::uint32_t i = 0; i < extInfo_->GetNbrRules2(); ++i) {
+    const fst::StateId state = extInfo_->GetRule2ByIndex(i).state;
+    ruleStates_.push_back(compiler && state != fst::kNoState ? compiler->AddEntryState(state)
+                                                             : state);
+  }
+}
+
+void CbMatcherContext::Archive(BlockStreamWriter& writer) {
+  if (!writer.IsTypeSet()) writer.SetStreamType(kCbMatcherCtxStream, kVersion);
+  ArchiveGrammar(writer);
+  if (extInfo_) extInfo_->Archive(writer);
+  ArchiveParams(writer);
+  if (!letters_.empty()) {
+    ByteWriter out;
+    out.U16(static_cast<std::uint16_t>(letters_.size()));
+    out.Array(std::span<const PhoneId>(letters_));
+    writer.WriteSection(kLettersSection, kLettersVersion, out.bytes());
+  }
+  ArchiveDependencies(writer);
+}
+
+void AddCbMatcherContext(CtxFactory& factory) {
+  factory.Add(kCbMatcherCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    try {
+      return fst::MakeFST<CbMatcherContext>(source);
+    } catch (const StreamInterrupted&) {
+      throw DataError("Stream can not be interrupted");
+    }
+  });
+}
+
+// States.
+
+std::uint32_t CbMatcherContext::GetState() const {
+  if (IsUsed(CtxUse::Recognizer)) return CBMATCHER_STATE_LOADED;
+  const bool isUpdating = IsUsed(CtxUse::Update) || IsUsed(CtxUse::Guest);
+  return isUpdating ? CBMATCHER_STATE_UPDATE : CBMATCHER_STATE_READY;
+}
+
+void CbMatcherContext::LoadOnRecognizer() {
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  BeginUse(CtxUse::Recognizer);
+}
+
+void CbMatcherContext::UnloadFromRecognizer() {
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  EndUse(CtxUse::Recognizer);
+}
+
+void CbMatcherContext::BeginUpdate() {
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  BeginUse(CtxUse::Update);
+}
+
+void CbMatcherContext::CommitUpdate() {
+  if (IsUsed(CtxUse::Recognizer) || !IsUsed(CtxUse::Update)) throw StateError(GetState());
+  EndUse(CtxUse::Update);
+}
+
+CtxView CbMatcherContext::DescribeGrammar() const {
+  CtxView view = FstContext::DescribeGrammar();
+  view.extInfo = extInfo_;
+  view.lookup = extInfo_;
+  if (extInfo_) view.ruleIdLimit = extInfo_->GetMaxId();
+  return view;
+}
+
+void* CbMatcherContext::QueryInterfaceById(InterfaceId id) {
+  if (id == ICbMatcherCtx::kInterfaceId) return static_cast<ICbMatcherCtx*>(this);
+  if (id == ICbMatcherCallbacks::kInterfaceId) return static_cast<ICbMatcherCallbacks*>(this);
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
+  return FstContext::QueryInterfaceById(id);
+}
+
+// Words.
+
+std::optional<std::string> CbMatcherContext::FetchString(std::uint32_t word) {
+  if (word < firstWord_) return FstContext::FetchString(word);
+  const MatchWord* const found = words_.Find(word - firstWord_);
+  return found != nullptr ? found->text : std::nullopt;
+}
+
+CtxUserId CbMatcherContext::GetUserId(std::uint32_t word) {
+  const MatchWord* const found = word < firstWord_ ? nullptr : words_.Find(word - firstWord_);
+  if (found == nullptr || found->userId == 0xFFFFFFFF) return {};
+  return {0, found->userId};
+}
+
+fst::Label CbMatcherContext::LabelOf(const MatchRecord& record,
+                                     std::span<const MatchRecord> group) {
+  MatchWord word;
+  if (HasStrings() && record.text != nullptr) word.text = record.text;
+  if (HasUserIds()) word.userId = record.userId;
+  for (const MatchRecord& member : group) {
+    word.group.emplace_back(member.userId, member.text != nullptr ? member.text : "");
+  }
+  std::ranges::sort(word.group);
+  return firstWord_ + words_.FindOrAdd(std::move(word));
+}
+
+// The host.
+
+void CbMatcherContext::SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
+                                    void (*release)(void* user)) {
+  user_ = {user, release != nullptr ? std::function<void(void*)>(release) : [](void*) {}};
+  callbacks_ = callbacks;
+}
+
+bool CbMatcherContext::AskHost(std::uint32_t (*function)(void*, std::uint32_t*),
+                               const char* name) const {
+  std::uint32_t answer = 0;
+  Check(function(user_.get(), &answer), name);
+  return answer != 0;
+}
+
+std::span<const MatchRecord> CbMatcherContext::BorrowMatch() const {
+  const MatchRecord* records = nullptr;
+  std::size_t nbrRecords = 0;
+  Check(callbacks_->pfborrowmatcherresult(user_.get(), &records, &nbrRecords),
+        "pfborrowmatcherresult");
+  if (records == nullptr) return {};
+  return {records, nbrRecords};
+}
+
+Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
+  if (!callbacks_ || request.result.GetNbrHypotheses() == 0 || request.path.elements.empty()) {
+    return nullptr;
+  }
+  void* const user = user_.get();
+  Log(RECEVENT_CBMATCHER_GIVE_ENTER);
+  Check(callbacks_->pfgiveresults(user, &request.result, &request.path, &request.group),
+        "pfgiveresults");
+  Log(RECEVENT_CBMATCHER_GIVE_EXIT);
+
+  Log(RECEVENT_CBMATCHER_BUILD_ENTER);
+  MatchNetwork network(BorrowAcMod()->GetHeader().wordPenalty);
+  std::vector<RuleUse> rules;
+  bool goesOn = false;
+  while ((goesOn = AskHost(callbacks_->pfadvance, "pfadvance")) &&
+         AskHost(callbacks_->pfhasnextresult, "pfhasnextresult")) {
+    Check(callbacks_->pfnextresult(user), "pfnextresult");
+    AddMatch(BorrowMatch(), request.dictionary, network, rules);
+  }
+  Log(RECEVENT_CBMATCHER_BUILD_EXIT);
+  Check(callbacks_->pffinished(user), "pffinished");
+  if (!goesOn) return nullptr;
+
+  Log(RECEVENT_CBMATCHER_BUILD_ENTER);
+  Ref<fst::FST> built = InjectRules(network.Finish(), rules, request.units);
+  Log(RECEVENT_CBMATCHER_BUILD_EXIT);
+  return built;
+}
+
+// A match with a word that nobody can pronounce is left out: the others may still be what was said.
+void CbMatcherContext::AddMatch(std::span<const MatchRecord> match, HMMDict& dictionary,
+                                MatchNetwork& network, std::vector<RuleUse>& rules) {
+  if (std::ranges::none_of(match, IsSaid)) return;
+  std::vector<PronunciationRecord> records;
+  for (const MatchRecord& record : match) {
+    const bool isWord = record.type == MatchRecord::Word && record.items != nullptr;
+    records.push_back({{record.items, isWord ? record.nbrItems : 0}, record.type != 0});
+  }
+  const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
+  if (!expansion.status().complete) {
+    if (logger_ != nullptr) logger_->Log("A match has a word without pronunciation.");
+    return;
+  }
+
+  const PhoneId pause = BorrowAcMod()->BorrowPhoneticTree().pausePhone;
+  fst::StateId at = MatchNetwork::kBegin;
+  std::size_t nbrWords = 0;
+  for (std::size_t i = 0; i < match.size(); ++i) {
+    const MatchRecord& record = match[i];
+    const std::span<const MatchRecord> rest = match.subspan(i + 1);
+    const bool isLast = rest.empty();
+    if (record.type == MatchRecord::Word) {
+      std::vector<MatchNetwork::Pronunciation> pronunciations;
+      for (const TranscriptionItem& item : expansion[nbrWords++]) {
+        pronunciations.push_back(MakeWordTranscription(item, pause, dictionary));
+      }
+      at = network.AddWord(at, LabelOf(record, {}), std::move(pronunciations), isLast);
+    } else if (record.type == MatchRecord::Rule) {
+      const auto rule = extInfo_ && record.text != nullptr ? extInfo_->FindRule2ByName(record.text)
+                                                           : std::nullopt;
+      if (!rule) throw CallbackError("pfborrowmatcherresult");
+      const auto [to, isNew] = network.AddGap(at, rule->index, isLast);
+      if (isNew) rules.push_back({at, to, ruleStates_[rule->index]});
+      at = to;
+    } else {
+      const auto end = std::ranges::find_if(
+          rest, [](const MatchRecord& next) { return next.type != MatchRecord::Word; });
+      const fst::Label label = record.type == MatchRecord::Group
+                                   ? LabelOf(record, {rest.begin(), end})
+                                   : fst::FST_LABEL_EPSILON;
+      at = network.AddMarker(at, label, isLast);
+    }
+  }
+}
+
+Ref<fst::FST> CbMatcherContext::InjectRules(Ref<fst::FST> network,
+                                            const std::vector<RuleUse>& rules,
+                                            std::span<const fst::Label> units) {
+  if (rules.empty()) return network;
+  const PhoneId pause = BorrowAcMod()->BorrowPhoneticTree().pausePhone;
+  const auto inject = fst::MakeFST<fst::FSTInject>(std::move(network),
+                                                   static_cast<std::uint32_t>(rules.size()), pause);
+  const Ref<fst::FST> grammar = fst::MakeFST<HeldFst>(FetchSearchFst());
+  for (std::uint32_t i = 0; i < rules.size(); ++i) {
+    inject->InitializeGroup(i, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 1);
+    inject->InitializeGroupInstance(i, 0, rules[i].from, rules[i].to, 0);
+    inject->SetGroupFst(i, grammar, rules[i].rule, {{units.begin(), units.end()}, 0, 0});
+  }
+  return inject;
+}
+
+}  // namespace tessal

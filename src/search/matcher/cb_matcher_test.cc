@@ -1,0 +1,240 @@
+// Grammars, searches and hosts together: what is said, what the host gets to know, what is heard.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "context/layers/host_slots.h"
+#include "platform/error.h"
+#include "result/n_best_result.h"
+#include "search/search_factory.h"
+#include "testing/full_grammar.h"
+#include "testing/matcher_host.h"
+#include "testing/matrix_scores.h"
+#include "testing/phrases.h"
+
+namespace tessal {
+namespace {
+
+using ::testing::ElementsAre;
+using testing::MatcherHost;
+using testing::MatrixScores;
+
+constexpr fst::Label kWhat = 0x40000001;
+constexpr fst::Label kWho = 0x40000002;
+constexpr fst::Label kDigit = 0x40000003;
+constexpr Score kGood = 20;
+constexpr Score kBad = 300;
+
+// "play [what] now" and "call [who]", with each letter a phone of its own.
+testing::GrammarData CommandGrammar() {
+  testing::GrammarData data;
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  constexpr std::uint32_t kEntry = kInner | fst::FSTFlagStateLabelsSlot;
+  constexpr std::uint32_t kFinal = kInner | fst::FSTFlagStateIsFinal;
+  data.fst.AddState(0, kInner);
+  data.fst.AddState(1, kEntry);
+  data.fst.AddState(2, kInner);
+  data.fst.AddState(3, kFinal);
+  data.fst.AddState(4, kEntry);
+  data.fst.SetInitialState(0);
+  data.AddWord("?");
+  data.AddWordArc(0, data.AddWord("play", 1), 1);
+  data.AddWordArc(2, data.AddWord("now", 2), 3);
+  data.AddWordArc(0, data.AddWord("call", 3), 4);
+  const auto slot = [&](fst::Label label, const char* name, fst::StateId from, fst::StateId to) {
+    data.fst.AddArc(from, {to, fst::kLabelNoInput, label, 0});
+    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, to, 0}});
+  };
+  slot(kWhat, "what", 1, 2);
+  slot(kWho, "who", 4, 3);
+  return data;
+}
+
+// Any letters; and the rule "digit", which nobody can say before a host refers to it.
+testing::GrammarData LetterGrammar() {
+  testing::GrammarData data;
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  constexpr std::uint32_t kFinal = kInner | fst::FSTFlagStateIsFinal;
+  data.fst.AddState(0, kInner);
+  data.fst.AddState(1, kFinal);
+  data.fst.AddState(2, kInner);
+  data.fst.AddState(3, kFinal);
+  data.fst.SetInitialState(0);
+  data.AddWord("?");
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    // So that nobody says a letter twice.
+    data.AddWordArc(0, data.AddWord(std::string(1, letter)), 1, 30);
+  }
+  data.AddEpsilon(1, 0);
+  data.AddWordArc(2, data.AddWord("1"), 3);
+  data.AddWordArc(2, data.AddWord("2"), 3);
+  data.fst.AddArc(0, {2, fst::kLabelNoInput, kDigit, 0});
+  data.extInfo->AddRule2(kDigit, "digit", 2);
+  return data;
+}
+
+class CbMatcherTest : public ::testing::Test {
+ protected:
+  static Ref<CbMatcherContext> LoadMatcher(testing::Form form = testing::Form::Words) {
+    const auto grammar = testing::LoadGrammar(testing::StoreGrammar(LetterGrammar(), form));
+    return testing::MakeMatcher(*grammar, testing::LetterModel());
+  }
+
+  // "." is a pause.
+  static MatrixScores::Matrix Say(const std::string& letters, std::uint32_t frames = 4) {
+    MatrixScores::Matrix matrix;
+    for (const char letter : letters) {
+      std::vector<Score> row(testing::LetterModel()->GetHeader().NbrStates(), kBad);
+      row[testing::UnitOf(letter)] = kGood;
+      matrix.insert(matrix.end(), frames, row);
+    }
+    return matrix;
+  }
+
+  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
+    frames_.Clear();
+    for (std::size_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
+    DecoderSetup setup;
+    setup.context = std::move(context);
+    setup.scores = &scores;
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, 10);
+    return setup;
+  }
+
+  // The grammar of the second search.
+  Ref<ICtx> Prepare(ICtx& context, const std::string& said) {
+    MatrixScores scores(Say(said));
+    const auto first = factory_.CreateDecoder(SetupFor(Ref<ICtx>(&context), scores));
+    testing::Decode(*first, scores);
+    Ref<ICtx> prepared =
+        factory_.CreateSecondPassBuilder(context.GetKind())->Build(*first, 5, kNoFrame);
+    first->ReleaseSearchData();
+    return prepared;
+  }
+
+  // Words with their user ids; empty: nothing.
+  std::string Recognise(ICtx& context, const std::string& said) {
+    const Ref<ICtx> prepared = Prepare(context, said);
+    if (!prepared) return "";
+    MatrixScores scores(Say(said));
+    const auto second = factory_.CreateDecoder(SetupFor(prepared, scores));
+    testing::Decode(*second, scores);
+    const Ref<IResult> result =
+        factory_.CreateResultBuilder(prepared->GetKind(), ResultType::NBest)
+            ->Build(*second, 3, kNoFrame);
+    auto& nBest = *result->As<NBestResult>();
+    nBest.TransformHypotheses(*factory_.CreateHypInfo(context));
+    std::string text;
+    if (nBest.GetNbrHypotheses() == 0) return text;
+    for (const NBestItem& item : nBest.BorrowHypothesis(0).items) {
+      text += item.text.value_or("?") + '/' + std::to_string(item.userId.low) + ' ';
+    }
+    return text;
+  }
+
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
+  SearchFactory factory_;
+  MatcherHost host_;
+};
+
+// The usual road: a host's words in the slot of another grammar.
+TEST_F(CbMatcherTest, HearsWhatTheHostHasForASlot) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", matcher, false);
+  ASSERT_EQ(commands->GetKind(), CTXKIND_CBMATCHER);
+  host_.matches = {{{"Anna", {"ana"}, 70}}, {{"Any", {"eni"}, 71}, {"One", {"wan"}, 72}}};
+  EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+  EXPECT_EQ(Recognise(*commands, ".play.eni.wan.now."), "play/1 Any/71 One/72 now/2 ");
+  EXPECT_THAT(host_.heard, ElementsAre("play [a n a ]now ", "play [e n i w a n ]now "));
+}
+
+// The network has exactly the sentences that come from putting the host's matches in the place of
+// the slot, with all pronunciations and all phrases of rules.
+TEST_F(CbMatcherTest, BuildsWhatTheHostSaysAndNothingElse) {
+  for (const testing::Form form : {testing::Form::Words, testing::Form::Compiled}) {
+    const auto commands =
+        testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+    const auto matcher = LoadMatcher(form);
+    host_.Serve(*matcher);
+    commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", matcher, false);
+    const MatcherHost::Part digit{"digit", {}, 0, MatchRecord::Rule};
+    const MatcherHost::Part songs{"songs", {}, 5, MatchRecord::Group};
+    const MatcherHost::Part end{"", {}, 0, MatchRecord::EndOfGroup};
+    host_.matches = {{{"ab", {"ab", "abc"}}, {"x", {"x", "y"}}},
+                     {{"ab", {"ab", "abc"}}, {"z", {"z"}}},
+                     {{"ab", {"abc"}}, {"w", {"w"}}},  // another word, as it sounds otherwise
+                     {{"ab", {"ab", "abc"}}, {"z", {"z"}}},
+                     {{"track", {"t"}}, digit},
+                     {{"track", {"t"}}, digit, {"b", {"b"}}},
+                     {digit},
+                     {songs, {"s", {"s"}}, end},
+                     {songs, end},
+                     {{"mute", {}}},
+                     {}};
+    std::multiset<std::string> expected;
+    for (const char* const said : {"abx", "aby", "abcx", "abcy", "abz", "abcz", "abcw", "t1", "t2",
+                                   "t1b", "t2b", "1", "2", "s"}) {
+      expected.insert(std::string("play") + said + "now");
+    }
+    const Ref<ICtx> prepared = Prepare(*commands, ".play.abx.now.");
+    std::multiset<std::string> found;
+    for (const testing::Phrase& phrase : testing::PhrasesOf(*prepared)) {
+      std::string text;
+      for (const std::uint16_t unit : phrase.units) {
+        for (char letter = '0'; letter <= 'z'; ++letter) {
+          if (std::isalnum(letter) && !std::isupper(letter) && testing::UnitOf(letter) == unit) {
+            text += letter;
+          }
+        }
+      }
+      found.insert(text);
+    }
+    EXPECT_EQ(found, expected) << static_cast<int>(form);
+    EXPECT_EQ(Recognise(*commands, ".play.t2b.now."), "play/1 track/0 2/4294967295 b/0 now/2 ");
+  }
+}
+
+// Whatever a host does: the next utterance is heard.
+TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto matcher = LoadMatcher();
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", matcher, false);
+  EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "") << "nobody to ask";
+  host_.Serve(*matcher);
+  host_.matches = {{{"Anna", {"ana"}, 70}}, {{"Bob", {"bob"}, 71}}};
+  for (const char* const function : {"pfgiveresults", "pfadvance", "pfhasnextresult",
+                                     "pfnextresult", "pfborrowmatcherresult", "pffinished"}) {
+    host_.failing = function;
+    try {
+      Recognise(*commands, ".play.ana.now.");
+      ADD_FAILURE() << function;
+    } catch (const CallbackError& error) {
+      EXPECT_STREQ(error.what(), function);
+    }
+    host_.failing.clear();
+    EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ") << function;
+  }
+  for (std::size_t patience = 0; patience < 3; ++patience) {
+    host_.patience = patience;
+    const std::uint32_t nbrFinished = host_.nbrFinished;
+    EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "") << patience;
+    EXPECT_EQ(host_.nbrFinished, nbrFinished + 1);
+  }
+  host_.patience = 1000;
+  host_.matches.push_back({{"nowhere", {}, 0, MatchRecord::Rule}});
+  EXPECT_THROW(Recognise(*commands, ".play.ana.now."), CallbackError);
+  host_.matches.pop_back();
+  EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+}
+
+}  // namespace
+}  // namespace tessal
