@@ -246,7 +246,7 @@ void WordPairDP::DropIdle() {
     return true;
   });
   if (!history_.IsCollectionDue()) return;
-  std::vector<WordPairHistory::NodeId> nodes;
+  std::vector<WordHistory::NodeId> nodes;
   for (const std::uint32_t id : live_) {
     for (const Slot& slot : visits_[id].slots) {
       if (slot.cost != kIdle) nodes.push_back(slot.back);
@@ -255,7 +255,7 @@ void WordPairDP::DropIdle() {
   history_.Collect(std::move(nodes));
 }
 
-WordPairNBest& WordPairDP::FetchNBest() {
+HistoryNBest& WordPairDP::FetchNBest() {
   if (nBest_) return *nBest_;
   std::vector<Way> ends;
   for (const std::uint32_t id : live_) {

@@ -11,9 +11,9 @@
 
 #include "search/decoder_base.h"
 #include "search/frame_scores.h"
+#include "search/history_n_best.h"
+#include "search/word_history.h"
 #include "search/wordpair/word_pair_context.h"
-#include "search/wordpair/word_pair_history.h"
-#include "search/wordpair/word_pair_n_best.h"
 
 namespace tessal {
 
@@ -56,18 +56,18 @@ class WordPairDP final : public DecoderBase {
   // Whether the paths also tell of the units of their words.
   bool RecordsUnits() const noexcept { return recordsUnits_; }
   // Good until the search data are released or the next frame.
-  WordPairNBest& FetchNBest();
+  HistoryNBest& FetchNBest();
 
  private:
   using Cost = std::int32_t;
-  using Place = WordPairHistory::Place;
-  using Way = WordPairHistory::Way;
+  using Place = WordHistory::Place;
+  using Way = WordHistory::Way;
   static constexpr Cost kIdle = 0x3FFFFFFF;
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
   struct Slot {
     Cost cost = kIdle;
-    WordPairHistory::NodeId back = WordPairHistory::kNone;
+    WordHistory::NodeId back = WordHistory::kNone;
   };
   // A word behind a certain other one, while somebody says it.
   struct Visit {
@@ -82,7 +82,7 @@ class WordPairDP final : public DecoderBase {
   struct WordEnd {
     std::uint32_t word;
     Cost cost;
-    WordPairHistory::NodeId node;
+    WordHistory::NodeId node;
   };
 
   void OnStart() override;
@@ -115,8 +115,8 @@ class WordPairDP final : public DecoderBase {
   std::vector<std::uint32_t> freeVisits_;
   std::vector<WordEnd> wordEnds_;         // of this frame
   std::vector<std::uint32_t> wordEndOf_;  // by word
-  WordPairHistory history_;
-  std::optional<WordPairNBest> nBest_;
+  WordHistory history_;
+  std::optional<HistoryNBest> nBest_;
 
   FrameScores frameScores_;
   Cost threshold_ = 0;

@@ -165,9 +165,9 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
     ASSERT_EQ(paths.empty(), best < 0);
     if (paths.empty()) continue;
     EXPECT_EQ(paths[0].score, best);
-    for (const WordPairPath& path : paths) {
+    for (const HistoryPath& path : paths) {
       std::vector<ReferenceWord> words;
-      for (const WordPairElement& element : path.elements) {
+      for (const HistoryElement& element : path.elements) {
         words.push_back({LabelOf(element.place.word, element.place.pronunciation),
                          words.empty() ? 0 : words.back().end, element.frame});
       }
@@ -176,11 +176,11 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
     nbrAlternatives += paths.size() > 1 ? 1 : 0;
     // The units between the words change nothing.
     std::vector<std::int64_t> costs;
-    for (const WordPairPath& path : paths) costs.push_back(path.score);
+    for (const HistoryPath& path : paths) costs.push_back(path.score);
     context->Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 1);
     testing::Decode(search, scores);
     std::vector<std::int64_t> costsWithUnits;
-    for (const WordPairPath& path : search.FetchNBest().Fetch(10)) {
+    for (const HistoryPath& path : search.FetchNBest().Fetch(10)) {
       costsWithUnits.push_back(path.score);
     }
     EXPECT_EQ(costsWithUnits, costs);

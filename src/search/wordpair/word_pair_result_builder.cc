@@ -13,7 +13,7 @@
 namespace tessal {
 namespace {
 
-bool IsWordEnd(const WordPairContext& grammar, const WordPairElement& element) {
+bool IsWordEnd(const WordPairContext& grammar, const HistoryElement& element) {
   const auto& pronunciations = grammar.words()[element.place.word].pronunciations;
   return element.place.unit + 1u == pronunciations[element.place.pronunciation].size();
 }
@@ -24,10 +24,10 @@ class HypothesisMaker {
       : search_(search), grammar_(search.grammar()), header_(search.model().GetHeader()) {}
 
   // Nothing for a path without words that are shown.
-  std::optional<NBestHypothesis> Make(const WordPairPath& path) {
+  std::optional<NBestHypothesis> Make(const HistoryPath& path) {
     words_.clear();
     std::uint32_t nbrShown = 0;
-    for (const WordPairElement& element : path.elements) {
+    for (const HistoryElement& element : path.elements) {
       if (!IsWordEnd(grammar_, element)) continue;
       words_.push_back(element);
       nbrShown += IsShown(element) ? 1 : 0;
@@ -43,7 +43,7 @@ class HypothesisMaker {
     hypothesis.endFrame = search_.nbrFramesDone();
     std::uint32_t begin = 0;
     std::int64_t before = 0;
-    for (const WordPairElement& word : words_) {
+    for (const HistoryElement& word : words_) {
       if (IsShown(word)) {
         hypothesis.beginFrame = std::min(hypothesis.beginFrame, begin);
         hypothesis.items.push_back(MakeItem(word, begin, word.score - before, penalty));
@@ -56,7 +56,7 @@ class HypothesisMaker {
   }
 
  private:
-  bool IsShown(const WordPairElement& element) const {
+  bool IsShown(const HistoryElement& element) const {
     return (grammar_.words()[element.place.word].flags & WordPairContext::kIsShown) != 0;
   }
   std::uint32_t ToScore(std::int64_t cost) const {
@@ -66,7 +66,7 @@ class HypothesisMaker {
     return static_cast<std::uint32_t>(std::max(confidence, 0));
   }
 
-  NBestItem MakeItem(const WordPairElement& element, std::uint32_t begin, std::int64_t score,
+  NBestItem MakeItem(const HistoryElement& element, std::uint32_t begin, std::int64_t score,
                      std::uint32_t penalty) const {
     const WordPairContext::Word& word = grammar_.words()[element.place.word];
     NBestItem item;
@@ -93,9 +93,9 @@ class HypothesisMaker {
     std::uint32_t fillerFrames = 0;
     std::uint32_t fillerGarbage = 0;
     std::int64_t fillerScore = 0;
-    WordPairElement before{{}, 0, 0};
-    WordPairElement beforeLast = before;
-    for (const WordPairElement& word : words_) {
+    HistoryElement before{{}, 0, 0};
+    HistoryElement beforeLast = before;
+    for (const HistoryElement& word : words_) {
       const auto& units =
           grammar_.words()[word.place.word].pronunciations[word.place.pronunciation];
       if (StateIndex(units.back()) == header_.anySpeechState) {
@@ -123,8 +123,8 @@ class HypothesisMaker {
   const WordPairDP& search_;
   const WordPairContext& grammar_;
   const AcModHeader& header_;
-  std::uint32_t nbrInBest_ = 0;         // words shown of the best path that has any
-  std::vector<WordPairElement> words_;  // of the path at hand
+  std::uint32_t nbrInBest_ = 0;        // words shown of the best path that has any
+  std::vector<HistoryElement> words_;  // of the path at hand
 };
 
 bool HasSameWords(const NBestHypothesis& a, const NBestHypothesis& b) {
@@ -140,15 +140,15 @@ std::uint64_t GetWordId(const WordPairContext& grammar, std::uint32_t word) {
                                                                       : id;
 }
 
-Ref<TagResult> MakeTagResult(const WordPairDP& search, std::span<const WordPairPath> paths) {
+Ref<TagResult> MakeTagResult(const WordPairDP& search, std::span<const HistoryPath> paths) {
   const WordPairContext& grammar = search.grammar();
   const ScoreTotals totals = search.totals().reference();
   const auto result = MakeRef<TagResult>(std::pmr::new_delete_resource(), paths.size(),
                                          std::vector<std::uint32_t>(totals.begin(), totals.end()),
                                          Ref<ICtx>(grammar.BorrowParentCtx()));
-  for (const WordPairPath& path : paths) {
+  for (const HistoryPath& path : paths) {
     std::vector<TagRecord> records(1);
-    for (const WordPairElement& element : path.elements) {
+    for (const HistoryElement& element : path.elements) {
       const auto score = static_cast<std::uint32_t>(element.score);
       const auto& [word, pronunciation, unit] = element.place;
       const UnitId state = grammar.words()[word].pronunciations[pronunciation][unit];
@@ -170,7 +170,7 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
   ICtx* const parent = search.grammar().BorrowParentCtx();
   const std::uint32_t nbrPaths =
       parent != nullptr ? parent->Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS) : 1;
-  const std::span<const WordPairPath> paths = search.FetchNBest().Fetch(nbrPaths);
+  const std::span<const HistoryPath> paths = search.FetchNBest().Fetch(nbrPaths);
 
   const auto result =
       MakeRef<NBestResult>(std::pmr::new_delete_resource(), nbrHypotheses, Ref<ICtx>(parent));
@@ -180,7 +180,7 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
     result->SetStatus(NBestResult::Status::Stopped);
   }
   HypothesisMaker maker(search);
-  for (const WordPairPath& path : paths) {
+  for (const HistoryPath& path : paths) {
     if (result->GetNbrHypotheses() >= nbrHypotheses) break;
     std::optional<NBestHypothesis> hypothesis = maker.Make(path);
     if (!hypothesis) continue;

@@ -1,4 +1,4 @@
-#include "search/wordpair/word_pair_n_best.h"
+#include "search/history_n_best.h"
 
 #include <gtest/gtest.h>
 
@@ -9,33 +9,32 @@
 namespace tessal {
 namespace {
 
-using Way = WordPairHistory::Way;
+using Way = WordHistory::Way;
 
 // Follows every way back to the begin, and adds up what each step costs by itself.
-void Enumerate(const WordPairHistory& history, const Way& way, std::int64_t soFar,
+void Enumerate(const WordHistory& history, const Way& way, std::int64_t soFar,
                std::vector<std::int64_t>& costs) {
-  if (way.from == WordPairHistory::kNone) {
+  if (way.from == WordHistory::kNone) {
     costs.push_back(soFar + way.score);
     return;
   }
-  const WordPairHistory::Node& node = history.node(way.from);
+  const WordHistory::Node& node = history.node(way.from);
   const std::int64_t cost = soFar + way.score - node.best.score;
   Enumerate(history, node.best, cost, costs);
-  for (std::uint32_t id = node.others; id != WordPairHistory::kNone; id = history.other(id).next) {
+  for (std::uint32_t id = node.others; id != WordHistory::kNone; id = history.other(id).next) {
     Enumerate(history, history.other(id).way, cost, costs);
   }
 }
 
-TEST(WordPairNBestTest, FindsTheBestPathsOfAGraph) {
+TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
   for (std::uint32_t seed = 0; seed < 200; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
-    WordPairHistory history;
-    std::vector<WordPairHistory::NodeId> nodes = {WordPairHistory::kNone};
+    WordHistory history;
+    std::vector<WordHistory::NodeId> nodes = {WordHistory::kNone};
     const auto makeWay = [&](std::uint16_t mark) {
-      const WordPairHistory::NodeId from = nodes[random() % nodes.size()];
-      const std::int64_t before =
-          from == WordPairHistory::kNone ? 0 : history.node(from).best.score;
+      const WordHistory::NodeId from = nodes[random() % nodes.size()];
+      const std::int64_t before = from == WordHistory::kNone ? 0 : history.node(from).best.score;
       return Way{before + static_cast<std::int64_t>(random() % 20), from, {from, mark, 0}};
     };
     const auto addNodes = [&](int count) {
@@ -59,19 +58,19 @@ TEST(WordPairNBestTest, FindsTheBestPathsOfAGraph) {
     const std::size_t count = std::min<std::size_t>(10, expected.size());
     expected.resize(count);
 
-    WordPairNBest nBest(history, ends, 100);
-    const auto describe = [](const WordPairPath& path) {
+    HistoryNBest nBest(history, ends, 100);
+    const auto describe = [](const HistoryPath& path) {
       std::vector<std::int64_t> text;
-      for (const WordPairElement& element : path.elements) {
+      for (const HistoryElement& element : path.elements) {
         text.insert(text.end(), {element.frame, element.place.word, element.place.pronunciation});
       }
       return text;
     };
     std::vector<std::vector<std::int64_t>> first;
-    for (const WordPairPath& path : nBest.Fetch(3)) first.push_back(describe(path));
+    for (const HistoryPath& path : nBest.Fetch(3)) first.push_back(describe(path));
     std::vector<std::int64_t> found;
     std::vector<std::vector<std::int64_t>> all;
-    for (const WordPairPath& path : nBest.Fetch(10)) {
+    for (const HistoryPath& path : nBest.Fetch(10)) {
       found.push_back(path.score);
       all.push_back(describe(path));
       EXPECT_EQ(path.elements.back().score, path.score);

@@ -1,4 +1,4 @@
-// The best sentences of a finished search of word pairs, one after the other.
+// The best sentences in the history of a finished search, one after the other.
 //
 // Every node of the history has a best way to it, and others. So the best path takes the best ways
 // only, and each further one differs from a path that was found before by one other way: it costs
@@ -13,34 +13,34 @@
 #include <span>
 #include <vector>
 
-#include "search/wordpair/word_pair_history.h"
+#include "search/word_history.h"
 
 namespace tessal {
 
 // A word, or a unit of one, that ended at a frame.
-struct WordPairElement {
-  WordPairHistory::Place place;
+struct HistoryElement {
+  WordHistory::Place place;
   std::int64_t score = 0;   // of the path up to its end
   std::uint32_t frame = 0;  // a boundary between frames
 };
 
-struct WordPairPath {
+struct HistoryPath {
   std::int64_t score = 0;
-  std::vector<WordPairElement> elements;  // in the order of time
+  std::vector<HistoryElement> elements;  // in the order of time
 };
 
-class WordPairNBest {
+class HistoryNBest {
  public:
   // `ends`: the ways that complete a sentence. The history must stay as it is.
-  WordPairNBest(const WordPairHistory& history, std::span<const WordPairHistory::Way> ends,
-                std::uint32_t lastFrame);
+  HistoryNBest(const WordHistory& history, std::span<const WordHistory::Way> ends,
+               std::uint32_t lastFrame);
 
   // The `count` best paths, or all if there are fewer. Good until more are asked for; those that
   // were found before don't change.
-  std::span<const WordPairPath> Fetch(std::size_t count);
+  std::span<const HistoryPath> Fetch(std::size_t count);
 
  private:
-  using Way = WordPairHistory::Way;
+  using Way = WordHistory::Way;
   static constexpr std::size_t kNone = static_cast<std::size_t>(-1);
 
   // A path that could be the next one: up to `depth` steps from its end like another one.
@@ -61,14 +61,14 @@ class WordPairNBest {
 
   void Push(std::int64_t score, std::size_t model, std::size_t depth, const Way& way);
   void Extract(const Candidate& candidate);
-  WordPairPath ToPath(const Ways& ways, std::int64_t score) const;
+  HistoryPath ToPath(const Ways& ways, std::int64_t score) const;
 
-  const WordPairHistory& history_;
+  const WordHistory& history_;
   std::uint32_t lastFrame_;
   std::priority_queue<Candidate> candidates_;
   std::size_t nbrPushed_ = 0;
   std::vector<Ways> ways_;
-  std::vector<WordPairPath> paths_;
+  std::vector<HistoryPath> paths_;
 };
 
 }  // namespace tessal

@@ -1,4 +1,4 @@
-#include "search/wordpair/word_pair_history.h"
+#include "search/word_history.h"
 
 #include <algorithm>
 #include <utility>
@@ -20,18 +20,18 @@ std::uint32_t Store(std::vector<T>& items, std::vector<std::uint32_t>& free, con
 
 }  // namespace
 
-WordPairHistory::NodeId WordPairHistory::Add(std::uint32_t frame, const Way& way) {
+WordHistory::NodeId WordHistory::Add(std::uint32_t frame, const Way& way) {
   return Store(nodes_, freeNodes_, Node{way, kNone, frame});
 }
 
-void WordPairHistory::AddWay(NodeId id, const Way& way) {
+void WordHistory::AddWay(NodeId id, const Way& way) {
   Node& node = nodes_[id];
   Way other = way;
   if (way.score < node.best.score) std::swap(node.best, other);
   node.others = Store(others_, freeOthers_, OtherWay{other, node.others});
 }
 
-void WordPairHistory::Collect(std::vector<NodeId> live) {
+void WordHistory::Collect(std::vector<NodeId> live) {
   std::vector<bool> isKept(nodes_.size());
   std::vector<bool> isKeptWay(others_.size());
   while (!live.empty()) {

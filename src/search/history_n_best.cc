@@ -1,21 +1,21 @@
-#include "search/wordpair/word_pair_n_best.h"
+#include "search/history_n_best.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace tessal {
 
-WordPairNBest::WordPairNBest(const WordPairHistory& history,
-                             std::span<const WordPairHistory::Way> ends, std::uint32_t lastFrame)
+HistoryNBest::HistoryNBest(const WordHistory& history, std::span<const WordHistory::Way> ends,
+                           std::uint32_t lastFrame)
     : history_(history), lastFrame_(lastFrame) {
   for (const Way& end : ends) Push(end.score, kNone, 0, end);
 }
 
-void WordPairNBest::Push(std::int64_t score, std::size_t model, std::size_t depth, const Way& way) {
+void HistoryNBest::Push(std::int64_t score, std::size_t model, std::size_t depth, const Way& way) {
   candidates_.push({score, nbrPushed_++, model, depth, way});
 }
 
-std::span<const WordPairPath> WordPairNBest::Fetch(std::size_t count) {
+std::span<const HistoryPath> HistoryNBest::Fetch(std::size_t count) {
   while (paths_.size() < count && !candidates_.empty()) {
     const Candidate next = candidates_.top();
     candidates_.pop();
@@ -24,17 +24,16 @@ std::span<const WordPairPath> WordPairNBest::Fetch(std::size_t count) {
   return std::span(paths_).first(std::min(count, paths_.size()));
 }
 
-void WordPairNBest::Extract(const Candidate& candidate) {
+void HistoryNBest::Extract(const Candidate& candidate) {
   Ways ways;
   if (candidate.model != kNone) {
     const Ways& model = ways_[candidate.model];
     ways.assign(model.begin(), model.begin() + static_cast<std::ptrdiff_t>(candidate.depth));
   }
   ways.push_back(candidate.way);
-  while (ways.back().from != WordPairHistory::kNone) {
-    const WordPairHistory::Node& node = history_.node(ways.back().from);
-    for (std::uint32_t id = node.others; id != WordPairHistory::kNone;
-         id = history_.other(id).next) {
+  while (ways.back().from != WordHistory::kNone) {
+    const WordHistory::Node& node = history_.node(ways.back().from);
+    for (std::uint32_t id = node.others; id != WordHistory::kNone; id = history_.other(id).next) {
       const Way& other = history_.other(id).way;
       Push(candidate.score + other.score - node.best.score, paths_.size(), ways.size(), other);
     }
@@ -45,13 +44,13 @@ void WordPairNBest::Extract(const Candidate& candidate) {
 }
 
 // A way's score is that of the best path that takes it. This one may cost more before it.
-WordPairPath WordPairNBest::ToPath(const Ways& ways, std::int64_t score) const {
-  WordPairPath path;
+HistoryPath HistoryNBest::ToPath(const Ways& ways, std::int64_t score) const {
+  HistoryPath path;
   path.score = score;
   std::int64_t more = 0;
   for (std::size_t i = ways.size(); i-- > 0;) {
     const bool isLast = i == 0;
-    const WordPairHistory::Node* const node = isLast ? nullptr : &history_.node(ways[i - 1].from);
+    const WordHistory::Node* const node = isLast ? nullptr : &history_.node(ways[i - 1].from);
     path.elements.push_back(
         {ways[i].place, ways[i].score + more, isLast ? lastFrame_ : node->frame});
     if (!isLast) more += ways[i].score - node->best.score;

@@ -1,4 +1,4 @@
-// Which ways led to the words that a search of word pairs has heard.
+// Which ways led to the words that a search has heard.
 //
 // A node stands for a word, or a unit of one, that ended at a frame. It knows what was said before
 // it on the best way there, and on all others. What no live path comes from any more is collected
@@ -10,7 +10,7 @@
 
 namespace tessal {
 
-class WordPairHistory {
+class WordHistory {
  public:
   using NodeId = std::uint32_t;
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;  // as a node: the begin of the utterance
