@@ -40,4 +40,11 @@ void DecoderBase::ProcessFrame() {
   hasFailed_ = false;
 }
 
+bool DecoderBase::IsPause() const {
+  const AcModHeader& header = model_->GetHeader();
+  const std::size_t flag = std::size_t{header.featureDim} * header.nnElementSize;
+  const std::byte* const frame = frames_->ItemN(firstFrame_ + nbrFramesDone_);
+  return flag < frames_->itemSize() && frame[flag] == std::byte{0};
+}
+
 }  // namespace tessal

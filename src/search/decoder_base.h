@@ -46,6 +46,8 @@ class DecoderBase : public IDecoder {
   // Returns what is to be added to the extra totals.
   virtual std::uint32_t Step(std::uint32_t frame) = 0;
 
+  // Whether the front end says that nobody speaks in the frame to be searched.
+  bool IsPause() const;
   // After so many frames a search has nothing more to do; kNoFrame: never.
   std::uint32_t frameLimit() const noexcept { return frameLimit_; }
 

@@ -8,6 +8,9 @@
 #include "search/fst/fst_hyp_info.h"
 #include "search/fst/fst_result_builder.h"
 #include "search/fst/fst_second_pass.h"
+#include "search/lextree/lex_tree_decoder.h"
+#include "search/lextree/lex_tree_hyp_info.h"
+#include "search/lextree/lex_tree_second_pass.h"
 #include "search/matcher/cb_matcher_decoder.h"
 #include "search/matcher/cb_matcher_result_builder.h"
 #include "search/matcher/cb_matcher_second_pass.h"
@@ -60,6 +63,8 @@ constexpr SearchKind kSearchKinds[] = {
      HypInfo<FstHypInfo>},
     {CTXKIND_TREE, Decoder<TreeDP>, SecondPass<TreeSecondPassBuilder>, NBestOnly<TreeResultBuilder>,
      HypInfo<TreeHypInfo>},
+    {CTXKIND_LEXTREE, Decoder<LexTreeDP>, SecondPass<LexTreeSecondPassBuilder>, nullptr,
+     HypInfo<LexTreeHypInfo>},
     {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
     {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
      AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},

@@ -33,7 +33,23 @@ Crossing FindCrossing(std::span<const std::uint32_t> bins, std::uint64_t before,
   return found;
 }
 
+std::uint32_t CountNodes(const PrefixTree& tree, PrefixTree::NodeId node, int depth) {
+  std::uint32_t count = 1;
+  if (depth == 1) return count;
+  const PrefixTree::NodeId first = tree[node].firstChild;
+  for (std::uint32_t i = 0; i != tree[node].nbrChildren; ++i) {
+    count += CountNodes(tree, first + i, depth - 1);
+  }
+  return count;
+}
+
 }  // namespace
+
+std::uint32_t CountNodesInPause(const PrefixTree& tree) {
+  constexpr int kDepth = 3;
+  constexpr std::uint32_t kLeast = 100;
+  return std::max(kLeast, CountNodes(tree, PrefixTree::kRoot, kDepth));
+}
 
 void TreeBeam::Start(const Settings& settings) {
   settings_ = settings;

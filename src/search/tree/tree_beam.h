@@ -12,8 +12,12 @@
 #include <vector>
 
 #include "platform/config.h"
+#include "treectx/prefix_tree.h"
 
 namespace tessal {
+
+// How many nodes of a tree are searched while nobody speaks: the beginnings of words.
+std::uint32_t CountNodesInPause(const PrefixTree& tree);
 
 class TreeBeam {
  public:

@@ -9,26 +9,12 @@
 namespace tessal {
 namespace {
 
-// Depths from the root on that are searched while nobody speaks.
-constexpr int kPauseDepth = 3;
-constexpr std::uint32_t kLeastInPause = 100;
-
 // Somebody speaks when a word is so much better than the root.
 constexpr TreeBeam::Cost kSpeechLead = 1000;
 constexpr std::uint32_t kStretchFrames = 25;
 
 // Wider beams keep everything that could ever win.
 constexpr ParamValue kWidestBeam = 31742;
-
-std::uint32_t CountNodes(const PrefixTree& tree, PrefixTree::NodeId node, int depth) {
-  std::uint32_t count = 1;
-  if (depth == 1) return count;
-  const PrefixTree::NodeId first = tree[node].firstChild;
-  for (std::uint32_t i = 0; i != tree[node].nbrChildren; ++i) {
-    count += CountNodes(tree, first + i, depth - 1);
-  }
-  return count;
-}
 
 }  // namespace
 
@@ -37,8 +23,7 @@ TreeDP::TreeDP(const DecoderSetup& setup)
       grammar_(*setup.context->QueryInterface<ITreeCtx>()),
       tree_(grammar_.GetTree()),
       dictionary_(grammar_.GetHmmDict()),
-      nbrNodesInPause_(
-          std::max(kLeastInPause, CountNodes(tree_.nodes(), PrefixTree::kRoot, kPauseDepth))),
+      nbrNodesInPause_(CountNodesInPause(tree_.nodes())),
       entrances_(tree_.nodes().GetNodeLimit()) {
   for (NodeId node = 0; node != entrances_.size(); ++node) {
     const bool hasParent = tree_.nodes()[node].parent != PrefixTree::kNoNode;
@@ -79,13 +64,6 @@ void TreeDP::OnStart() {
   Activate(PrefixTree::kRoot);
   next_.tokens[0] = ToToken(0);
   std::swap(now_, next_);
-}
-
-bool TreeDP::IsPause() const {
-  const AcModHeader& header = model().GetHeader();
-  const std::size_t flag = std::size_t{header.featureDim} * header.nnElementSize;
-  const std::byte* const frame = frames().ItemN(firstFrame() + nbrFramesDone());
-  return flag < frames().itemSize() && frame[flag] == std::byte{0};
 }
 
 // Adds a node to the next row that nobody has reached yet.

@@ -111,7 +111,6 @@ class TreeDP final : public DecoderBase {
   void OnStart() override;
   std::uint32_t Step(std::uint32_t frame) override;
 
-  bool IsPause() const;
   std::span<const UnitId> UnitsOf(NodeId node) const noexcept {
     return dictionary_[tree_.GetEntry(node)].units();
   }

@@ -12,6 +12,7 @@
 #include "context/list/list_context.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/hear.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
 #include "testing/neighbour_model.h"
@@ -22,67 +23,10 @@ namespace {
 
 using testing::MatrixScores;
 
-struct Heard {
-  std::string text;
-  std::uint32_t score = 0;
-  friend bool operator==(const Heard&, const Heard&) = default;
-  friend std::ostream& operator<<(std::ostream& out, const Heard& heard) {
-    return out << heard.text << ' ' << heard.score;
-  }
-};
-
-// As a recogniser does it.
-Heard Hear(ICtx& context, MatrixScores& scores, bool hasTwoPasses) {
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
-  DecoderSetup setup;
-  setup.context = Ref<ICtx>(&context);
-  setup.scores = &scores;
-  setup.frames = &frames;
-  setup.audioType.SetPCM16(16000, 10);
-  SearchFactory factory;
-  std::unique_ptr<IDecoder> search = factory.CreateDecoder(setup);
-  testing::Decode(*search, scores);
-  if (hasTwoPasses) {
-    setup.context = factory.CreateSecondPassBuilder(context.GetKind())->Build(*search, 5, kNoFrame);
-    if (!setup.context) return {};
-    setup.context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
-    search = factory.CreateDecoder(setup);
-    testing::Decode(*search, scores);
-  }
-  const Ref<IResult> result =
-      factory.CreateResultBuilder(search->BorrowContext()->GetKind(), ResultType::NBest)
-          ->Build(*search, 1, kNoFrame);
-  NBestResult& nBest = *result->As<NBestResult>();
-  if (nBest.GetNbrHypotheses() == 0) return {};
-  nBest.TransformHypotheses(*factory.CreateHypInfo(context));
-  return {nBest.FetchHypothesisText(0).value_or("?"), nBest.BorrowHypothesis(0).score};
-}
-
-constexpr Score kGood = 20;
-
-// A phrase with or without pauses between its words: "#ab#c#" or "#ab c#". Each unit is that of the
-// phone beside its neighbours, and is heard for three frames.
-MatrixScores::Matrix Say(const AcMod& model, std::string_view text) {
-  const PhoneticTree& tree = model.BorrowPhoneticTree();
-  const auto phoneOf = [&](char letter) {
-    return letter == '#' ? tree.pausePhone : static_cast<PhoneId>(letter - 'a' + 1);
-  };
-  std::string phones;
-  for (const char letter : text) phones += letter == ' ' ? "" : std::string(1, letter);
-  MatrixScores::Matrix matrix;
-  for (std::size_t i = 0; i < phones.size(); ++i) {
-    const PhoneId phone = phoneOf(phones[i]);
-    std::pmr::vector<UnitId> units;
-    tree.MapPhonesToUnitsInContext({&phone, 1}, i == 0 ? 0 : phoneOf(phones[i - 1]),
-                                   i + 1 == phones.size() ? 0 : phoneOf(phones[i + 1]), 0, units,
-                                   nullptr);
-    for (int frame = 0; frame < 3; ++frame) {
-      matrix.emplace_back(model.GetHeader().NbrStates(), Score{150})[units.at(0)] = kGood;
-    }
-  }
-  return matrix;
-}
+using testing::Hear;
+using testing::Heard;
+using testing::kGood;
+using testing::Say;
 
 // The tree knows its phones among those of a word at best, and wants a pause between words. The
 // second search hears everything as it was said.

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "context/context.h"
@@ -43,6 +44,9 @@ class WordPairContext final : public Context {
   // Grows with every change.
   std::uint32_t CountChanges() const noexcept { return nbrChanges_; }
 
+  // Keeps what the words were taken from as it is, as long as this context lives.
+  void SetLease(Ref<RefCounted> lease) noexcept { lease_ = std::move(lease); }
+
   std::uint32_t GetKind() const override { return CTXKIND_WORDPAIR; }
 
  private:
@@ -53,6 +57,7 @@ class WordPairContext final : public Context {
   std::vector<Word> entries_;
   std::vector<bool> isEnabled_;
   std::uint32_t nbrChanges_ = 0;
+  Ref<RefCounted> lease_;
 };
 
 }  // namespace tessal

@@ -1,0 +1,115 @@
+#include "search/lextree/lex_tree_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <string>
+
+#include "testing/lex_tree_builder.h"
+#include "testing/matrix_scores.h"
+#include "testing/neighbour_model.h"
+#include "testing/reference_search.h"
+
+namespace tessal {
+namespace {
+
+using testing::GrammarSpec;
+using testing::MatrixScores;
+
+DecoderSetup SetupFor(ICtx& context, MatrixScores& scores, FrameArray& frames) {
+  frames.Clear();
+  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
+  DecoderSetup setup;
+  setup.context = Ref<ICtx>(&context);
+  setup.scores = &scores;
+  setup.frames = &frames;
+  setup.audioType.SetPCM16(16000, 10);
+  return setup;
+}
+
+GrammarSpec MakeRandomGrammar(std::mt19937& random) {
+  const auto below = [&](std::size_t limit) { return random() % limit; };
+  GrammarSpec spec;
+  for (int i = 0; i < 6; ++i) {
+    testing::GrammarWord word{std::string(1, static_cast<char>('p' + i)), {}};
+    for (std::size_t n = 1 + below(2); n > 0; --n) {
+      std::string& phones = word.pronunciations.emplace_back();
+      for (std::size_t k = 1 + below(3); k > 0; --k) phones += static_cast<char>('a' + below(3));
+    }
+    spec.words.push_back(word);
+  }
+  for (std::size_t i = 1 + below(8); i > 0; --i) {
+    std::string& phrase = spec.phrases.emplace_back();
+    for (std::size_t k = 1 + below(3); k > 0; --k) {
+      phrase += spec.words[below(spec.words.size())].text + " ";
+    }
+  }
+  spec.isLoop = below(2) == 0;
+  return spec;
+}
+
+std::vector<testing::ReferenceWord> WordsOf(const LexTreeSentence& sentence) {
+  std::vector<testing::ReferenceWord> words;
+  for (const LexTreeSentence::Word& word : sentence.words) {
+    words.push_back({word.node + 1, word.begin, word.end});
+  }
+  return words;
+}
+
+// Everything is tried, and nothing beats what the search has found.
+TEST(LexTreeSearchTest, FindsTheBestSentence) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  for (std::uint32_t seed = 0; seed < 300 && !::testing::Test::HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random),
+                                          static_cast<std::uint16_t>(seed % 7));
+    ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+    ctx->Params().SetParam(kLexTreeFixedQuota, 1);
+    ctx->Params().SetParam(kLexTreeLookaheadDepth, seed % 2 == 0 ? 20 : random() % 3);
+    MatrixScores::Matrix matrix(5 + random() % 20);
+    for (auto& row : matrix) {
+      for (std::uint32_t i = 0; i < model->GetHeader().NbrStates(); ++i) {
+        row.push_back(static_cast<Score>(random() % 200));
+      }
+    }
+    const fst::Weight penalty =
+        static_cast<fst::Weight>(ctx->Config().GetParam(kLexTreeWordPenalty));
+    const testing::LexTreeFst fst = testing::WriteAsFst(*ctx, *model, penalty);
+    const testing::ReferencePath best =
+        testing::FindBestPath(*fst.network, *fst.dictionary, matrix);
+    MatrixScores scores(matrix, 3);
+    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    // What was searched before must not matter.
+    for (int round = 0; round < 2; ++round) {
+      testing::Decode(search, scores);
+      const std::vector<LexTreeSentence> heard = search.FetchBest(10);
+      ASSERT_EQ(heard.empty(), best.cost < 0);
+      if (heard.empty()) continue;
+      const auto costOf = [&](const LexTreeSentence& sentence) {
+        return sentence.score + penalty * (std::int64_t(heard[0].words.size()) - 1);
+      };
+      EXPECT_EQ(costOf(heard[0]), best.cost);
+      for (const LexTreeSentence& sentence : heard) {
+        EXPECT_EQ(costOf(sentence),
+                  testing::FindCostOf(*fst.network, *fst.dictionary, matrix, WordsOf(sentence)));
+      }
+    }
+
+    // A narrow search may lose the best sentence, and finds no better one.
+    ctx->Params().SetParam(kLexTreeFixedQuota, 0);
+    for (const ParamValue beam : {0u, 10000u}) {
+      ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, beam);
+      ctx->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 1);
+      testing::Decode(search, scores);
+      for (const LexTreeSentence& sentence : search.FetchBest(10)) {
+        EXPECT_GE(sentence.score + penalty * (std::int64_t(sentence.words.size()) - 1), best.cost);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal
