@@ -1,12 +1,15 @@
 #include "search/fst/fst_hyp_info.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "context/fst_context.h"
 #include "context/grammarinfo/ext_info_interfaces.h"
+#include "result/n_best_result.h"
 
 namespace tessal {
 namespace {
@@ -16,12 +19,43 @@ std::optional<std::string> ToText(std::optional<std::string_view> text) {
   return std::string(*text);
 }
 
+std::vector<const NBestItem*> WordsOf(const NBestHypothesis& hypothesis) {
+  std::vector<const NBestItem*> words;
+  for (const NBestItem& item : hypothesis.items) {
+    if (item.kind == ItemKind::Word) words.push_back(&item);
+  }
+  return words;
+}
+
+// A first search may have heard the same words, and know more of them than the second one.
+void AddWhatIsStored(ICtx& context, NBestHypothesis& hypothesis) {
+  auto* const grammar = dynamic_cast<FstContext*>(&context);
+  if (grammar == nullptr) return;
+  const auto* const stored = dynamic_cast<const NBestResult*>(grammar->GetResult().get());
+  const auto isWord = [](const NBestItem& item) { return item.kind == ItemKind::Word; };
+  if (stored == nullptr || !std::ranges::all_of(hypothesis.items, isWord)) return;
+  for (std::size_t n = 0; n < stored->GetNbrHypotheses(); ++n) {
+    const std::vector<const NBestItem*> words = WordsOf(stored->BorrowHypothesis(n));
+    const auto isSame = [](const NBestItem& item, const NBestItem* word) {
+      return item.label == word->label;
+    };
+    if (!std::ranges::equal(hypothesis.items, words, isSame)) continue;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      NBestItem& item = hypothesis.items[i];
+      if (item.states.empty()) item.states = words[i]->states;
+      if (item.units.empty()) item.units = words[i]->units;
+    }
+    return;
+  }
+}
+
 }  // namespace
 
 // Rules are named by their first marker; none of theirs stays. Tags keep both.
 void FstHypInfo::Transform(NBestHypothesis& hypothesis) {
   auto* const view = context_.QueryInterface<ICtxFst>();
   const IExtInfoLookup* const lookup = view != nullptr ? view->BorrowExtInfoLookup() : nullptr;
+  AddWhatIsStored(context_, hypothesis);
   std::vector<NBestItem> items;
   items.reserve(hypothesis.items.size());
   for (NBestItem& item : hypothesis.items) {

@@ -197,6 +197,11 @@ CtxUserId CbMatcherContext::GetUserId(std::uint32_t word) {
   return {0, found->userId};
 }
 
+// Another recogniser may still need them for its result. They go at a later time then.
+void CbMatcherContext::ResetWords() {
+  if (answer_->GetRefCount() == 1) words_.Clear();
+}
+
 fst::Label CbMatcherContext::LabelOf(const MatchRecord& record,
                                      std::span<const MatchRecord> group) {
   MatchWord word;
@@ -257,9 +262,9 @@ Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
   if (!goesOn) return nullptr;
 
   Log(RECEVENT_CBMATCHER_BUILD_ENTER);
-  Ref<fst::FST> built = InjectRules(network.Finish(), rules, request.units);
+  SearchFst built(InjectRules(network.Finish(), rules, request.units), answer_);
   Log(RECEVENT_CBMATCHER_BUILD_EXIT);
-  return built;
+  return fst::MakeFST<HeldFst>(std::move(built));
 }
 
 // A match with a word that nobody can pronounce is left out: the others may still be what was said.

@@ -119,7 +119,7 @@ class CbMatcherContext final : public FstContext,
 
   // --- ICbMatcherCtx ---
   Ref<fst::FST> BuildFst(const MatchRequest& request) override;
-  void ResetWords() override { words_.Clear(); }
+  void ResetWords() override;
   std::span<const PhoneId> BorrowUnitList() const override { return letters_; }
 
   void SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
@@ -131,6 +131,8 @@ class CbMatcherContext final : public FstContext,
   void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 
  private:
+  // Whoever searches an answer holds it.
+  struct Answer : RefCounted {};
   // A place where the host refers to a rule.
   struct RuleUse {
     fst::StateId from, to;
@@ -159,6 +161,7 @@ class CbMatcherContext final : public FstContext,
   std::vector<PhoneId> letters_;
   std::uint32_t firstWord_ = 0;  // of the host
   MatchWords words_;
+  Ref<Answer> answer_ = fst::MakeFST<Answer>();
   std::optional<CbMatcherCallbacks> callbacks_;
   std::unique_ptr<void, std::function<void(void*)>> user_;
   EventLogger* logger_ = nullptr;

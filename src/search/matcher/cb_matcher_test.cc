@@ -107,8 +107,8 @@ class CbMatcherTest : public ::testing::Test {
   }
 
   // The grammar of the second search.
-  Ref<ICtx> Prepare(ICtx& context, const std::string& said) {
-    MatrixScores scores(Say(said));
+  Ref<ICtx> Prepare(ICtx& context, const std::string& said, std::uint32_t frames = 4) {
+    MatrixScores scores(Say(said, frames));
     const auto first = factory_.CreateDecoder(SetupFor(Ref<ICtx>(&context), scores));
     testing::Decode(*first, scores);
     Ref<ICtx> prepared =
@@ -120,7 +120,10 @@ class CbMatcherTest : public ::testing::Test {
   // Words with their user ids; empty: nothing.
   std::string Recognise(ICtx& context, const std::string& said) {
     const Ref<ICtx> prepared = Prepare(context, said);
-    if (!prepared) return "";
+    return prepared ? Finish(context, prepared, said) : "";
+  }
+
+  std::string Finish(ICtx& context, const Ref<ICtx>& prepared, const std::string& said) {
     MatrixScores scores(Say(said));
     const auto second = factory_.CreateDecoder(SetupFor(prepared, scores));
     testing::Decode(*second, scores);
@@ -234,6 +237,70 @@ TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
   EXPECT_THROW(Recognise(*commands, ".play.ana.now."), CallbackError);
   host_.matches.pop_back();
   EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+}
+
+// Each utterance brings new words, of new units.
+TEST_F(CbMatcherTest, KeepsNothingOfFormerUtterances) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", matcher, false);
+  const std::size_t nbrEntries = commands->BorrowHmmDict()->size();
+  const std::size_t nbrOwnEntries = matcher->BorrowHmmDict()->size();
+  const std::uint32_t nbrRefs = matcher->GetRefCount();
+  for (int i = 0; i < 10000; ++i) {
+    const std::string name = std::to_string(10000 + i);
+    host_.matches = {{{name, {name}}}, {{"other" + name, {"ab"}}}};
+    host_.heard.clear();
+    const Ref<ICtx> prepared = Prepare(*commands, "callab", 1);
+    ASSERT_TRUE(prepared);
+    ASSERT_EQ(host_.heard.size(), 1u);
+  }
+  EXPECT_EQ(commands->BorrowHmmDict()->size(), nbrEntries);
+  EXPECT_EQ(matcher->BorrowHmmDict()->size(), nbrOwnEntries);
+  EXPECT_EQ(matcher->GetRefCount(), nbrRefs);
+  EXPECT_FALSE(matcher->IsSearched());
+  EXPECT_EQ(Recognise(*commands, ".call.ab."), "call/3 other19999/0 ");
+}
+
+// Two recognisers may have a matcher: who comes second doesn't take the words away from the first.
+TEST_F(CbMatcherTest, KeepsWordsThatSomebodyStillSearches) {
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  host_.matches = {{{"Anna", {"ana"}}}};
+  const Ref<ICtx> prepared = Prepare(*matcher, ".ana.");
+  host_.matches = {{{"Bob", {"bob"}}}};
+  EXPECT_EQ(Recognise(*matcher, ".bob."), "Bob/0 ");
+  EXPECT_EQ(Finish(*matcher, prepared, ".ana."), "Anna/0 ");
+}
+
+// What the first search found second best may have a part for the host, too.
+TEST_F(CbMatcherTest, AsksAboutAsManySentencesAsTheMatcherWants) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  auto* const slots = commands->QueryInterface<ICtxHostSlots>();
+  testing::GrammarData names;
+  names.fst.AddState(0, fst::FSTFlagStateIsTagged);
+  names.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  names.fst.SetInitialState(0);
+  names.AddWord("?");
+  names.AddWordArc(0, names.AddWord("zoe", 9), 1);
+  slots->AddGuest(
+      "who", testing::LoadGrammar(testing::StoreGrammar(std::move(names), testing::Form::Words)),
+      false);
+  slots->AddGuest("what", matcher, false);
+  host_.matches = {{{"Anna", {"ana"}, 70}}};
+  // The grammar wants the names of its slots in results.
+  EXPECT_EQ(Recognise(*commands, ".call.zoe."), "call/3 who/4294967295 zoe/9 ");
+  EXPECT_THAT(host_.heard, ElementsAre("play [a l z o e ]now "));
+  matcher->Config().SetParam(kNbrPathsToMatch, 1);
+  EXPECT_EQ(Recognise(*commands, ".call.zoe."), "call/3 who/4294967295 zoe/9 ");
+  EXPECT_EQ(host_.heard.size(), 1u);
+  EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+  EXPECT_EQ(host_.heard.back(), "play [a n a ]now ");
 }
 
 }  // namespace

@@ -9,8 +9,7 @@
 
 namespace tessal {
 
-// As long as it lives, its grammar counts as searched: nobody can change it or number its states
-// anew.
+// As long as it lives, its grammar counts as searched, and stays as it is.
 class HeldFst final : public fst::FSTUnaryOperator {
  public:
   explicit HeldFst(SearchFst network)
