@@ -25,7 +25,7 @@ void Merge(std::vector<SpelledLetter>& letters, const SpelledLetter& letter) {
   }
 }
 
-// The one that reaches less far beyond the other loses what they share.
+// What both claim goes to the one that has less of its own.
 void Separate(LetterSegment& segment, LetterSegment& next) noexcept {
   if (segment.end <= next.begin) return;
   const std::int64_t begins = std::int64_t{next.begin} - segment.begin;

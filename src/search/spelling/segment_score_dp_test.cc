@@ -1,0 +1,144 @@
+#include "search/spelling/segment_score_dp.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <span>
+
+#include "result/n_best_result.h"
+#include "result/spelled_letters_result.h"
+#include "search/spelling/spelled_letters_result_builder.h"
+#include "testing/letter_double.h"
+#include "testing/matrix_scores.h"
+#include "testing/neighbour_model.h"
+
+namespace tessal {
+namespace {
+
+using testing::MatrixScores;
+
+constexpr std::int64_t kNever = 1'000'000'000;
+
+class SegmentScoreTest : public ::testing::Test {
+ protected:
+  std::unique_ptr<SegmentScoreDP> MakeSearch(ResultType type) {
+    frames_.Clear();
+    for (std::uint32_t i = 0; i < scores_->nbrFrames(); ++i) *frames_.Append() = std::byte{0};
+    DecoderSetup setup;
+    setup.context = MakeRef<LetterDouble>(std::pmr::new_delete_resource(), model_,
+                                          std::vector<PhoneId>{1, 2, 3, 4}, type);
+    setup.scores = scores_.get();
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, 10);
+    return std::make_unique<SegmentScoreDP>(setup);
+  }
+  Ref<IResult> Search(ResultType type) {
+    search_ = MakeSearch(type);
+    for (int round = 0; round < 2; ++round) testing::Decode(*search_, *scores_);
+    return SpelledLettersResultBuilder().Build(*search_, 1, kNoFrame);
+  }
+
+  // Those of a phone on its own.
+  std::vector<UnitId> StatesOf(PhoneId phone) const {
+    const PhoneticTree& tree = model_->BorrowPhoneticTree();
+    std::pmr::vector<UnitId> states;
+    tree.MapPhonesToUnitsInContext({&phone, 1}, tree.nbrPhones, tree.nbrPhones,
+                                   kStartsWord | kEndsWord, states, nullptr);
+    return {states.begin(), states.end()};
+  }
+  // What the phone costs in these frames, whatever the search thinks.
+  std::int64_t CostOf(PhoneId phone, std::size_t begin, std::size_t end) const {
+    const std::vector<UnitId> states = StatesOf(phone);
+    std::vector<std::int64_t> costs(states.size() + 1, kNever);  // by the number of states begun
+    costs[0] = 0;
+    for (std::size_t t = begin; t < end; ++t) {
+      for (std::size_t k = states.size(); k > 0; --k) {
+        costs[k] = std::min(costs[k], costs[k - 1]) + matrix_[t][states[k - 1]];
+      }
+      costs[0] = kNever;
+    }
+    return std::min(costs.back(), kNever);
+  }
+
+  Ref<AcMod> model_ = testing::LoadNeighbourModel("abcd");
+  MatrixScores::Matrix matrix_;
+  std::unique_ptr<MatrixScores> scores_;
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
+  std::unique_ptr<SegmentScoreDP> search_;
+};
+
+// All ways to cut the utterance into phones are tried, and all letters weighed in floating point.
+TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
+  for (std::uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    // Also letters that cost more than 16 bits hold.
+    const std::uint32_t highest = seed % 4 == 0 ? 20000 : 150;
+    matrix_.assign(4 + random() % 20, {});
+    for (auto& row : matrix_) {
+      for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {
+        row.push_back(static_cast<Score>(random() % highest));
+      }
+    }
+    scores_ = std::make_unique<MatrixScores>(matrix_);
+
+    std::vector<std::int64_t> best(matrix_.size() + 1, kNever);  // up to a boundary
+    best[0] = -50;
+    for (std::size_t end = 1; end < best.size(); ++end) {
+      for (std::size_t begin = 0; begin < end; ++begin) {
+        for (PhoneId phone = 0; phone <= 4; ++phone) {
+          best[end] = std::min(best[end], best[begin] + 50 + CostOf(phone, begin, end));
+        }
+      }
+    }
+
+    const Ref<IResult> sentence = Search(ResultType::NBest);
+    const auto& items = sentence->As<NBestResult>()->GetNbrHypotheses() == 0
+                            ? std::vector<NBestItem>()
+                            : sentence->As<NBestResult>()->BorrowHypothesis(0).items;
+    std::int64_t cost = -50;
+    std::uint32_t at = 0;
+    for (const NBestItem& item : items) {
+      if (at < item.beginFrame) cost += 50 + CostOf(0, at, item.beginFrame);
+      const auto phone = static_cast<PhoneId>(1 + (item.text->front() - 'a'));
+      cost += 50 + CostOf(phone, item.beginFrame, item.endFrame);
+      at = item.endFrame;
+    }
+    if (at < matrix_.size()) cost += 50 + CostOf(0, at, matrix_.size());
+    EXPECT_EQ(cost, best.back());
+
+    const Ref<IResult> spelled = Search(ResultType::SpelledLetters);
+    const std::span segments = spelled->As<SpelledLettersResult>()->BorrowSegments();
+    ASSERT_EQ(segments.size(), items.size());
+    for (std::size_t i = 0; i < segments.size(); ++i) {
+      const LetterSegment& segment = segments[i];
+      EXPECT_EQ(segment.begin, items[i].beginFrame);
+      EXPECT_EQ(segment.end, items[i].endFrame);
+      ASSERT_EQ(segment.letters.size(), 4u);
+      std::vector<double> shares;
+      std::int64_t lowest = kNever;
+      for (PhoneId phone = 1; phone <= 4; ++phone) {
+        lowest = std::min(lowest, CostOf(phone, segment.begin, segment.end));
+      }
+      double sum = 0;
+      for (PhoneId phone = 1; phone <= 4; ++phone) {
+        const auto above = CostOf(phone, segment.begin, segment.end) - lowest;
+        sum += shares.emplace_back(std::exp(-0.015 * static_cast<double>(above)));
+      }
+      for (const SpelledLetter& letter : segment.letters) {
+        EXPECT_NEAR(letter.normalizedScore, 10000 * shares[letter.id - 1] / sum, 1.5)
+            << letter.text;
+      }
+    }
+  }
+}
+
+TEST_F(SegmentScoreTest, RefusesOtherResults) {
+  scores_ = std::make_unique<MatrixScores>(MatrixScores::Matrix(1, {0}));
+  EXPECT_THROW(MakeSearch(ResultType::Lattice), NotSupportedError);
+}
+
+}  // namespace
+}  // namespace tessal
