@@ -169,7 +169,7 @@ void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   } else if (SpelledLettersResult* const letters = result->As<SpelledLettersResult>()) {
     letters->MapFrames(mapper_);
     times = letters->GetTimesMs();
-  } else if (IUserWordResult* const word = result->As<IUserWordResult>()) {
+  } else if (UserWordResult* const word = result->As<UserWordResult>()) {
     word->ShiftFrames(Base());
   }
   notifier_.ResultTimes(sender.index(), times.beginMs, times.endMs);

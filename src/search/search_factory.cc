@@ -21,6 +21,8 @@
 #include "search/tree/tree_hyp_info.h"
 #include "search/tree/tree_result_builder.h"
 #include "search/tree/tree_second_pass.h"
+#include "search/userword/user_word_decoder.h"
+#include "search/userword/user_word_result_builder.h"
 #include "search/wordpair/alignment_context.h"
 #include "search/wordpair/word_pair_decoder.h"
 #include "search/wordpair/word_pair_result_builder.h"
@@ -68,6 +70,7 @@ constexpr SearchKind kSearchKinds[] = {
     {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
     {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
      AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},
+    {CTXKIND_USW, Decoder<UswDP>, nullptr, AnyResult<UswResultBuilder>, nullptr},
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
 };
 

@@ -292,7 +292,7 @@ Ref<IResult> SingleThreadRec::FetchResult() {
   if (recognizer == nullptr) throw InternalError(0x7de650af, "Nobody has the result");
   Ref<IResult> result = recognizer->FetchResult();
   if (!wordAudio_.empty()) {
-    if (IUserWordResult* const word = result->As<IUserWordResult>()) {
+    if (UserWordResult* const word = result->As<UserWordResult>()) {
       word->SetAudio(wordAudio_, type_.GetSamplingFrequency());
     }
   }

@@ -1,0 +1,202 @@
+#include "recognizer/user_word_confusion.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory_resource>
+#include <utility>
+#include <vector>
+
+#include "context/fst_ctx_params.h"
+#include "platform/error.h"
+#include "platform/first_failure.h"
+#include "recognizer/recognizer.h"
+#include "search/search_factory.h"
+#include "treectx/words/tree_context.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint16_t kNetworkModel = 2;
+constexpr ParamValue kUseProfile = 1;
+constexpr ParamValue kNoProfile = 3;
+
+bool IsSameModel(const AcMod* a, const AcMod* b) {
+  if (a == nullptr || b == nullptr) return false;
+  const AcModLanguageInfo& infoA = a->BorrowLanguageInfo();
+  const AcModLanguageInfo& infoB = b->BorrowLanguageInfo();
+  return infoA.infoStrings == infoB.infoStrings && infoA.identity == infoB.identity &&
+         infoA.versionText == infoB.versionText;
+}
+
+Ref<TreeContext> MakeListOf(const UserWordResult& word, Ref<AcMod> model) {
+  const auto list = MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model));
+  const TranscriptionItem item = *word.GetTranscription();
+  const TreeCtxWord entry{.text = {}, .items = {&item, 1}};
+  if (!list->AddStrings({&entry, 1}).complete) throw DataError("Invalid user word");
+  return list;
+}
+
+// Settings that are changed for a while.
+class ChangedSettings {
+ public:
+  explicit ChangedSettings(IConfig& config) : config_(config) {}
+
+  // Does nothing when there is no such parameter.
+  void Set(ParamId id, ParamValue value) {
+    if (!config_.HasParam(id)) return;
+    old_.emplace_back(id, config_.GetParam(id));
+    config_.SetParam(id, value);
+  }
+  void PutBack() {
+    FirstFailure failure;
+    for (const auto& [id, value] : old_) {
+      failure.Try([&] {
+        if (config_.GetParam(id) != value) config_.SetParam(id, value);
+      });
+    }
+    failure.Throw();
+  }
+
+ private:
+  IConfig& config_;
+  std::vector<std::pair<ParamId, ParamValue>> old_;
+};
+
+// So that also what fits badly comes out, and all frames are searched.
+void WidenSearch(ICtx& context, ChangedSettings& settings) {
+  constexpr ParamValue kMoreActive = 100;
+  constexpr ParamValue kNbrHypotheses = 20;
+  constexpr ParamValue kBeam = 4000;
+  IConfig& config = context.Config();
+  if (config.HasParam(ZR_CTX_PARAM_MAXACTIVE)) {
+    settings.Set(ZR_CTX_PARAM_MAXACTIVE, config.GetParam(ZR_CTX_PARAM_MAXACTIVE));
+    if (config.IsComputedParam(ZR_CTX_PARAM_MAXACTIVE)) {
+      config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    }
+    const ParamValue more = config.GetParam(ZR_CTX_PARAM_MAXACTIVE) + kMoreActive;
+    // The largest searches can't grow.
+    if (config.IsParamValueValid(ZR_CTX_PARAM_MAXACTIVE, more)) {
+      config.SetParam(ZR_CTX_PARAM_MAXACTIVE, more);
+    }
+  }
+  settings.Set(ZR_CTX_PARAM_MAXNBEST, kNbrHypotheses);
+  settings.Set(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, kNbrHypotheses);
+  settings.Set(ZR_CTX_PARAM_BEAM, kBeam);
+  settings.Set(ZR_CTX_PARAM_MAXDURATION, 0);
+  settings.Set(ZR_CTX_PARAM_TSILENCE_FX, 0);
+}
+
+// Null: no result with hypotheses.
+Ref<NBestResult> Listen(const UserWordResult& word, const Ref<ICtx>& context) {
+  SearchFactory searches;
+  Recognizer recognizer(searches);
+  const bool isNetwork = context->BorrowAcMod()->GetHeader().typeWord == kNetworkModel;
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
+                               isNetwork ? kNoProfile : kUseProfile);
+  recognizer.AddCtx(context);
+  recognizer.Open();
+  recognizer.SetAudioType(word.audioType());
+  recognizer.Start();
+
+  Ref<NBestResult> result;
+  const auto push = [&](std::span<const std::byte> frame) {
+    PushResult answer = recognizer.PushData(frame);
+    while (true) {
+      if ((answer.event.bits & kEventResultReady) != 0) {
+        if (auto* const nBest = recognizer.FetchResult()->As<NBestResult>()) {
+          result = Ref<NBestResult>(nBest);
+        }
+      }
+      if (answer.ended || !answer.more) return answer.ended.has_value();
+      answer = recognizer.PushData({});
+    }
+  };
+  const FrameArray& frames = word.frames();
+  bool hasEnded = false;
+  for (std::uint32_t i = 0; i < frames.size() && !hasEnded; ++i) {
+    hasEnded = push({frames.ItemN(i), frames.itemSize()});
+  }
+  if (!hasEnded) {
+    recognizer.Notify(Notice::Ended, 0);
+    while (!push({})) {
+    }
+  }
+  return result && result->GetNbrHypotheses() != 0 ? result : nullptr;
+}
+
+Ref<NBestResult> Recognise(const UserWordResult& word, const Ref<ICtx>& context) {
+  AcMod& model = *context->BorrowAcMod();
+  MemoryOutputStream learnt;
+  model.ArchiveAdaptation(learnt);
+  ChangedSettings settings(context->Config());
+  Ref<NBestResult> result;
+  FirstFailure failure;
+  failure.Try([&] {
+    WidenSearch(*context, settings);
+    result = Listen(word, context);
+  });
+  failure.Try([&] { settings.PutBack(); });
+  failure.Try([&] {
+    model.LoadAdaptation(OpenMemoryReader(learnt.bytes(), std::pmr::new_delete_resource()));
+  });
+  failure.Throw();
+  return result;
+}
+
+// Results of searches over word pairs have a finer scale than the others: that of the model's
+// scores before they were shifted.
+std::int64_t ToFineScore(std::uint32_t score, ICtx& context) {
+  IConfig& config = context.Config();
+  const bool isSinglePass = config.HasParam(ZR_CTX_PRIVPARAM_SINGLEPASS) &&
+                            config.GetParam(ZR_CTX_PRIVPARAM_SINGLEPASS) != 0;
+  const bool isFine = context.GetKind() != CTXKIND_FST && !isSinglePass;
+  return isFine ? score : std::int64_t{score} << context.BorrowAcMod()->GetHeader().scoreShift;
+}
+
+class ConfusionScores final : public IHypothesisTransform {
+ public:
+  // `best` is what the word itself scores.
+  ConfusionScores(ICtx& context, std::int64_t best) : context_(context), best_(best) {}
+  void Transform(NBestHypothesis& hypothesis) override {
+    hypothesis.score = ToConfusion(ToFineScore(hypothesis.score, context_) - best_);
+  }
+
+ private:
+  ICtx& context_;
+  std::int64_t best_;
+};
+
+}  // namespace
+
+std::uint32_t ToConfusion(std::int64_t difference) noexcept {
+  // Straight lines, each up to a difference; values are sixteenths.
+  struct Line {
+    std::int32_t end, slope, offset;
+  };
+  static constexpr Line kLines[] = {
+      {0, 0, 1600},         {334, -31352, 1600},  {676, -30721, 1597},  {1032, -29458, 1584},
+      {1412, -27563, 1554}, {1831, -25034, 1499}, {2310, -21869, 1411}, {2891, -18063, 1277},
+      {3662, -13600, 1080}, {4907, -8420, 790},   {10000, -2059, 314},  {32767, 0, 0},
+  };
+  const auto d = static_cast<std::int32_t>(std::clamp<std::int64_t>(difference, -32768, 32767));
+  const Line& line = *std::ranges::find_if(kLines, [d](const Line& l) { return d <= l.end; });
+  return static_cast<std::uint32_t>(std::max(((line.slope * d >> 16) + line.offset) >> 4, 0));
+}
+
+Ref<NBestResult> FetchConfusionResult(const UserWordResult& word, const Ref<ICtx>& context) {
+  AcMod* const model = context->BorrowAcMod();
+  if (!IsSameModel(model, word.BorrowCtx()->BorrowAcMod())) throw ArgError("iCtx");
+  const Ref<NBestResult> nothing = MakeEmptyNBestResult(nullptr, false, false);
+  if (!word.GetTranscription()) return nothing;
+  const Ref<ICtx> list = MakeListOf(word, Ref<AcMod>(model));
+  const Ref<NBestResult> others = Recognise(word, context);
+  if (!others) return nothing;
+  const Ref<NBestResult> itself = Recognise(word, list);
+  if (!itself) return nothing;
+
+  ConfusionScores scores(*context, ToFineScore(itself->BorrowHypothesis(0).score, *list));
+  others->TransformHypotheses(scores);
+  return others;
+}
+
+}  // namespace tessal

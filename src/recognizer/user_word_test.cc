@@ -1,0 +1,305 @@
+// Users teach words by saying them once. All voices are synthetic; the model knows them from digits.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "audio/backend/backend_feature_extractor.h"
+#include "audio/frontend/fx.h"
+#include "context/fst_ctx_params.h"
+#include "fst/stored_reader.h"
+#include "platform/error.h"
+#include "recognizer/recognizer.h"
+#include "recognizer/user_word_confusion.h"
+#include "search/search_factory.h"
+#include "testing/chain_recorder.h"
+#include "testing/fx_config_builder.h"
+#include "testing/grammar_builder.h"
+#include "testing/phone_trainer.h"
+#include "testing/test_sound.h"
+#include "testing/word_list_builder.h"
+#include "treectx/user_word_context.h"
+#include "treectx/words/tree_context.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kHz = 8000;
+constexpr std::uint32_t kFrameMs = 12;
+constexpr std::uint16_t kDims = 39;
+
+const std::map<std::string_view, std::string_view> kDigits = {
+    {"zero", "ziro"}, {"one", "wun"},  {"two", "tU"},      {"three", "Tri"}, {"four", "fOr"},
+    {"five", "fAv"},  {"six", "sIks"}, {"seven", "sevun"}, {"eight", "et"},  {"nine", "nAn"}};
+
+// The features of a phrase, and their type.
+struct Utterance {
+  std::vector<std::vector<std::byte>> frames;
+  AudioType type;
+};
+
+class Voices {
+ public:
+  Voices() {
+    std::string phones;
+    for (const auto& [word, way] : kDigits) phones += way;
+    std::ranges::sort(phones);
+    phones.erase(std::ranges::unique(phones).begin(), phones.end());
+
+    testing::PriorEstimator statistics(FxRate::Hz8000);
+    for (std::size_t i = 0; i < testing::GetSpokenPhrases().size(); ++i) {
+      statistics.Add(Say(i).samples());
+    }
+    tables_ = fst::MakeBufferReader(
+        testing::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
+
+    spec_.phones.clear();
+    for (const char phone : phones) spec_.phones.emplace_back(1, phone);
+    spec_.featureDim = kDims;
+    spec_.frontEnd.samplingFrequency = kHz;
+    spec_.frontEnd.frameShift = kHz * kFrameMs / 1000;
+    testing::LdaSpec& matrix = spec_.frontEnd.lda.emplace();
+    matrix.nbrOutputs = kDims;
+    matrix.weights.assign(kDims * (kDims + 1), 0);
+    for (std::size_t i = 0; i < kDims; ++i) matrix.weights[i * (kDims + 1) + i] = 1;
+
+    testing::PhoneTrainer trainer(phones.size(), kDims);
+    const auto all = testing::GetSpokenPhrases();
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      const auto digit = kDigits.find(all[i].text);
+      if (digit == kDigits.end()) continue;
+      testing::PhoneTrainer::Phones numbers;
+      for (const char phone : digit->second) numbers.push_back(phones.find(phone));
+      std::vector<std::uint8_t> features;
+      for (const std::vector<std::byte>& frame : Listen(i).frames) {
+        for (std::size_t k = 0; k < kDims; ++k) {
+          features.push_back(std::to_integer<std::uint8_t>(frame[k]));
+        }
+      }
+      trainer.Add(std::string(all[i].text), std::move(features), {{numbers}});
+    }
+    trainer.Train(4);
+    testing::ModelSpec trained = spec_;
+    trainer.FillIn(trained);
+    model = testing::LoadModel(trained);
+  }
+
+  static testing::TestSound Say(std::size_t phrase) {
+    testing::TestSound sound(kHz, static_cast<std::uint32_t>(phrase));
+    sound.Pause(300);
+    sound.Phrase(phrase);
+    sound.Pause(300);
+    return sound;
+  }
+
+  Utterance Listen(std::size_t phrase) const {
+    const Ref<AcMod> fresh = testing::LoadModel(spec_);
+    testing::ChainRecorder recorder;
+    Utterance heard;
+    BackendFeatureExtractor backEnd(tables_);
+    Fx frontEnd(tables_);
+    backEnd.SetConsumer(recorder);
+    backEnd.AttachAcMod(fresh);
+    frontEnd.SetFxConfig(fresh->BorrowFxNNSections());
+    frontEnd.SetParam(kFxEndpointing, 1);
+    frontEnd.SetConsumer(backEnd);
+    frontEnd.Open();
+    AudioType type;
+    type.SetPCM16(kHz, kFrameMs);
+    frontEnd.SetAudioType(type);
+    frontEnd.Start();
+    heard.type = recorder.type;
+    testing::PushAll(frontEnd, type, Say(phrase).samples());
+    frontEnd.Close();
+    frontEnd.ReleaseConsumer();
+    backEnd.DetachAcMod();
+    backEnd.ReleaseConsumer();
+    heard.frames = std::move(recorder.frames);
+    return heard;
+  }
+
+  Ref<AcMod> model;
+
+ private:
+  Ref<RandomReader> tables_;
+  testing::ModelSpec spec_;  // without what is learnt: enough to make features
+};
+
+class UserWordTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() { voices_ = std::make_unique<Voices>(); }
+  static void TearDownTestSuite() { voices_.reset(); }
+
+  // The number of a text in the recordings of a voice.
+  static std::size_t Find(std::string_view text, std::size_t voice) {
+    const auto all = testing::GetSpokenPhrases();
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      if (all[i].text == text && voice-- == 0) return i;
+    }
+    throw std::runtime_error("nobody says that");
+  }
+
+  static Ref<IResult> Recognise(const Ref<ICtx>& context, std::string_view text,
+                                std::size_t voice) {
+    const Utterance utterance = voices_->Listen(Find(text, voice));
+    SearchFactory searches;
+    Recognizer recognizer(searches);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    recognizer.AddCtx(context);
+    recognizer.Open();
+    recognizer.SetAudioType(utterance.type);
+    recognizer.Start();
+    Ref<IResult> result;
+    const auto push = [&](std::span<const std::byte> frame) {
+      PushResult answer = recognizer.PushData(frame);
+      while (!answer.ended) {
+        if ((answer.event.bits & kEventResultReady) != 0) result = recognizer.FetchResult();
+        if (!answer.more) return;
+        answer = recognizer.PushData({});
+      }
+    };
+    for (const std::vector<std::byte>& frame : utterance.frames) push(frame);
+    recognizer.Notify(Notice::Ended, 0);
+    push({});
+    return result;
+  }
+
+  static Ref<UserWordResult> Learn(std::string_view text, std::size_t voice) {
+    const auto context = MakeRef<UserWordContext>(std::pmr::new_delete_resource(), voices_->model);
+    const Ref<IResult> result = Recognise(context, text, voice);
+    return Ref<UserWordResult>(result->As<UserWordResult>());
+  }
+
+  static std::unique_ptr<Voices> voices_;
+};
+std::unique_ptr<Voices> UserWordTest::voices_;
+
+constexpr std::string_view kNewWords[] = {"yes",
+                                          "no",
+                                          "call anna",
+                                          "call peter at home",
+                                          "play the next song",
+                                          "turn the lights off",
+                                          "what is the weather like tomorrow",
+                                          "take me to the nearest station"};
+
+TEST_F(UserWordTest, HearsAgainWhatWasSaidOnce) {
+  const auto list =
+      MakeRef<TreeContext>(std::pmr::new_delete_resource(), voices_->model, TREECTX_OPT_FLATLIST);
+  for (const std::string_view text : kNewWords) {
+    const Ref<UserWordResult> word = Learn(text, 0);
+    ASSERT_TRUE(word);
+    EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid) << text;
+    ASSERT_TRUE(word->GetTranscription());
+    const TranscriptionItem item = *word->GetTranscription();
+    const TreeCtxWord entry{.text = text, .items = {&item, 1}};
+    ASSERT_TRUE(list->AddStrings({&entry, 1}).complete);
+  }
+  std::string wrong;
+  for (std::size_t voice = 0; voice < 4; ++voice) {
+    for (const std::string_view text : kNewWords) {
+      const Ref<IResult> result = Recognise(list, text, voice);
+      NBestResult* const nBest = result ? result->As<NBestResult>() : nullptr;
+      const std::string heard = nBest != nullptr && nBest->GetNbrHypotheses() != 0
+                                    ? nBest->FetchHypothesisText(0).value_or("?")
+                                    : "nothing";
+      if (heard != text) wrong += std::string(text) + " -> " + heard + "\n";
+    }
+  }
+  EXPECT_EQ(wrong, "");
+}
+
+// How easily the word is taken for what the context hears in it; 0 when that is nothing.
+std::uint32_t GetConfusion(const UserWordResult& word, const Ref<ICtx>& context) {
+  const Ref<NBestResult> result = FetchConfusionResult(word, context);
+  return result->GetNbrHypotheses() != 0 ? result->BorrowHypothesis(0).score : 0;
+}
+
+TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
+  for (const auto& [said, phones] : kDigits) {
+    const Ref<UserWordResult> word = Learn(said, 1);
+    ASSERT_TRUE(word);
+    testing::GrammarSpec same, others;
+    for (const auto& [text, way] : kDigits) {
+      testing::GrammarSpec& spec = text == said ? same : others;
+      spec.words.push_back({std::string(text), {std::string(way)}});
+      spec.phrases.emplace_back(text);
+    }
+    const std::uint32_t ofSame = GetConfusion(*word, testing::MakeGrammar(voices_->model, same));
+    const std::uint32_t ofOthers =
+        GetConfusion(*word, testing::MakeGrammar(voices_->model, others));
+    EXPECT_GT(ofSame, ofOthers + 30) << said;
+    // Whatever searches them: the scores of some have another scale.
+    EXPECT_NEAR(ofSame, GetConfusion(*word, testing::MakeWordList(voices_->model, same)), 5);
+    EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(voices_->model, others)), 5);
+  }
+}
+
+TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
+  const Ref<UserWordResult> word = Learn("one", 1);
+  ASSERT_TRUE(word);
+  AcMod& model = *voices_->model;
+  const testing::GrammarSpec digits{.words = {{"one", {"wun"}}, {"nine", {"nAn"}}},
+                                    .phrases = {"one", "nine"}};
+  const auto state = [&model](ICtx& context) {
+    MemoryOutputStream learnt, profile;
+    model.ArchiveAdaptation(learnt);
+    model.ArchiveSpeakerProfile(profile);
+    std::vector<ParamValue> values;
+    for (const ParamId id : context.Config().ListSupportedParams()) {
+      values.push_back(context.Config().GetParam(id));
+    }
+    const auto bytes = [](const MemoryOutputStream& out) {
+      return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+    };
+    return std::tuple(bytes(learnt), bytes(profile), values);
+  };
+  const Ref<ICtx> list = testing::MakeWordList(voices_->model, digits);
+  for (const Ref<ICtx>& context : {Ref<ICtx>(testing::MakeGrammar(voices_->model, digits)), list}) {
+    context->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, 1234);
+    context->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 700);
+    const auto before = state(*context);
+    EXPECT_NE(GetConfusion(*word, context), 0u);
+    EXPECT_EQ(state(*context), before);
+  }
+  // The settings have been made when this is found out.
+  const auto before = state(*list);
+  list->LoadOnRecognizer();
+  EXPECT_THROW(FetchConfusionResult(*word, list), InconsistentError);
+  list->UnloadFromRecognizer();
+  EXPECT_EQ(state(*list), before);
+
+  // Somebody searches.
+  (void)model.AddUser();
+  EXPECT_THROW(FetchConfusionResult(*word, list), StateError);
+  model.RemoveUser();
+  EXPECT_EQ(state(*list), before);
+
+  testing::ModelSpec another;
+  another.identity = "another";
+  const Ref<ICtx> foreign =
+      MakeRef<UserWordContext>(std::pmr::new_delete_resource(), testing::LoadModel(another));
+  EXPECT_THROW(FetchConfusionResult(*word, foreign), ArgError);
+}
+
+TEST(ToConfusionTest, FallsWithTheDifference) {
+  for (const auto& [difference, confusion] : {std::pair(-100000, 100u),
+                                              {0, 100u},
+                                              {1, 99u},
+                                              {334, 90u},
+                                              {676, 80u},
+                                              {1032, 70u},
+                                              {10000, 0u},
+                                              {100000, 0u}}) {
+    EXPECT_EQ(ToConfusion(difference), confusion) << difference;
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,158 @@
+#include "search/userword/user_word_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "distance/model/ctx_stream_info.h"
+#include "platform/error.h"
+#include "search/userword/user_word_result_builder.h"
+#include "testing/model_builder.h"
+#include "treectx/user_word_context.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint32_t kDims = 24;
+
+// Two phones. "a" sounds a little different before "b".
+class UserWordDecoderTest : public ::testing::Test {
+ protected:
+  enum : UnitId { kPause = 1, kA, kABeforeB, kB };  // behind the one group state
+
+  UserWordDecoderTest() {
+    spec_.phones = {".", "a", "b", "#"};
+    mixtures_.FillIn(spec_);
+    for (std::size_t i = 0; i < mixtures_.means.size(); ++i) {
+      mixtures_.means[i] = std::array<std::uint8_t, 4>{0, 100, 110, 200}[i / kDims];
+    }
+    PhoneticTree& tree = spec_.tree.emplace();
+    tree.nbrPhones = tree.pausePhone = 3;
+    tree.anyPhone = 4;
+    tree.nbrQuestions = 3;
+    tree.nbrRootsPerPhone = 1;
+    tree.treesPerPhone = treesPerPhone_;
+    tree.answers = answers_;
+    tree.roots = roots_;
+    tree.nodes = nodes_;
+    spec_.userWordBoundaryState = kPause;
+    spec_.unitTable600 = {1, 2};
+  }
+
+  // `levels`: of all features, for ten frames each.
+  static FrameArray MakeFrames(std::initializer_list<int> levels) {
+    FrameArray frames(kDims + 1, std::pmr::new_delete_resource());
+    for (const int level : levels) {
+      for (int i = 0; i < 10; ++i) std::fill_n(frames.Append(), kDims + 1, std::byte(level));
+    }
+    return frames;
+  }
+
+  static DecoderSetup SetupFor(const Ref<AcMod>& model, const FrameArray& frames) {
+    DecoderSetup setup;
+    setup.context = MakeRef<UserWordContext>(std::pmr::new_delete_resource(), model);
+    setup.audioType = testing::FeatureTypeOf(*model);
+    setup.frames = &frames;
+    return setup;
+  }
+
+  const std::vector<std::uint8_t> treesPerPhone_ = {1, 1, 1, 1};
+  const std::vector<std::uint8_t> answers_ = {0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0};
+  const std::vector<std::uint32_t> roots_ = {0, 1, 4, 0};
+  const std::vector<PhoneticTreeNode> nodes_ = {{-128, 0, kPause, 1, 0},
+                                                {1, 0, 0, 1, 2},
+                                                {-128, 0, kA, 1, 0},
+                                                {-128, 0, kABeforeB, 1, 0},
+                                                {-128, 0, kB, 1, 0}};
+  testing::RandomMixtures mixtures_{1, 4, 1, kDims};
+  testing::ModelSpec spec_;
+};
+
+TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
+  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const FrameArray frames = MakeFrames({0, 0, 110, 200, 100, 0, 0});
+  UswDP decoder(SetupFor(model, frames));
+  // Another utterance leaves nothing behind.
+  for (int i = 0; i < 2; ++i) {
+    decoder.Start(0);
+    EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
+    for (std::uint32_t frame = 0; frame < frames.size(); ++frame) decoder.ProcessFrame();
+    decoder.Finish();
+    EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
+    EXPECT_EQ(decoder.path(),
+              (std::vector<UnitStretch>{
+                  {kPause, 0, 20}, {kABeforeB, 20, 30}, {kB, 30, 40}, {kA, 40, 50}}));
+    // Who builds a result twice gets the same.
+    for (int k = 0; k < 2; ++k) {
+      const Ref<IResult> result = UswResultBuilder().Build(decoder, 0, 0);
+      const auto* const word = result->As<UserWordResult>();
+      ASSERT_NE(word, nullptr);
+      EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid);
+      std::vector<std::uint16_t> units(5, kABeforeB);
+      units.insert(units.end(), 5, kB);
+      units.insert(units.end(), 4, kA);
+      for (std::uint16_t& unit : units) unit |= UserWordResult::kUnitOfUserWord;
+      ASSERT_TRUE(word->GetTranscription());
+      EXPECT_TRUE(std::ranges::equal(word->GetTranscription()->phones, units));
+      EXPECT_EQ(word->GetTimesMs().beginMs, 200u);
+      EXPECT_EQ(word->GetTimesMs().endMs, 500u);
+    }
+  }
+}
+
+TEST_F(UserWordDecoderTest, LetsGoOfTheModel) {
+  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const FrameArray frames = MakeFrames({0, 100});
+  {
+    UswDP decoder(SetupFor(model, frames));
+    decoder.Start(0);
+    decoder.Start(0);
+    decoder.ProcessFrame();
+    decoder.ReleaseSearchData();
+    EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
+    EXPECT_THROW(decoder.ProcessFrame(), StateError);
+    decoder.Start(0);
+  }
+  EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
+}
+
+TEST_F(UserWordDecoderTest, NeedsAModelThatSaysWhichPhones) {
+  spec_.unitTable600.clear();
+  const FrameArray frames = MakeFrames({});
+  EXPECT_THROW(UswDP(SetupFor(testing::LoadModel(spec_), frames)), NotSupportedError);
+}
+
+TEST(UserWordContextTest, HasParametersAndOneRecognizer) {
+  UserWordContext context(testing::LoadModel({}));
+  IConfig& config = context.Config();
+  EXPECT_EQ(config.GetParam(kUserWordMinSpeechMs), 240u);
+  for (const auto& [value, isValid] :
+       {std::pair(0u, true), {50, false}, {100, true}, {5001, false}}) {
+    EXPECT_EQ(config.IsParamValueValid(ZR_CTX_PARAM_TSILENCE_FX, value), isValid) << value;
+  }
+  context.LoadOnRecognizer();
+  EXPECT_THROW(context.LoadOnRecognizer(), ArgError);
+  context.UnloadFromRecognizer();
+  context.LoadOnRecognizer();
+}
+
+TEST(UserWordResultTest, KeepsTheAudioOfTheWord) {
+  AudioType type;
+  type.SetPCM16(8000, 10);  // 160 bytes a frame
+  const FrameArray frames(4, std::pmr::new_delete_resource());
+  UserWordResult result({UserWordResult::Status::Valid, 2, 5, {}}, frames, type, nullptr);
+  EXPECT_THROW(result.BorrowAudio(), NotSupportedError);
+  result.ShiftFrames(1);
+  std::vector<std::byte> samples(6 * 160);
+  for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = std::byte(i / 160);
+  EXPECT_THROW(result.SetAudio(std::span(samples).first(samples.size() - 1), 8000), InternalError);
+  EXPECT_FALSE(result.HasAudio());
+  result.SetAudio(samples, 8000);
+  const UserWordResult::Audio audio = result.BorrowAudio();
+  EXPECT_EQ(audio.samplingFrequency, 8000u);
+  EXPECT_TRUE(std::ranges::equal(audio.samples, std::span(samples).subspan(3 * 160)));
+  EXPECT_THROW(result.ShiftFrames(1), InternalError);
+}
+
+}  // namespace
+}  // namespace tessal

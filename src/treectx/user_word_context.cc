@@ -1,0 +1,38 @@
+#include "treectx/user_word_context.h"
+
+#include "context/fst_ctx_params.h"
+#include "context/result_type.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr auto kUserWordType = static_cast<ParamValue>(ResultType::UserWord);
+
+}  // namespace
+
+UserWordContext::UserWordContext(Ref<AcMod> model)
+    : ConfigObject(std::pmr::new_delete_resource()), acMod_(std::move(model)) {
+  params_.AddPublicParam(kUserWordMinSpeechMs, 240, ParameterCheck_NonNegative);
+  params_.AddPublicParam(ZR_CTX_PARAM_TSILENCE_FX, 0, [](ParamValue value) {
+    return value == 0 || (value >= 100 && value <= 5000);
+  });
+  params_.AddPublicParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kUserWordType, [](ParamValue value) {
+    return value == kUserWordType || IsResultType(value);
+  });
+}
+
+void UserWordContext::LoadOnRecognizer() {
+  if (isLoaded_) throw ArgError("hCtx : Cannot load context on 2 recognizers");
+  isLoaded_ = true;
+}
+
+void UserWordContext::UpdateComputedParam(ParamId) {
+  throw NotSupportedError("Computable params are not supported for UswContext!");
+}
+
+std::pmr::vector<ParamId> UserWordContext::ListAllParams() const {
+  throw NotSupportedError("UswContext does not support IConfig_FetchAllParams");
+}
+
+}  // namespace tessal

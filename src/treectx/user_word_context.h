@@ -1,0 +1,44 @@
+// What a recogniser holds while a user teaches it a word: no grammar, but an acoustic model and how
+// long the word must be.
+#pragma once
+
+#include <memory_resource>
+#include <utility>
+
+#include "context/ctx.h"
+#include "platform/config.h"
+
+namespace tessal {
+
+// Less speech than this makes no word: 240 ms.
+inline constexpr ParamId kUserWordMinSpeechMs = 0x21576242;
+
+class UserWordContext final : public ICtx, private ConfigObject {
+ public:
+  explicit UserWordContext(Ref<AcMod> model);
+
+  std::uint32_t GetKind() const override { return CTXKIND_USW; }
+  AcMod* BorrowAcMod() const override { return acMod_.get(); }
+  ICtx* BorrowParentCtx() const override { return nullptr; }
+  void SetParentCtx(Ref<ICtx>) override {}
+  IConfig& Config() override { return *this; }
+  std::uint32_t GetDecodingStrategy() const override { return 0; }
+  bool HasStrings() const override { return false; }
+  bool HasIdMap() const override { return false; }
+  bool HasUserIds() const override { return false; }
+  std::optional<std::string> FetchString(std::uint32_t) override { return std::nullopt; }
+  CtxUserId GetUserId(std::uint32_t) override { return {0, 0}; }
+  void LoadOnRecognizer() override;
+  void UnloadFromRecognizer() override { isLoaded_ = false; }
+  bool IsLoadedOnRecognizer() const override { return isLoaded_; }
+
+ private:
+  void UpdateComputedParam(ParamId id) override;
+  // Hosts see the public parameters only.
+  std::pmr::vector<ParamId> ListAllParams() const override;
+
+  Ref<AcMod> acMod_;
+  bool isLoaded_ = false;
+};
+
+}  // namespace tessal
