@@ -3,7 +3,9 @@
 
 #include <cstring>
 #include <functional>
+#include <iterator>
 #include <random>
+#include <sstream>
 
 #include "context/fst_context.h"
 #include "context/layered_fst_context.h"
@@ -11,9 +13,12 @@
 #include "fst/stored_reader.h"
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
+#include "search/all_contexts.h"
 #include "search/fst/fst_decoder.h"
+#include "search/fuzzy/fuzzy_search_decoder.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
+#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
@@ -37,6 +42,15 @@ class RecognizerSearchTest : public ::testing::Test {
     random_.FillIn(spec_);
     model_ = testing::LoadModel(spec_);
     type_ = testing::FeatureTypeOf(*model_);
+  }
+
+  // Gives the model a state for speech in which words are heard.
+  void AddAnySpeech() {
+    for (std::uint16_t& state : spec_.groups[0]) ++state;
+    spec_.groupStates.push_back(spec_.groupStates[0]);
+    spec_.anySpeechState = 1;
+    spec_.AddWakeUpSymbols();
+    model_ = testing::LoadModel(spec_);
   }
 
   using Frames = std::vector<std::vector<std::byte>>;
@@ -216,6 +230,101 @@ TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
         EXPECT_EQ(result->GetWordUserIds(0).back(), (CtxUserId{0, lastId}));
       }
     }
+  }
+}
+
+// Rows of single words, written as they are said. The table outlives `bytes`.
+Ref<ICtx> MakeTable(const Ref<AcMod>& model, const std::vector<std::string>& rows,
+                    std::vector<std::byte>& bytes) {
+  MemoryOutputStream out;
+  FuzzyMatchCtxCpl compiler(model, &out);
+  compiler.CreateTable(FuzzyMatchTable::Main);
+  const std::uint32_t column = compiler.AddColumn(
+      "dish", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
+  compiler.AddRow();
+  for (const std::string& row : rows) {
+    std::istringstream in(row);
+    const std::vector<std::string> words{std::istream_iterator<std::string>(in), {}};
+    std::vector<TranscriptionItem> ways;
+    for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
+    std::vector<SpeakableData> said;
+    for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
+    compiler.SetColumnSpeakableData(column, said);
+    compiler.AddRow();
+  }
+  compiler.EndTable();
+  compiler.Compile();
+  bytes.assign(out.bytes().begin(), out.bytes().end());
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), model);
+}
+
+// A table is heard in two searches: the first one finds words, the second one the rows in which
+// they stand.
+class RowSearches final : public ISearchServices {
+ public:
+  std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override {
+    return real_.CreateDecoder(setup);
+  }
+  std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) override {
+    return real_.CreateSecondPassBuilder(kind);
+  }
+  std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t kind,
+                                                      ResultType type) override {
+    if (kind == CTXKIND_FUZZYSEARCH) return std::make_unique<Builder>();
+    return real_.CreateResultBuilder(kind, type);
+  }
+  std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx& context) override {
+    return real_.CreateHypInfo(context);
+  }
+  std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) override {
+    return real_.CreatePhoneLoop(setup);
+  }
+  std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource& scores) override {
+    return real_.CreatePrefetcher(scores);
+  }
+  Ref<ICtx> CreateAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis) override {
+    return real_.CreateAlignmentContext(std::move(model), hypothesis);
+  }
+
+ private:
+  struct Builder final : IResultBuilder {
+    Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t) override {
+      const FuzzySearch& search = dynamic_cast<FuzzySearchDP&>(decoder).BorrowSearch();
+      auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 100,
+                                         Ref<ICtx>(decoder.BorrowContext()->BorrowParentCtx()));
+      for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+        NBestHypothesis hypothesis;
+        for (const std::uint32_t row : candidate.rows) {
+          hypothesis.items.emplace_back().text = std::to_string(row);
+        }
+        EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
+      }
+      return result;
+    }
+  };
+  SearchFactory real_;
+};
+
+TEST_F(RecognizerSearchTest, FindsRowsOfATable) {
+  AddAnySpeech();
+  std::vector<std::byte> bytes;
+  const Ref<ICtx> table =
+      MakeTable(model_, {"tost", "salat", "tost kala", "kala salat", "salat tost", "kala"}, bytes);
+  RowSearches searches;
+  Recognizer recognizer(searches);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(table);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (const auto& [said, row] :
+       {std::pair{"##ttoosstt##kkaallaa##", "2"}, std::pair{"##ssaallaatt##ttoosstt##", "4"},
+        std::pair{"##kkaallaa##", "5"}, std::pair{"##################", ""},
+        std::pair{"##ttoosstt##", "0"}}) {
+    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
+    const Ref<NBestResult> result = Recognise(recognizer, frames);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbrHypotheses() != 0 ? *result->FetchHypothesisText(0) : "", row) << said;
   }
 }
 

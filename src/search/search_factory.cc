@@ -8,6 +8,10 @@
 #include "search/fst/fst_hyp_info.h"
 #include "search/fst/fst_result_builder.h"
 #include "search/fst/fst_second_pass.h"
+#include "search/fuzzy/fuzzy_match_decoders.h"
+#include "search/fuzzy/fuzzy_match_result_builder.h"
+#include "search/fuzzy/fuzzy_match_second_pass.h"
+#include "search/fuzzy/fuzzy_search_decoder.h"
 #include "search/lextree/lex_tree_decoder.h"
 #include "search/lextree/lex_tree_hyp_info.h"
 #include "search/lextree/lex_tree_second_pass.h"
@@ -72,6 +76,9 @@ constexpr SearchKind kSearchKinds[] = {
      AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},
     {CTXKIND_USW, Decoder<UswDP>, nullptr, AnyResult<UswResultBuilder>, nullptr},
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
+    {CTXKIND_FUZZYMATCHGUEST, Decoder<FuzzyMatchGuestDP>,
+     SecondPass<FuzzyMatchGuestSecondPassBuilder>, NBestOnly<FuzzyMatchResultBuilder>, nullptr},
+    {CTXKIND_FUZZYSEARCH, Decoder<FuzzySearchDP>, nullptr, nullptr, nullptr},
 };
 
 const SearchKind* Find(std::uint32_t kind) {

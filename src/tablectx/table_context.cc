@@ -148,6 +148,8 @@ void TableContext::UnloadFromRecognizer() {
   if (!IsLoadedOnRecognizer()) throw StateError(GetState());
   if (loadedSpeech_) loadedSpeech_->UnloadFromRecognizer();
   loadedSpeech_ = nullptr;
+  // Of an utterance that was broken off. They hold this table.
+  fuzzy_->BorrowFirstPass().ReleaseSearchRecords();
   Context::UnloadFromRecognizer();
 }
 

@@ -259,7 +259,8 @@ class ModelWriter {
       WriteTree(*spec_.tree);
       return;
     }
-    // Every phone has one tree, which is a leaf; a model without states has no trees.
+    // Every phone has one tree, which is a leaf; a model without states has no trees. The phone "..."
+    // has the state of any speech, if there is one.
     const auto nbrPhones = static_cast<std::uint16_t>(spec_.phones.size());
     const std::uint32_t nbrStates = NbrGroupStates() + spec_.nbrDirectStates;
     const std::vector<std::uint8_t> trees(nbrPhones, nbrStates == 0 ? 0 : 1);
@@ -267,7 +268,9 @@ class ModelWriter {
     std::iota(roots.begin(), roots.end(), 0u);
     std::vector<PhoneticTreeNode> nodes;
     for (std::uint32_t phone = 0; nbrStates != 0 && phone < nbrPhones; phone++) {
-      const std::uint32_t unit = std::min(NbrGroupStates() + phone, nbrStates - 1);
+      const bool isAnySpeech = spec_.phones[phone] == "..." && spec_.anySpeechState != 0;
+      const std::uint32_t unit =
+          isAnySpeech ? spec_.anySpeechState : std::min(NbrGroupStates() + phone, nbrStates - 1);
       nodes.push_back({-128, 0, static_cast<std::uint16_t>(unit), 1, 0});
     }
     const std::vector<std::uint8_t> answers((nbrPhones + 1u) * 2u);

@@ -1,0 +1,62 @@
+#include "search/fuzzy/fuzzy_match_second_pass.h"
+
+#include "context/fst_context.h"
+#include "platform/error.h"
+#include "search/decoder_base.h"
+#include "search/fuzzy/part_results.h"
+#include "tablectx/fuzzy_search_context.h"
+#include "tablectx/table_ctx.h"
+
+namespace tessal {
+namespace {
+
+// How well words fit is measured by what other units cost in the same frames.
+void AddFrameTotals(NBestResult& result, const DecoderBase& search) {
+  if (search.nbrFramesDone() == 0) return;
+  const UnitTotals& totals = search.totals();
+  const std::pair<std::uint32_t, ScoreTotals> lists[] = {
+      {RESULT_FRAMESCORES_SILENCE, totals.silence()},
+      {RESULT_FRAMESCORES_ANYSPEECH, totals.anySpeech()},
+      {RESULT_FRAMESCORES_GARBAGE, totals.garbage()}};
+  for (const auto& [id, list] : lists) {
+    if (result.FindFrameScores(id) != nullptr) continue;
+    result.AddFrameScores(id, 0, list.first(search.nbrFramesDone() + 1));
+  }
+}
+
+// The labels stay as the search left them: the table asks the context that was searched what they
+// mean. Null when nothing was heard.
+Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, std::uint32_t nbrHypotheses,
+                            std::uint32_t endOfSpeechFrame) {
+  const Ref<IResult> result = BuildPartResult(
+      part, CountFor(part, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses), endOfSpeechFrame);
+  if (!result) return nullptr;
+  Ref<NBestResult> words(result->As<NBestResult>());
+  if (!words) throw InternalError(CodeOf(ErrorKind::Internal), "The first search heard no words");
+  if (const auto* const search = dynamic_cast<const DecoderBase*>(part.decoder.get())) {
+    AddFrameTotals(*words, *search);
+  }
+  return words->GetNbrHypotheses() != 0 ? words : nullptr;
+}
+
+}  // namespace
+
+Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                                  std::uint32_t endOfSpeechFrame) {
+  auto& search = dynamic_cast<CompositeDecoder&>(decoder);
+  ICtx& context = *search.BorrowContext();
+  FuzzySearchContext& rows = context.QueryInterface<ITableCtx>()->BorrowFuzzySearchCtx();
+  FuzzyFirstPass& heard = rows.BorrowFirstPass();
+  heard.ReleaseSearchRecords();  // of a search that was broken off
+  for (const CompositeDecoder::Part& part : search.parts()) {
+    Ref<NBestResult> words = FetchWords(part, nbrHypotheses, endOfSpeechFrame);
+    if (!words) continue;
+    if (part.kind != CTXKIND_TREE) {
+      throw InternalError(CodeOf(ErrorKind::Internal), "No words from this kind of context");
+    }
+    heard.MatchResult(std::move(words), PassFlag::Table, CTXKIND_TREE, &context);
+  }
+  return heard.BorrowFirstPassRecords().empty() ? nullptr : Ref<ICtx>(&rows);
+}
+
+}  // namespace tessal

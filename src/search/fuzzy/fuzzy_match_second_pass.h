@@ -1,0 +1,16 @@
+// From the words that were heard to the search for rows: hands them to the table, which is then
+// searched in the second pass.
+#pragma once
+
+#include "search/decoder.h"
+
+namespace tessal {
+
+class FuzzyMatchGuestSecondPassBuilder final : public ISecondPassBuilder {
+ public:
+  // Null when no words were heard. REQUIRES: a FuzzyMatchGuestDP.
+  Ref<ICtx> Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                  std::uint32_t endOfSpeechFrame) override;
+};
+
+}  // namespace tessal
