@@ -1,0 +1,141 @@
+#include "search/matcher/cb_matcher_context.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "platform/error.h"
+#include "testing/full_grammar.h"
+#include "testing/phrases.h"
+#include "testing/word_list_builder.h"
+
+namespace tessal {
+namespace {
+
+using ::testing::ElementsAre;
+
+MemoryResource* const kMemory = std::pmr::new_delete_resource();
+
+testing::GrammarData OneWord() {
+  testing::GrammarData data;
+  data.fst.AddState(0, fst::FSTFlagStateIsTagged);
+  data.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  data.AddWord("?");
+  data.AddWordArc(0, data.AddWord("yes", 5), 1);
+  data.extInfo->AddRule2(0x40000001, "answer", 0);
+  return data;
+}
+
+// `letters`: what the section of the letters has; empty: there is none.
+std::vector<std::byte> Store(testing::GrammarData data, std::vector<std::uint16_t> letters) {
+  const auto grammar =
+      testing::LoadGrammar(testing::StoreGrammar(std::move(data), testing::Form::Words));
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory);
+  writer.SetStreamType(kCbMatcherCtxStream, 0x20000);
+  grammar->Archive(writer);
+  if (!letters.empty()) writer.WriteSection(0x3e074ead, 0x10000, std::as_bytes(std::span(letters)));
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+Ref<CbMatcherContext> Load(std::span<const std::byte> stored) {
+  CtxFactory factory;
+  AddCbMatcherContext(factory);
+  const Ref<ICtx> loaded = factory.Create(
+      BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory), testing::LetterModel());
+  return Ref<CbMatcherContext>(static_cast<CbMatcherContext*>(loaded.get()));
+}
+
+TEST(CbMatcherContext, ComesBackFromItsStream) {
+  const auto matcher = Load(Store(OneWord(), {3, 2, 7, 5}));
+  EXPECT_THAT(matcher->BorrowUnitList(), ElementsAre(2, 7, 5));
+  matcher->Config().SetParam(kNbrMatchedPaths, 4);
+  const auto again = Load(testing::ArchiveToBytes(*matcher));
+  EXPECT_THAT(again->BorrowUnitList(), ElementsAre(2, 7, 5));
+  EXPECT_EQ(again->Config().GetParam(kNbrMatchedPaths), 4u);
+  EXPECT_EQ(again->Config().GetParam(kNbrPathsToMatch), 5u);
+  EXPECT_EQ(testing::PhrasesOf(*again), testing::PhrasesOf(*matcher));
+}
+
+TEST(CbMatcherContext, RefusesWhatItCantUse) {
+  testing::GrammarData withSlot = OneWord();
+  withSlot.extInfo->AddSlot(0x40000002, "slot", std::vector<ExtInfo::SlotEntry>{{0, 1, 0}});
+  const struct {
+    std::vector<std::byte> stored;
+    const char* message;
+  } cases[] = {
+      {Store(OneWord(), {3, 2, 7}), "Invalid context file"},
+      {Store(OneWord(), {1, 2, 7}), "Invalid context file"},
+      {Store(OneWord(), {1, 5000}), "Invalid context file"},  // no such phone
+      {Store(std::move(withSlot), {}), "Context should not contain slots"},
+  };
+  for (const auto& c : cases) {
+    try {
+      Load(c.stored);
+      ADD_FAILURE() << c.message;
+    } catch (const DataError& error) {
+      EXPECT_STREQ(error.what(), c.message);
+    }
+  }
+}
+
+// Damaged streams end in an error, or give a grammar that can be read.
+TEST(CbMatcherContext, SurvivesDamage) {
+  const std::vector<std::byte> stored = Store(OneWord(), {2, 2, 7});
+  for (std::size_t i = 0; i < stored.size(); ++i) {
+    for (const bool isCut : {false, true}) {
+      std::vector<std::byte> damaged = stored;
+      if (isCut) {
+        damaged.resize(i);
+      } else {
+        damaged[i] ^= std::byte{0x41};
+      }
+      try {
+        testing::PhrasesOf(*Load(damaged), 20, 1000);
+      } catch (const Error&) {
+      } catch (const std::runtime_error&) {  // too many phrases
+      }
+    }
+  }
+}
+
+TEST(CbMatcherContext, TellsWhatCanBeDoneWithIt) {
+  const auto matcher = Load(Store(OneWord(), {}));
+  EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_READY);
+  EXPECT_THROW(matcher->CommitUpdate(), StateError);
+  EXPECT_THROW(matcher->UnloadFromRecognizer(), StateError);
+  matcher->BeginUpdate();
+  matcher->BeginUpdate();
+  matcher->CommitUpdate();
+  EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_UPDATE);
+  matcher->LoadOnRecognizer();
+  EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_LOADED);
+  EXPECT_THROW(matcher->LoadOnRecognizer(), StateError);
+  EXPECT_THROW(matcher->BeginUpdate(), StateError);
+  EXPECT_THROW(matcher->CommitUpdate(), StateError);
+  matcher->UnloadFromRecognizer();
+  EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_UPDATE);
+  matcher->CommitUpdate();
+  EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_READY);
+}
+
+TEST(CbMatcherContext, GivesTheHostsDataBack) {
+  int nbrReleased = 0;
+  const auto release = [](void* user) { ++*static_cast<int*>(user); };
+  {
+    const auto matcher = Load(Store(OneWord(), {}));
+    matcher->SetCallbacks({}, &nbrReleased, release);
+    EXPECT_EQ(nbrReleased, 0);
+    matcher->SetCallbacks({}, &nbrReleased, release);
+    EXPECT_EQ(nbrReleased, 1);
+  }
+  EXPECT_EQ(nbrReleased, 2);
+}
+
+}  // namespace
+}  // namespace tessal
