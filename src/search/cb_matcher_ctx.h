@@ -10,6 +10,7 @@
 
 namespace tessal {
 
+class IResult;       // result/result.h
 class NBestResult;   // result/n_best_result.h
 struct LatticePath;  // search/fst/lattice_paths.h
 
@@ -24,6 +25,7 @@ struct MatchGroup {
 
 struct MatchRequest {
   NBestResult& result;      // of the first search
+  IResult* letters;         // that were found in the whole utterance; null: none were sought
   const LatticePath& path;  // the sentence
   const MatchGroup& group;
   HMMDict& dictionary;  // gets the units of what the host says

@@ -1,6 +1,7 @@
 // A host that answers first searches by a script, and grammars for it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <string>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "result/n_best_result.h"
+#include "result/spelled_letters_result.h"
 #include "search/matcher/cb_matcher_context.h"
 
 namespace tessal::testing {
@@ -34,6 +36,7 @@ class MatcherHost {
   // For each question the sentence, with the part in question in brackets.
   std::vector<std::string> heard;
   std::uint32_t nbrFinished = 0;
+  std::string spelled;  // the letters that the last question brought along
 
  private:
   struct Functions;
@@ -50,9 +53,15 @@ struct MatcherHost::Functions {
     return self.failing == function ? 1 : 0;
   }
 
-  static std::uint32_t GiveResults(void* user, NBestResult* result, const LatticePath*,
-                                   const MatchGroup* group) {
+  static std::uint32_t GiveResults(void* user, NBestResult* result, IResult* letters,
+                                   const LatticePath*, const MatchGroup* group) {
     MatcherHost& self = Self(user);
+    self.spelled.clear();
+    if (letters != nullptr) {
+      for (const LetterSegment& segment : letters->As<SpelledLettersResult>()->BorrowSegments()) {
+        self.spelled += std::ranges::max(segment.letters, {}, &SpelledLetter::score).text;
+      }
+    }
     self.next_ = self.nbrSteps_ = 0;
     std::string text;
     const NBestHypothesis& sentence = result->BorrowHypothesis(group->path);
@@ -106,13 +115,19 @@ inline void MatcherHost::Serve(ICtx& matcher) {
   matcher.QueryInterface<ICbMatcherCallbacks>()->SetCallbacks(callbacks, this, nullptr);
 }
 
-// The grammar, stored and loaded again as one with a matcher.
-inline Ref<CbMatcherContext> MakeMatcher(IArchivable& grammar, const Ref<AcMod>& model) {
+// The grammar, stored and loaded again as one with a matcher. Without `letters` the model says what
+// they are.
+inline Ref<CbMatcherContext> MakeMatcher(IArchivable& grammar, const Ref<AcMod>& model,
+                                         std::vector<PhoneId> letters = {}) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   MemoryOutputStream out;
   BlockStreamWriter writer(out, memory);
   writer.SetStreamType(kCbMatcherCtxStream, 0x20000);
   grammar.Archive(writer);
+  if (!letters.empty()) {
+    letters.insert(letters.begin(), static_cast<PhoneId>(letters.size()));
+    writer.WriteSection(0x3e074ead, 0x10000, std::as_bytes(std::span(letters)));
+  }
   writer.Close();
   CtxFactory factory;
   AddCbMatcherContext(factory);

@@ -12,6 +12,7 @@
 #include "result/n_best_result.h"
 #include "search/fst/lattice_paths.h"
 #include "search/matcher/held_fst.h"
+#include "search/spelling/segment_score_dp.h"
 
 namespace tessal {
 namespace {
@@ -19,7 +20,6 @@ namespace {
 constexpr StreamVersion kVersion = 0x20000;
 constexpr SectionId kLettersSection = 0x3e074ead;  // n:u16, then n u16
 constexpr StreamVersion kLettersVersion = 0x10000;
-constexpr ParamId kLetterCost = 0x3bfb3664;
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   if (stream.Type() != kCbMatcherCtxStream) throw DataError("Wrong Buffer Type");
@@ -97,8 +97,8 @@ void CbMatcherContext::AddParams() {
   if (!params_.HasParam(kNbrMatchedPaths)) {
     params_.AddPublicParam(kNbrMatchedPaths, 1, ParameterCheck_NonNegative);
   }
-  if (!params_.HasParam(kLetterCost)) {
-    params_.AddPrivateParam(kLetterCost, 10, ParameterCheck_NoCheck);
+  if (!params_.HasParam(kLetterPenalty)) {
+    params_.AddPrivateParam(kLetterPenalty, 10, ParameterCheck_NoCheck);
   }
   params_.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
                    static_cast<ParamValue>(ResultType::SpelledLetters));
@@ -244,7 +244,8 @@ Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
   }
   void* const user = user_.get();
   Log(RECEVENT_CBMATCHER_GIVE_ENTER);
-  Check(callbacks_->pfgiveresults(user, &request.result, &request.path, &request.group),
+  Check(callbacks_->pfgiveresults(user, &request.result, request.letters, &request.path,
+                                  &request.group),
         "pfgiveresults");
   Log(RECEVENT_CBMATCHER_GIVE_EXIT);
 

@@ -46,9 +46,10 @@ struct MatchRecord {
 
 // The host. Every function gets the user pointer first and returns 0 on success.
 struct CbMatcherCallbacks {
-  // All of it is good until pffinished. The matches replace the group's items of the path.
-  std::uint32_t (*pfgiveresults)(void* user, NBestResult* result, const LatticePath* path,
-                                 const MatchGroup* group);
+  // All of it is good until pffinished. The matches replace the group's items of the path. `letters`
+  // tells what was spelled in the utterance, if anything; null: the matcher has no letters.
+  std::uint32_t (*pfgiveresults)(void* user, NBestResult* result, IResult* letters,
+                                 const LatticePath* path, const MatchGroup* group);
   // The current match; its records are good until another function of the host is called.
   std::uint32_t (*pfborrowmatcherresult)(void* user, const MatchRecord** records,
                                          std::size_t* nbrRecords);

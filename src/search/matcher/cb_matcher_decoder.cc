@@ -1,22 +1,74 @@
 #include "search/matcher/cb_matcher_decoder.h"
 
+#include <utility>
+
+#include "context/fst_ctx_params.h"
+#include "context/layers/host_slots.h"
 #include "platform/error.h"
 #include "search/fst/search_space.h"
 
 namespace tessal {
+namespace {
+
+// The first one that has letters, at any depth; null: none.
+ICtx* FindMatcher(ICtx& context) {
+  if (auto* const matcher = context.QueryInterface<ICbMatcherCtx>()) {
+    return matcher->BorrowUnitList().empty() ? nullptr : &context;
+  }
+  const auto* const slots = context.QueryInterface<ICtxHostSlots>();
+  const std::uint32_t nbrSlots = slots != nullptr ? slots->GetNbrSlots() : 0;
+  for (std::uint32_t i = 0; i < nbrSlots; ++i) {
+    ICtx* const guest = slots->BorrowGuest(i);
+    ICtx* const found = guest != nullptr ? FindMatcher(*guest) : nullptr;
+    if (found != nullptr) return found;
+  }
+  return nullptr;
+}
+
+}  // namespace
 
 CbMatcherDP::CbMatcherDP(const DecoderSetup& setup)
     : fst_(setup, std::make_unique<FstSearchSpace<1>>()) {
   if (setup.context->GetDecodingStrategy() != 0) {
     throw NotSupportedError("Matchers need grammars that are searched forward.");
   }
+  const IConfig& config = setup.context->Config();
+  givesSpelledLetters_ =
+      config.HasParam(kGivesSpelledLetters) && config.GetParam(kGivesSpelledLetters) != 0;
+  if (ICtx* const matcher = FindMatcher(*setup.context)) {
+    DecoderSetup forLetters = setup;
+    forLetters.context = Ref<ICtx>(matcher);
+    letters_ = std::make_unique<SegmentScoreDP>(forLetters);
+  }
 }
 
-void CbMatcherDP::Start(std::uint32_t firstFrame) { fst_.Start(firstFrame); }
-void CbMatcherDP::ProcessFrame() { fst_.ProcessFrame(); }
-void CbMatcherDP::Finish() { fst_.Finish(); }
-void CbMatcherDP::ReleaseSearchData() { fst_.ReleaseSearchData(); }
-bool CbMatcherDP::IsLimitExceeded() const { return fst_.IsLimitExceeded(); }
-void CbMatcherDP::Stop() noexcept { fst_.Stop(); }
+void CbMatcherDP::Start(std::uint32_t firstFrame) {
+  fst_.Start(firstFrame);
+  if (letters_) letters_->Start(firstFrame);
+}
+
+void CbMatcherDP::ProcessFrame() {
+  fst_.ProcessFrame();
+  if (letters_) letters_->ProcessFrame();
+}
+
+void CbMatcherDP::Finish() {
+  fst_.Finish();
+  if (letters_) letters_->Finish();
+}
+
+void CbMatcherDP::ReleaseSearchData() {
+  fst_.ReleaseSearchData();
+  if (letters_) letters_->ReleaseSearchData();
+}
+
+bool CbMatcherDP::IsLimitExceeded() const {
+  return fst_.IsLimitExceeded() || (letters_ && letters_->IsLimitExceeded());
+}
+
+void CbMatcherDP::Stop() noexcept {
+  fst_.Stop();
+  if (letters_) letters_->Stop();
+}
 
 }  // namespace tessal

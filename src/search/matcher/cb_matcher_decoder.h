@@ -1,10 +1,14 @@
 // The first search of grammars with a matcher: of one alone, or of one that has it in a slot.
+//
+// Two searches run side by side: that of the grammar, and one that finds letters, for hosts that can
+// do more with these than with words.
 #pragma once
 
 #include <memory>
 
 #include "search/cb_matcher_ctx.h"
 #include "search/fst/fst_decoder.h"
+#include "search/spelling/segment_score_dp.h"
 
 namespace tessal {
 
@@ -28,9 +32,15 @@ class CbMatcherDP final : public IDecoder {
 
   // --- for builders ---
   FSTDP& fst() noexcept { return fst_; }
+  // Null: no matcher has letters.
+  SegmentScoreDP* letters() noexcept { return letters_.get(); }
+  // Whether letters are the result, where there are any, and not the words of the grammar.
+  bool GivesSpelledLetters() const noexcept { return givesSpelledLetters_; }
 
  private:
   FSTDP fst_;
+  std::unique_ptr<SegmentScoreDP> letters_;
+  bool givesSpelledLetters_ = false;
 };
 
 }  // namespace tessal

@@ -18,6 +18,7 @@
 #include "search/matcher/cb_matcher_decoder.h"
 #include "search/matcher/held_fst.h"
 #include "search/matcher/match_network.h"
+#include "search/spelling/spelled_letters_result_builder.h"
 
 namespace tessal {
 namespace {
@@ -38,13 +39,15 @@ bool IsOf(const Guest& guest, const LatticeElement& element) {
 // All paths of a first search, and what they are made into.
 class MatchedGrammar {
  public:
+  // `letters` may be null.
   MatchedGrammar(ICtx& first, HMMDict& dictionary, NBestResult& heard,
-                 const std::vector<LatticePath>& paths)
+                 const std::vector<LatticePath>& paths, IResult* letters)
       : first_(first),
         model_(*first.BorrowAcMod()),
         dictionary_(dictionary),
         heard_(heard),
         paths_(paths),
+        letters_(letters),
         network_(model_.GetHeader().wordPenalty) {}
 
   // Null: a host gave no answer.
@@ -210,7 +213,7 @@ class MatchedGrammar {
     std::span<const fst::Label> units;
     if (group.guest != nullptr) units = group.guest->units;
     return group.matcher->BuildFst(
-        {heard_, paths_[group.part.path], group.part, dictionary_, units});
+        {heard_, letters_, paths_[group.part.path], group.part, dictionary_, units});
   }
 
   ICtx& first_;
@@ -218,6 +221,7 @@ class MatchedGrammar {
   HMMDict& dictionary_;
   NBestResult& heard_;
   const std::vector<LatticePath>& paths_;
+  IResult* letters_;
   MatchNetwork network_;
   std::vector<Group> groups_;
 };
@@ -264,8 +268,9 @@ Ref<NBestResult> MakeResult(const std::vector<LatticePath>& paths, const HMMDict
 }  // namespace
 
 Ref<ICtx> CbMatcherSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
-                                            std::uint32_t) {
-  FSTDP& search = dynamic_cast<CbMatcherDP&>(decoder).fst();
+                                            std::uint32_t endOfSpeechFrame) {
+  auto& searches = dynamic_cast<CbMatcherDP&>(decoder);
+  FSTDP& search = searches.fst();
   auto& first = dynamic_cast<FstContext&>(*search.BorrowContext());
   first.SetResult(nullptr);
   if (!search.CloseLattice()) return nullptr;
@@ -276,7 +281,12 @@ Ref<ICtx> CbMatcherSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbr
   const auto dictionary = std::make_shared<HMMDict>(*FindHmmDict(first), 0);
   const Ref<NBestResult> heard = MakeResult(paths, *dictionary, first);
   first.SetResult(heard);
-  Ref<fst::FST> grammar = MatchedGrammar(first, *dictionary, *heard, paths).Build();
+  Ref<IResult> letters;
+  if (searches.letters() != nullptr) {
+    letters =
+        SpelledLettersResultBuilder().Build(*searches.letters(), nbrHypotheses, endOfSpeechFrame);
+  }
+  Ref<fst::FST> grammar = MatchedGrammar(first, *dictionary, *heard, paths, letters.get()).Build();
   const bool hasAnswer = grammar != nullptr;
 
   const auto context = fst::MakeFST<SimpleFstContext>(Ref<AcMod>(first.BorrowAcMod()));

@@ -303,5 +303,33 @@ TEST_F(CbMatcherTest, AsksAboutAsManySentencesAsTheMatcherWants) {
   EXPECT_EQ(host_.heard.back(), "play [a n a ]now ");
 }
 
+// Hosts get the letters of the utterance, too; and without a second search they can be the result.
+TEST_F(CbMatcherTest, FindsLettersBesideTheWords) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto words =
+      testing::LoadGrammar(testing::StoreGrammar(LetterGrammar(), testing::Form::Words));
+  std::vector<PhoneId> letters;
+  for (PhoneId letter = 1; letter <= 26; ++letter) letters.push_back(letter);
+  const auto matcher = testing::MakeMatcher(*words, testing::LetterModel(), letters);
+  host_.Serve(*matcher);
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", matcher, false);
+  host_.matches = {{{"Bob", {"bob"}, 70}}};
+  EXPECT_EQ(Recognise(*commands, ".call.bob."), "call/3 Bob/70 ");
+  EXPECT_EQ(host_.spelled, "calbob");
+
+  for (const ParamValue givesLetters : {0, 1}) {
+    commands->Config().SetParam(kGivesSpelledLetters, givesLetters);
+    MatrixScores scores(Say(".call.bob."));
+    const auto search = factory_.CreateDecoder(SetupFor(commands, scores));
+    testing::Decode(*search, scores);
+    const Ref<IResult> result =
+        factory_.CreateResultBuilder(commands->GetKind(), ResultType::NBest)
+            ->Build(*search, 3, kNoFrame);
+    EXPECT_EQ(result->As<SpelledLettersResult>() != nullptr, givesLetters == 1);
+    EXPECT_EQ(result->As<NBestResult>() != nullptr, givesLetters == 0);
+  }
+}
+
 }  // namespace
 }  // namespace tessal
