@@ -1,0 +1,32 @@
+#include "treectx/spelling/letter_penalty_map.h"
+
+#include <algorithm>
+
+#include "platform/error.h"
+#include "treectx/spelling/spell_alphabet.h"
+
+namespace tessal {
+
+LetterPenaltyMap::LetterPenaltyMap(std::string_view letters,
+                                   std::span<const std::uint32_t> penalties) {
+  const std::string_view text = letters;
+  for (const std::uint32_t penalty : penalties) {
+    if (letters.empty()) throw ArgError("penalties");
+    const std::size_t offset = text.size() - letters.size();
+    const std::optional<char32_t> letter = TakeUtf8Character(letters);
+    if (!letter) {
+      throw DataError("letters in penalty map: byte " +
+                      std::to_string(static_cast<unsigned char>(text[offset])) + " at " +
+                      std::to_string(offset));
+    }
+    penalties_.emplace_back(*letter, penalty);
+  }
+}
+
+std::uint32_t LetterPenaltyMap::Find(char32_t letter, std::uint32_t otherwise) const noexcept {
+  const auto found =
+      std::ranges::find(penalties_, letter, &decltype(penalties_)::value_type::first);
+  return found != penalties_.end() ? found->second : otherwise;
+}
+
+}  // namespace tessal

@@ -1,0 +1,58 @@
+#include "treectx/spelling/spell_names.h"
+
+#include <algorithm>
+
+namespace tessal {
+
+void SpellNames::Append(std::span<const LetterNumber> letters, CtxUserId id) {
+  const auto shared = std::ranges::mismatch(letters, last_).in1 - letters.begin();
+  const auto label = letters.subspan(static_cast<std::size_t>(shared));
+  const bool isSame = size() != 0 && label.empty() && letters.size() == last_.size();
+  if (isSame && records_[size() - 1].id == id) return;
+  records_.back() = {static_cast<std::int16_t>(shared), static_cast<std::uint16_t>(label.size()), 0,
+                     static_cast<std::uint32_t>(letters_.size()), id};
+  records_.emplace_back();
+  letters_.insert(letters_.end(), label.begin(), label.end());
+  last_.assign(letters.begin(), letters.end());
+  maxLength_ = std::max(maxLength_, static_cast<std::uint32_t>(letters.size()));
+}
+
+void SpellNames::Link() noexcept {
+  records_.back().skip = size();
+  for (std::uint32_t i = size(); i-- > 0;) {
+    records_[i].skip = EndOfBranch(i, records_[i].depth + 1);
+  }
+}
+
+std::optional<SpellNames::Place> SpellNames::Find(
+    std::span<const LetterNumber> letters) const noexcept {
+  if (size() == 0) return std::nullopt;
+  std::uint32_t record = 0;
+  for (int at = 0; at < static_cast<int>(letters.size());) {
+    const SpellRecord& here = records_[record];
+    if (at < here.end() && GetLetter(here, at) == letters[static_cast<std::size_t>(at)]) {
+      ++at;
+      continue;
+    }
+    // The next name that shares all letters up to here, and no more.
+    record = at == here.depth ? here.skip : EndOfBranch(record, at + 1);
+    if (records_[record].depth != at) return std::nullopt;
+  }
+  return Place{record, static_cast<std::uint32_t>(letters.size())};
+}
+
+LetterString SpellNames::FetchLetters(Place place) const {
+  LetterString letters;
+  for (std::uint32_t record = 0;; ++record) {
+    // Names in branches that end before the place share nothing with it that isn't known.
+    while (records_[record].skip <= place.record) record = records_[record].skip;
+    const std::span<const LetterNumber> label = GetLabel(records_[record]);
+    letters.resize(static_cast<std::size_t>(records_[record].depth));
+    letters.insert(letters.end(), label.begin(), label.end());
+    if (record == place.record) break;
+  }
+  letters.resize(place.nbrLetters);
+  return letters;
+}
+
+}  // namespace tessal

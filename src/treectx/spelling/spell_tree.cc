@@ -1,0 +1,272 @@
+#include "treectx/spelling/spell_tree.h"
+
+#include <algorithm>
+#include <array>
+#include <exception>
+#include <memory_resource>
+#include <tuple>
+#include <utility>
+
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr StreamType BINBLOCKSPELLTREE_STREAMTYPE = 0x17ac8d77;
+constexpr StreamVersion kStreamVersion = 0x20000;
+constexpr SectionId kParamsSection = 0x470d95c1;
+constexpr SectionId kNamesSection = 0x17acd46d;
+constexpr SectionId kLettersSection = 0x17acd645;
+constexpr StreamVersion kSectionVersion = 0x10000;
+
+constexpr std::uint8_t kEnd = 255;  // depth and length behind the last record
+constexpr const char* kDamaged = "invalid spelling tree data";
+
+Section OpenSection(const BlockStreamReader& stream, SectionId id, const char* missing) {
+  std::optional<Section> section = stream.OpenSection(id, 0);
+  if (!section) throw DataError(missing);
+  if (!IsVersionAccepted(section->version(), kSectionVersion)) {
+    throw VersionError(kSectionVersion, section->version());
+  }
+  return std::move(*section);
+}
+
+// Names in the order of the tree: by their letters in UTF-16, then by id. Those without id are last.
+class NameOrder {
+ public:
+  explicit NameOrder(const SpellAlphabet& alphabet) {
+    for (std::size_t i = 0; i < alphabet.size(); ++i) {
+      order_[i] = alphabet.OrderOf(static_cast<LetterNumber>(i));
+    }
+  }
+  bool operator()(std::span<const LetterNumber> a, CtxUserId aId, std::span<const LetterNumber> b,
+                  CtxUserId bId) const noexcept {
+    const auto [atA, atB] = std::ranges::mismatch(a, b);
+    if (atA != a.end() && atB != b.end()) return order_[*atA] < order_[*atB];
+    return std::tuple(a.size(), aId.high, aId.low) < std::tuple(b.size(), bId.high, bId.low);
+  }
+  bool operator()(const SpellNames::Name& a, const SpellNames::Name& b) const noexcept {
+    return (*this)(a.letters, a.id, b.letters, b.id);
+  }
+
+ private:
+  std::array<std::uint32_t, SpellAlphabet::kMaxUnits> order_{};
+};
+
+}  // namespace
+
+SpellTree::SpellTree(std::uint32_t nbrIdBits) : ConfigObject(std::pmr::new_delete_resource()) {
+  params_.AddPublicReadOnlyParam(SPELLTREE_PARAM_IDBITS, nbrIdBits);
+}
+
+SpellTree::SpellTree(const BlockStreamReader& stream) : SpellTree(32) {
+  stream.CheckType(BINBLOCKSPELLTREE_STREAMTYPE, kStreamVersion,
+                   "Invalid type of spelltree buffer.");
+  params_.LoadAllParamsFromBinaryBuffer(
+      OpenSection(stream, kParamsSection,
+                  "invalid spelling tree data, the parameter section is missing")
+          .bytes());
+  alphabet_ = SpellAlphabet(OpenSection(stream, kLettersSection, kDamaged).bytes());
+  ReadNames(OpenSection(stream, kNamesSection, kDamaged).bytes());
+}
+
+void SpellTree::CheckIsEdited() const {
+  if (isReady_) throw StateError(GetState());
+}
+
+void SpellTree::BeginEdit() {
+  if (!isReady_) throw StateError(GetState());
+  isReady_ = false;
+}
+
+void SpellTree::EndEdit() {
+  CheckIsEdited();
+  isReady_ = true;
+}
+
+std::size_t SpellTree::GetHeaderSize() const {
+  const ParamValue nbrIdBits = GetParam(SPELLTREE_PARAM_IDBITS);
+  return nbrIdBits == 0 ? 5 : nbrIdBits <= 32 ? 9 : 13;
+}
+
+void SpellTree::CheckId(CtxUserId id) const {
+  const std::size_t header = GetHeaderSize();
+  const bool fits = id == CtxUserId() || header == 13 || (header == 9 && id.high == 0);
+  // All ones in 32 bits mean that there is no id.
+  if (!fits || (header == 9 && id == CtxUserId{0, 0xFFFFFFFF})) {
+    throw LimitError("Some ID exceeds the set ID range.");
+  }
+}
+
+void SpellTree::AddStrings(std::span<const std::string_view> names,
+                           std::span<const CtxUserId> ids) {
+  CheckIsEdited();
+  if (!ids.empty() && ids.size() != names.size()) throw ArgError("ids");
+  std::vector<SpellNames::Name> added;
+  std::exception_ptr failure;
+  try {
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      const CtxUserId id = ids.empty() ? CtxUserId() : ids[i];
+      CheckId(id);
+      if (names[i].empty()) throw DataError("Input strings array contains empty string");
+      const auto beginsLetter = [](char byte) { return (byte & 0xC0) != 0x80; };
+      if (std::ranges::count_if(names[i], beginsLetter) > std::ptrdiff_t{SpellNames::kMaxLength}) {
+        throw LimitError("Name is too long");
+      }
+      added.push_back({alphabet_.AddText(names[i]), id});
+    }
+  } catch (const Error&) {
+    failure = std::current_exception();
+  }
+  Merge(std::move(added));
+  if (failure) std::rethrow_exception(failure);
+}
+
+void SpellTree::Merge(std::vector<SpellNames::Name> names) {
+  const NameOrder isBefore(alphabet_);
+  std::ranges::sort(names, isBefore);
+  SpellNames merged;
+  auto next = names.begin();
+  names_.ForEach([&](std::span<const LetterNumber> letters, CtxUserId id) {
+    for (; next != names.end() && isBefore(next->letters, next->id, letters, id); ++next) {
+      merged.Append(next->letters, next->id);
+    }
+    merged.Append(letters, id);
+  });
+  for (; next != names.end(); ++next) merged.Append(next->letters, next->id);
+  merged.Link();
+  names_ = std::move(merged);
+}
+
+void SpellTree::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
+  CheckIsEdited();
+  const BlockStreamReader stream(std::move(update), std::pmr::new_delete_resource());
+  if (refusal != nullptr) {
+    *refusal = stream.Type() != BINBLOCKSPELLTREE_STREAMTYPE          ? UpdateRefusal::WrongType
+               : !IsVersionAccepted(stream.Version(), kStreamVersion) ? UpdateRefusal::WrongVersion
+                                                                      : UpdateRefusal::None;
+    if (*refusal != UpdateRefusal::None) return;
+  }
+  const SpellTree other(stream);
+  if (other.names_.size() == 0) return;
+  if (other.GetHeaderSize() != GetHeaderSize()) {
+    throw NotSupportedError("merging trees with different id sizes currently not supported");
+  }
+  const LetterString theirs = other.alphabet_.ListLetters();
+  const LetterString ours = alphabet_.AddText(other.alphabet_.ToUtf8(theirs));
+  std::array<LetterNumber, SpellAlphabet::kMaxUnits> numbers{};
+  for (std::size_t i = 0; i < theirs.size(); ++i) numbers[theirs[i]] = ours[i];
+  std::vector<SpellNames::Name> names;
+  other.names_.ForEach([&](std::span<const LetterNumber> letters, CtxUserId id) {
+    names.push_back({{letters.begin(), letters.end()}, id});
+    for (LetterNumber& letter : names.back().letters) letter = numbers[letter];
+  });
+  Merge(std::move(names));
+}
+
+void SpellTree::ReadNames(std::span<const std::byte> stored) {
+  ByteReader reader(stored, kDamaged);
+  const std::size_t header = GetHeaderSize();
+  std::array<bool, SpellAlphabet::kMaxUnits + 1> isLetter{};
+  for (const LetterNumber letter : alphabet_.ListLetters()) isLetter[letter] = true;
+  LetterString name;
+  while (true) {
+    const std::uint8_t depth = reader.U8();
+    const std::uint8_t length = reader.U8();
+    reader.Skip(3);  // follows from the depths
+    CtxUserId id;
+    if (header > 5) id.low = reader.U32();
+    if (header > 9) {
+      id.high = reader.U32();
+    } else if (id.low != 0xFFFFFFFF) {
+      id.high = 0;
+    }
+    if (depth == kEnd && length == kEnd) break;
+    const std::span<const std::byte> label = reader.Bytes(length);
+    const std::size_t size = std::size_t{depth} + length;
+    reader.Check(depth <= name.size() && size != 0 && size <= SpellNames::kMaxLength);
+    name.resize(depth);
+    for (const std::byte letter : label) {
+      name.push_back(std::to_integer<LetterNumber>(letter));
+      reader.Check(isLetter[name.back()]);
+    }
+    names_.Append(name, id);
+  }
+  names_.Link();
+}
+
+void SpellTree::Archive(BlockStreamWriter& writer) {
+  const std::size_t header = GetHeaderSize();
+  std::vector<std::uint64_t> places;
+  std::uint64_t size = 0;
+  for (std::uint32_t i = 0; i <= names_.size(); ++i) {
+    places.push_back(size);
+    size += header + names_[i].length;
+  }
+  ByteWriter records;
+  for (std::uint32_t i = 0; i < names_.size(); ++i) {
+    const SpellRecord& record = names_[i];
+    const std::uint64_t skip = places[record.skip] - places[i];
+    if (skip >= 1u << 24) throw LimitError("Too many names begin with the same letters");
+    records.U8(static_cast<std::uint8_t>(record.depth));
+    records.U8(static_cast<std::uint8_t>(record.length));
+    records.U16(static_cast<std::uint16_t>(skip));
+    records.U8(static_cast<std::uint8_t>(skip >> 16));
+    if (header > 5) records.U32(record.id.low);
+    if (header > 9) records.U32(record.id.high);
+    records.Bytes(std::as_bytes(names_.GetLabel(record)));
+  }
+  records.U8(kEnd);
+  records.U8(kEnd);
+  for (std::size_t i = 2; i < header; ++i) records.U8(0);
+  ByteWriter letters;
+  alphabet_.Write(letters);
+
+  if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKSPELLTREE_STREAMTYPE, kStreamVersion);
+  writer.WriteSection(kParamsSection, kSectionVersion, params_.WriteBinaryBuffer().bytes());
+  writer.WriteSection(kNamesSection, kSectionVersion, records.bytes());
+  writer.WriteSection(kLettersSection, kSectionVersion, letters.bytes());
+}
+
+SpellTree::NameKind SpellTree::ClassifyName(std::string_view name) const {
+  const std::optional<LetterString> letters = alphabet_.Find(name);
+  const auto place = letters ? names_.Find(*letters) : std::nullopt;
+  if (!place) return NameKind::Unknown;
+  const bool isEnd = names_[place->record].end() == static_cast<int>(place->nbrLetters);
+  return isEnd ? NameKind::Branch : NameKind::Beginning;
+}
+
+std::vector<SpellTreeMatch> SpellTree::FindPartialName(std::string_view beginning, bool inGroups,
+                                                       bool withText) const {
+  if (inGroups && !withText) throw ArgError("partialName");
+  const std::optional<LetterString> letters = alphabet_.Find(beginning);
+  const auto place = letters ? names_.Find(*letters) : std::nullopt;
+  std::vector<SpellTreeMatch> matches;
+  if (!place) return matches;
+
+  const int given = static_cast<int>(place->nbrLetters);
+  LetterString name =
+      names_.FetchLetters({place->record, static_cast<std::uint32_t>(names_[place->record].depth)});
+  for (std::uint32_t i = place->record; i == place->record || names_[i].depth >= given;) {
+    const SpellRecord& record = names_[i];
+    const std::span<const LetterNumber> label = names_.GetLabel(record);
+    name.resize(static_cast<std::size_t>(record.depth));
+    name.insert(name.end(), label.begin(), label.end());
+    SpellTreeMatch match{.text = std::nullopt, .id = record.id};
+    int end = record.end();
+    for (++i; inGroups && names_[i].depth > given; ++i) {
+      ++match.nbrNames;
+      if (names_[i].depth >= end) continue;
+      end = names_[i].depth;
+      match.isCutShort = true;
+      match.id = {};
+    }
+    if (withText) {
+      match.text = alphabet_.ToUtf8(std::span(name).first(static_cast<std::size_t>(end)));
+    }
+    matches.push_back(std::move(match));
+  }
+  return matches;
+}
+
+}  // namespace tessal

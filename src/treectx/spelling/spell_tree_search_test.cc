@@ -1,0 +1,193 @@
+#include "treectx/spelling/spell_tree_search.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory_resource>
+#include <random>
+#include <set>
+
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+constexpr std::uint64_t kNever = 1'000'000'000;
+
+struct Said {
+  std::map<char, std::uint32_t> costs;
+  std::uint32_t insertion;
+};
+
+Ref<SpellTree> MakeTree(const std::set<std::string>& names) {
+  const Ref<SpellTree> tree = MakeRef<SpellTree>(std::pmr::new_delete_resource(), 32u);
+  const std::vector<std::string_view> views(names.begin(), names.end());
+  std::vector<CtxUserId> ids;
+  for (std::uint32_t i = 0; i < views.size(); ++i) ids.push_back({0, i});
+  tree->AddStrings(views, ids);
+  return tree;
+}
+
+// The plain distance to one name. So many letters of a name must have been said that the first
+// columns of its rows can't be used.
+std::uint64_t DistanceTo(std::string_view name, const std::vector<Said>& said, std::size_t nbrFree,
+                         const std::map<char, std::uint32_t>& deletions) {
+  std::vector<std::vector<std::uint64_t>> table(
+      name.size() + 1, std::vector<std::uint64_t>(said.size() + 1, kNever));
+  for (std::size_t i = 0; i <= name.size(); ++i) {
+    const std::size_t further = i > nbrFree + 1 ? i - nbrFree - 1 : 0;
+    for (std::size_t j = further - (further + 1) / 4; j <= said.size(); ++j) {
+      std::uint64_t& cost = table[i][j];
+      if (i == 0 && j == 0) cost = 0;
+      if (j > 0) cost = std::min(cost, table[i][j - 1] + said[j - 1].insertion);
+      if (i > 0) cost = std::min(cost, table[i - 1][j] + deletions.at(name[i - 1]));
+      if (i > 0 && j > 0) {
+        const auto heard = said[j - 1].costs.find(name[i - 1]);
+        const std::uint32_t match = heard != said[j - 1].costs.end() ? heard->second : 3000;
+        cost = std::min(cost, table[i - 1][j - 1] + match);
+      }
+    }
+  }
+  return table[name.size()][said.size()];
+}
+
+class SpellTreeSearchTest : public ::testing::Test {
+ protected:
+  std::uint32_t Below(std::size_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
+
+  void SayNext() {
+    Said& said = said_.emplace_back();
+    std::uint32_t lowest = kNotHeard;
+    char best = 0;
+    positions_.emplace_back();
+    for (const char& letter : letters_) {
+      if (Below(2) == 0) continue;
+      const std::uint32_t cost = Below(2900);
+      said.costs[letter] = cost;
+      positions_.back().push_back({cost, {&letter, 1}});
+      if (cost < lowest) best = letter;
+      lowest = std::min(lowest, cost);
+    }
+    said.insertion = best == 'a' ? 1500 : 2000;
+    if (best == 0) {
+      positions_.back() = {{100, "x"}};  // no name has it
+      said.insertion = 2000;
+    }
+  }
+
+  static constexpr std::uint32_t kNotHeard = 3000;
+  const std::string letters_ = "abcd";
+  std::mt19937 random_;
+  std::vector<Said> said_;
+  std::vector<SpellTreeSearch::Position> positions_;
+};
+
+// With room for everything, names and beginnings cost what they cost one by one, whether letters
+// come one by one or at once.
+TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
+  const std::map<char, std::uint32_t> deletions = {
+      {'a', 2000}, {'b', 900}, {'c', 2000}, {'d', 2000}};
+  for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    random_.seed(seed);
+    said_.clear();
+    positions_.clear();
+    std::set<std::string> names;
+    for (std::uint32_t n = 1 + Below(40); n > 0; --n) {
+      std::string name;
+      for (std::uint32_t i = 1 + Below(14); i > 0; --i) name += letters_[Below(i < 5 ? 4 : 2)];
+      names.insert(name);
+    }
+    for (std::uint32_t n = Below(14); n > 0; --n) SayNext();
+
+    SpellTreeSearch search;
+    search.SetParam(kSpellSearchSize, 0);
+    search.SetInsertionPenalties("ax", std::vector<std::uint32_t>{1500, 2000});
+    search.SetDeletionPenalties("b", std::vector<std::uint32_t>{900});
+    const Ref<SpellTree> tree = MakeTree(names);
+    search.SetSpellTree(tree);
+    for (std::span rest(positions_); !rest.empty();) {
+      const std::size_t count = std::min<std::size_t>(rest.size(), 1 + Below(5));
+      search.AddLetterHypotheses(rest.first(count));
+      rest = rest.subspan(count);
+      if (Below(2) == 0) (void)search.FetchResults(Below(2) == 0, true, 3);
+    }
+
+    std::set<std::pair<std::uint64_t, std::string>> expected, found;
+    for (const std::string& name : names) {
+      const std::uint64_t cost = DistanceTo(name, said_, 4, deletions);
+      if (cost < kNever) expected.emplace(cost, name);
+    }
+    std::uint32_t last = 0;
+    for (const SpellTreeSearchResult& result : search.FetchResults(false, true, 1000)) {
+      found.emplace(result.score, *result.text);
+      EXPECT_EQ(result.id.low, std::distance(names.begin(), names.find(*result.text)));
+      EXPECT_GE(result.score, last);
+      last = result.score;
+    }
+    EXPECT_EQ(found, expected);
+
+    // All beginnings, each as long as its names agree.
+    std::map<std::string, std::pair<std::uint64_t, std::uint32_t>> texts, foundTexts;
+    for (const std::string& name : names) {
+      for (std::size_t n = 1; n <= name.size(); ++n) {
+        const std::string begin = name.substr(0, n);
+        const std::uint64_t cost = DistanceTo(begin, said_, 4, deletions);
+        if (cost >= kNever) continue;
+        std::string text = name;
+        std::uint32_t nbrNames = 0;
+        for (const std::string& other : names) {
+          if (!other.starts_with(begin)) continue;
+          text.erase(std::ranges::mismatch(text, other).in1, text.end());
+          ++nbrNames;
+        }
+        const auto [known, isNew] = texts.try_emplace(text, cost, nbrNames);
+        if (!isNew) known->second.first = std::min(known->second.first, cost);
+      }
+    }
+    for (const SpellTreeSearchResult& result : search.FetchResults(true, true, 1000)) {
+      foundTexts[*result.text] = {result.score, result.nbrNames};
+    }
+    EXPECT_EQ(foundTexts, texts);
+  }
+}
+
+TEST_F(SpellTreeSearchTest, GoesOnBehindAPrefix) {
+  SpellTreeSearch search;
+  EXPECT_THROW(search.Reset(), StateError);
+  const Ref<SpellTree> tree = MakeTree({"anna", "annabel", "bert", "hannah"});
+  search.SetSpellTree(tree);
+  EXPECT_THROW(search.SetParam(kSpellSearchSize, 0), StateError);
+  SpellTreeSearch other;
+  EXPECT_THROW(other.SetSpellTree(tree), StateError);
+
+  EXPECT_THROW(search.StartFromPrefix("x"), DataError);
+  ASSERT_TRUE(search.StartFromPrefix("anna"));
+  EXPECT_THROW(search.StartFromPrefix("anna"), StateError);
+  const std::vector<SpellTreeSearch::Position> said = {{{0, "b"}}, {{0, "e"}}, {{0, "l"}}};
+  search.AddLetterHypotheses(said);
+  const auto results = search.FetchResults(false, true, 1);
+  ASSERT_EQ(results.size(), 1u);
+  EXPECT_EQ(results[0].text, "annabel");
+  EXPECT_EQ(results[0].score, 0u);
+  EXPECT_EQ(results[0].normalizedScore, 0);
+
+  search.Reset();
+  EXPECT_FALSE(search.StartFromPrefix("nn"));
+  EXPECT_THROW(search.FetchResults(true, false, 1), ArgError);
+  search.ReleaseSpellTree();
+  other.SetSpellTree(tree);
+}
+
+TEST(LetterCostTest, FollowsTheLogarithm) {
+  for (std::uint32_t part = 0; part <= 10000; ++part) {
+    const double share = part / 10000.0;
+    const double expected = share > 0.00101 ? -868 * std::log(share) : 6000;
+    ASSERT_NEAR(LetterCost(part, 10000), expected, 3) << part;
+  }
+}
+
+}  // namespace
+}  // namespace tessal
