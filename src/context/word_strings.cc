@@ -51,11 +51,15 @@ WordStrings WordStrings::FlatList() {
   return strings;
 }
 
-WordStrings WordStrings::OwnPool() {
+WordStrings WordStrings::OwnPool() { return FromPool(std::make_shared<StringPool>(), {}); }
+
+WordStrings WordStrings::FromPool(std::shared_ptr<IStringPool> pool,
+                                  std::vector<std::uint32_t> keys) {
   WordStrings strings;
-  strings.pool_ = std::make_shared<StringPool>();
+  strings.pool_ = std::move(pool);
   strings.ownsPool_ = true;
   strings.hasKeyMap_ = true;
+  strings.keys_ = std::move(keys);
   return strings;
 }
 

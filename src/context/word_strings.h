@@ -34,6 +34,8 @@ class WordStrings {
   static WordStrings FlatList();
   // With a pool of its own.
   static WordStrings OwnPool();
+  // With a pool that came with the keys of its words and now belongs to them.
+  static WordStrings FromPool(std::shared_ptr<IStringPool> pool, std::vector<std::uint32_t> keys);
 
   // From the sections of a stored grammar. With a pool of the host, the stream must not have texts
   // of its own, and its keys must be good for the pool.

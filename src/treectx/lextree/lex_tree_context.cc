@@ -31,11 +31,6 @@ const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   return stream;
 }
 
-std::uint32_t DictionaryFlagsOf(std::uint16_t treeType) noexcept {
-  if (treeType == 0) return 0;
-  return treeType == 1 ? HMMDICT_FLAG_KEYTABLE | HMMDICT_FLAG_CENTREONLY : HMMDICT_FLAG_KEYTABLE;
-}
-
 WordStrings MakeTexts(const LexTreeSpec& spec) {
   if (!spec.hasTexts) return WordStrings();
   WordStrings texts = WordStrings::OwnPool();
@@ -45,17 +40,12 @@ WordStrings MakeTexts(const LexTreeSpec& spec) {
 
 // .START - <start> - entry of the rule - (phrases) - exit of the rule
 LexTreeParts MakeEmptyParts(const AcMod& model, const LexTreeSpec& spec, WordStrings& texts) {
-  const PhoneticTree& phones = model.BorrowPhoneticTree();
-  auto dictionary = std::make_unique<HMMDict>(&model, DictionaryFlagsOf(spec.treeType));
-  LexicalTree tree({spec.treeType, phones.anyPhone, phones.anyPhone}, phones.pausePhone,
-                   *dictionary);
-  const LexTreeParts::Path silence{tree.nodes()[PrefixTree::kRoot].entry};
-  if ((*dictionary)[silence.front()].units().empty()) {
+  LexTreeParts parts =
+      LexTreeParts::MakeEmpty(model, spec.treeType, spec.hasTexts, spec.hasUserIds);
+  const LexTreeParts::Path silence{parts.tree.nodes()[PrefixTree::kRoot].entry};
+  if ((*parts.dictionary)[silence.front()].units().empty()) {
     throw DataError("The silence between words has no units");
   }
-  LexTreeParts parts{
-      std::move(dictionary), std::move(tree), WordNetwork(spec.hasTexts, spec.hasUserIds), {}};
-
   WordNetwork& network = parts.network;
   const auto addNode = [&](const std::string& text, WordNetwork::Flags flags) {
     return network.AddNode(spec.hasTexts ? texts.Add(text) : WordNetwork::kNoId, WordNetwork::kNoId,

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <utility>
 
+#include "distance/model/ac_mod.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -31,6 +32,11 @@ constexpr SectionId BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS = 0x15c18a9a;
 constexpr SectionId BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO = 0x17331780;
 
 constexpr std::size_t kMaxPacked = 3;
+
+std::uint32_t DictionaryFlagsOf(std::uint16_t treeType) noexcept {
+  if (treeType == 0) return 0;
+  return treeType == 1 ? HMMDICT_FLAG_KEYTABLE | HMMDICT_FLAG_CENTREONLY : HMMDICT_FLAG_KEYTABLE;
+}
 
 // The only section of its id.
 Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
@@ -84,6 +90,14 @@ PathInfo DescribePath(const LexicalTree& tree, WordEndId wordEnd) {
 
 }  // namespace
 
+LexTreeParts LexTreeParts::MakeEmpty(const AcMod& model, std::uint16_t treeType, bool hasTexts,
+                                     bool hasUserIds) {
+  const PhoneticTree& phones = model.BorrowPhoneticTree();
+  auto dictionary = std::make_unique<HMMDict>(&model, DictionaryFlagsOf(treeType));
+  LexicalTree tree({treeType, phones.anyPhone, phones.anyPhone}, phones.pausePhone, *dictionary);
+  return {std::move(dictionary), std::move(tree), WordNetwork(hasTexts, hasUserIds), {}};
+}
+
 LexTreeParts LexTreeParts::Read(const BlockStreamReader& stream, const AcMod* model) {
   const Buffer hmmDict = FetchOnly(stream, BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT,
                                    "Buffer is missing section "
@@ -112,22 +126,24 @@ LexTreeParts LexTreeParts::Read(const BlockStreamReader& stream, const AcMod* mo
   auto dictionary = std::make_unique<HMMDict>(hmmDict.bytes(), model);
   LexicalTree tree(lexTree.bytes(), *dictionary);
   WordNetwork network(fsm.bytes());
-  RuleNames names(rules.bytes(), network);
-  LexTreeParts parts{std::move(dictionary), std::move(tree), std::move(network), std::move(names)};
+  LexTreeParts parts{std::move(dictionary), std::move(tree), std::move(network), {}};
   ReadPronunciations(pronunciations.bytes(), parts);
   CheckWordEnds(wordEnds.bytes(), parts);
-  if (parts.tree.GetStartNode() == LexicalTree::kNoNode) {
-    throw DataError("Error in lextree section");
-  }
-  for (const RuleNames::Grammar& grammar : parts.rules.grammars()) {
+  parts.ReadRules(rules.bytes());
+  return parts;
+}
+
+void LexTreeParts::ReadRules(std::span<const std::byte> block) {
+  if (tree.GetStartNode() == LexicalTree::kNoNode) throw DataError("Error in lextree section");
+  rules = RuleNames(block, network);
+  for (const RuleNames::Grammar& grammar : rules.grammars()) {
     for (const RuleNames::Rule& rule : grammar.rules) {
       for (const RuleNames::Place& place : rule.places) {
-        parts.network.SetFlags(place.entry, WordNetwork::kBoundary, true);
-        parts.network.SetFlags(place.exit, WordNetwork::kBoundary, true);
+        network.SetFlags(place.entry, WordNetwork::kBoundary, true);
+        network.SetFlags(place.exit, WordNetwork::kBoundary, true);
       }
     }
   }
-  return parts;
 }
 
 void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numbers) const {

@@ -25,6 +25,9 @@ struct LexTreeParts {
   WordNetwork network;
   RuleNames rules;
 
+  // Without nodes and pronunciations. `treeType` is PhoneContexts::type.
+  static LexTreeParts MakeEmpty(const AcMod& model, std::uint16_t treeType, bool hasTexts,
+                                bool hasUserIds);
   // Reads the sections of a stored grammar. DataError for one that is missing or damaged, or
   // without a start node, with which nothing could be recognised. `model` may be null and must
   // outlive the parts.
@@ -32,6 +35,10 @@ struct LexTreeParts {
   // All sections but the names of the rules, behind which the texts stand.
   void Write(BlockStreamWriter& writer, std::span<const WordNetwork::NodeId> numbers) const;
   void WriteRules(BlockStreamWriter& writer, std::span<const WordNetwork::NodeId> numbers) const;
+
+  // The last step of building: takes the names of the rules from a block as in rule_block.h.
+  // DataError when it is damaged or doesn't fit, or when no utterance could begin.
+  void ReadRules(std::span<const std::byte> block);
 
   LexTreeParts Copy() const;
   // Takes in another grammar, whose start rules then follow the start word of this one. `texts` are

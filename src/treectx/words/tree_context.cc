@@ -18,7 +18,7 @@ namespace tessal {
 namespace {
 
 using ContextMode = WordTree::ContextMode;
-using Path = std::vector<HMMDict::EntryId>;
+using Path = WordPath;
 
 constexpr std::uint32_t kNoId = TreeContextParts::kNoId;
 constexpr std::uint32_t kIdOutOfMap = 0x1f8cc6b0;
@@ -45,8 +45,25 @@ PhoneId FindAnySpeech(const AcMod& model) {
   return units[0][0];
 }
 
-TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::uint32_t treeType,
-                                std::uint32_t maxWords) {
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  stream.CheckType(kTreeCtxStream, kTreeCtxVersion, "Wrong Buffer Type");
+  return stream;
+}
+
+// Half a list is none.
+template <class Read>
+auto ReadAtOnce(const Read& read) {
+  try {
+    return read();
+  } catch (const StreamInterrupted&) {
+    throw DataError("Stream can not be interrupted");
+  }
+}
+
+}  // namespace
+
+TreeContextParts MakeEmptyTreeParts(const AcMod& model, std::uint32_t options,
+                                    std::uint32_t treeType, std::uint32_t maxWords) {
   if (treeType >= std::size(kTreeTypes)) throw NotSupportedError("unexpected tdTree type");
   const TreeType& type = kTreeTypes[treeType];
   auto dictionary = std::make_unique<HMMDict>(&model, type.dictionaryFlags);
@@ -63,47 +80,11 @@ TreeContextParts MakeEmptyParts(const AcMod& model, std::uint32_t options, std::
   return {std::move(dictionary), WordTree(root, type.mode, maxWords), {}, {{}}};
 }
 
-const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
-  stream.CheckType(kTreeCtxStream, kTreeCtxVersion, "Wrong Buffer Type");
-  return stream;
-}
-
-// Half a list is none.
-template <class Read>
-auto ReadAtOnce(const Read& read) {
-  try {
-    return read();
-  } catch (const StreamInterrupted&) {
-    throw DataError("Stream can not be interrupted");
-  }
-}
-
-// Calls `visit` with every way to say the words: a pronunciation of each, with a pause between.
-template <class Visit>
-void ForEachWay(const std::vector<std::vector<Path>>& words, HMMDict::EntryId pause,
-                const Visit& visit) {
-  std::vector<std::size_t> choice(words.size());
-  Path way;
-  for (std::size_t turned = 1; turned != 0;) {
-    way.clear();
-    for (std::size_t i = 0; i < words.size(); ++i) {
-      if (i != 0) way.push_back(pause);
-      const Path& path = words[i][choice[i]];
-      way.insert(way.end(), path.begin(), path.end());
-    }
-    visit(way);
-    turned = words.size();
-    while (turned != 0 && ++choice[turned - 1] == words[turned - 1].size()) choice[--turned] = 0;
-  }
-}
-
-}  // namespace
-
 TreeContext::TreeContext(Ref<AcMod> model, std::uint32_t options, std::uint32_t treeType,
                          std::uint32_t maxWords)
     : Context(model,
               (options & TREECTX_OPT_FLATLIST) != 0 ? WordStrings::FlatList() : WordStrings()),
-      parts_(MakeEmptyParts(*model, options, treeType, maxWords)) {
+      parts_(MakeEmptyTreeParts(*model, options, treeType, maxWords)) {
   AddTreeParams((options & TREECTX_OPT_PLACEHOLDER) != 0 ? 1 : 0);
 }
 

@@ -30,6 +30,10 @@ inline constexpr std::uint32_t TREECTX_OPT_FLATLIST = 2;  // words have texts
 inline constexpr std::uint32_t TREECTX_OPT_TRIMSTART = 4;
 inline constexpr std::uint32_t TREECTX_OPT_TRIMEND = 8;
 
+// What an empty list consists of; see the first constructor of TreeContext.
+TreeContextParts MakeEmptyTreeParts(const AcMod& model, std::uint32_t options,
+                                    std::uint32_t treeType, std::uint32_t maxWords);
+
 struct TreeCtxWord {
   std::string_view text;
   std::uint32_t userId = 0xFFFFFFFF;         // all ones: none

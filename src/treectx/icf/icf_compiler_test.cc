@@ -1,0 +1,177 @@
+#include "treectx/icf/icf_compiler.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory_resource>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "testing/icf_writer.h"
+#include "testing/lex_tree_builder.h"
+#include "testing/neighbour_model.h"
+#include "testing/phrases.h"
+#include "testing/word_list_builder.h"
+
+namespace tessal {
+namespace {
+
+using namespace testing;
+using ::testing::ElementsAre;
+using Units = std::vector<UnitId>;
+
+const RuleDef kPhrases{"g", "<phrases>"};
+
+const Ref<AcMod>& Model() {
+  static const Ref<AcMod> model = LoadNeighbourModel("abcdef");
+  return model;
+}
+
+const GrammarSpec kGrammar{
+    .words = {{"play", {"ab", "ba"}, 7}, {"stop", {"cd"}, 8}, {"Ann", {"a"}}, {"Bob", {"fade"}, 9}},
+    .phrases = {"play Ann", "play Bob", "stop", "Bob", "play Ann Bob"}};
+
+template <class T>
+Ref<T> Compile(std::span<const std::byte> stream, const IcfTarget& target) {
+  const BlockStreamReader reader(OpenMemoryReader(stream, std::pmr::new_delete_resource()),
+                                 std::pmr::new_delete_resource());
+  const Ref<ICtx> ctx = CompileIcfStream(reader, Model(), target);
+  return Ref<T>(dynamic_cast<T*>(ctx.get()));
+}
+template <class T>
+Ref<T> Compile(const IcfSpec& spec, const IcfTarget& target) {
+  return Compile<T>(WriteIcf(*Model(), spec), target);
+}
+
+// What is said, in the words of the grammar, and one way to say it.
+struct Said {
+  std::vector<std::string> words;
+  Units units;
+  friend auto operator<=>(const Said&, const Said&) = default;
+};
+
+std::string NameOf(const std::string& text, std::uint32_t userId) {
+  return userId == 0xFFFFFFFF ? text : text + "=0:" + std::to_string(userId);
+}
+
+// Every phrase as the model gives each of its pronunciations alone, with `neighbour` around it.
+std::multiset<Said> Expected(const GrammarSpec& spec, PhoneId neighbour) {
+  const PhoneticTree& tree = Model()->BorrowPhoneticTree();
+  std::multiset<Said> all;
+  for (const std::string& phrase : spec.phrases) {
+    std::vector<Said> ways(1);
+    std::istringstream texts(phrase);
+    for (std::string text; texts >> text;) {
+      const auto word = std::ranges::find(spec.words, text, &GrammarWord::text);
+      std::vector<Said> longer;
+      for (const Said& way : ways) {
+        for (const std::string& pronunciation : word->pronunciations) {
+          std::pmr::vector<UnitId> units;
+          tree.MapPhonesToUnitsInContext(Model()->FetchTranscriptionUnits(pronunciation)[0],
+                                         neighbour, neighbour, kStartsWord | kEndsWord, units,
+                                         nullptr);
+          longer.push_back(way);
+          longer.back().words.push_back(NameOf(text, word->userId.value_or(0xFFFFFFFF)));
+          longer.back().units.insert(longer.back().units.end(), units.begin(), units.end());
+        }
+      }
+      ways = longer;
+    }
+    all.insert(ways.begin(), ways.end());
+  }
+  return all;
+}
+
+std::multiset<Said> SaidIn(SimpleFstContext& ctx) {
+  std::multiset<Said> all;
+  for (const Phrase& phrase : PhrasesOf(ctx)) all.insert({phrase.words, phrase.units});
+  return all;
+}
+
+std::multiset<Said> SaidIn(LexTreeContext& ctx) {
+  std::multiset<Said> all;
+  for (const LexTreePhrase& phrase : PhrasesOfRule(ctx, kPhrases)) {
+    std::vector<Said> ways(1);
+    for (const LexTreePhraseWord& word : phrase) {
+      std::vector<Said> longer;
+      for (const Said& way : ways) {
+        for (const Units& units : word.pronunciations) {
+          longer.push_back(way);
+          longer.back().words.push_back(NameOf(word.text.value_or(""), word.userId));
+          longer.back().units.insert(longer.back().units.end(), units.begin(), units.end());
+        }
+      }
+      ways = longer;
+    }
+    all.insert(ways.begin(), ways.end());
+  }
+  return all;
+}
+
+std::multiset<Said> SaidIn(TreeContext& ctx) {
+  std::multiset<Said> all;
+  const std::uint16_t pause = ctx.GetTree().GetEntry(PrefixTree::kRoot);
+  for (const WordTreeWay& way : WaysOf(ctx.GetTree())) {
+    Said said;
+    for (const std::uint32_t word : way.words) {
+      said.words.push_back(NameOf(ctx.FetchString(word).value_or(""), ctx.GetUserId(word).low));
+    }
+    for (const std::uint16_t entry : way.entries) {
+      if (entry == pause) continue;
+      for (const UnitId unit : ctx.GetHmmDict()[entry].units()) said.units.push_back(unit);
+    }
+    all.insert(said);
+  }
+  return all;
+}
+
+constexpr IcfTarget kToFst{CTXKIND_FST};
+constexpr IcfTarget kToLexTree{CTXKIND_LEXTREE};
+constexpr IcfTarget kToWordTree{CTXKIND_TREE, 0, 3};
+
+TEST(IcfCompilerTest, MakesTheSamePhrasesOfEveryKind) {
+  const PhoneticTree& phones = Model()->BorrowPhoneticTree();
+  for (const bool hasBytes : {false, true}) {
+    for (const bool isSwapped : {false, true}) {
+      IcfSpec spec = MakeIcf(*Model(), kGrammar, true);
+      spec.hasBytes = hasBytes;
+      spec.isSwapped = isSwapped;
+      EXPECT_EQ(SaidIn(*Compile<SimpleFstContext>(spec, kToFst)),
+                Expected(kGrammar, phones.anyPhone));
+      EXPECT_EQ(SaidIn(*Compile<LexTreeContext>(spec, kToLexTree)),
+                Expected(kGrammar, phones.anyPhone));
+
+      spec = MakeIcf(*Model(), kGrammar, false);
+      spec.hasBytes = hasBytes;
+      spec.isSwapped = isSwapped;
+      EXPECT_EQ(SaidIn(*Compile<TreeContext>(spec, kToWordTree)),
+                Expected(kGrammar, phones.pausePhone));
+    }
+  }
+}
+
+TEST(IcfCompilerTest, RefusesDamagedStreams) {
+  for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
+    const IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
+    const std::vector<std::byte> whole = WriteIcf(*Model(), spec);
+    for (std::size_t size = 0; size != whole.size(); ++size) {
+      EXPECT_THROW(Compile<ICtx>(std::span(whole).first(size), target), Error) << size;
+    }
+    // Whatever a single byte says, there is a grammar or an error.
+    for (std::size_t at = 0; at != whole.size(); ++at) {
+      for (const int change : {0x01, 0x80, 0xFF}) {
+        std::vector<std::byte> damaged = whole;
+        damaged[at] ^= static_cast<std::byte>(change);
+        try {
+          Compile<ICtx>(damaged, target);
+        } catch (const Error&) {
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,104 @@
+#include <memory>
+#include <memory_resource>
+#include <utility>
+#include <vector>
+
+#include "context/word_transcription.h"
+#include "fst/compiler/compact_rnd.h"
+#include "fst/flat.h"
+#include "fst/packed/packed_fst.h"
+#include "platform/error.h"
+#include "treectx/icf/icf_compiler.h"
+#include "treectx/lextree/fst_ctx_bnf_info.h"
+
+namespace tessal {
+namespace {
+
+using NodeId = IcfGrammar::NodeId;
+
+// The network of words: behind a node the search is in the state of the same number.
+Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rules) {
+  fst::FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
+    std::uint32_t flags = fst::FSTFlagStateIsTagged;
+    for (const NodeId follower : grammar.followers[node]) {
+      if (follower == grammar.end) {
+        flags |= fst::FSTFlagStateIsFinal;
+      } else if (grammar.IsRule(follower)) {
+        builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+      } else {
+        const auto [begin, end] = grammar.pronunciations.GetRange(follower);
+        for (std::uint32_t p = begin; p != end; ++p)
+          builder.AddArc(node, {follower, p, follower, 0});
+      }
+    }
+    const auto* const place = rules.FindNodePair(node);
+    if (place != nullptr && place->entry.node == node) flags |= fst::FSTFlagStateLabelsSlot;
+    builder.AddState(node, flags);
+  }
+  return builder.Finish();
+}
+
+Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId anyPhone,
+                                          HMMDict& dictionary) {
+  const std::uint32_t count = grammar.pronunciations.GetRange(grammar.GetNbrNodes() - 1).second;
+  const auto transcriptions = fst::MakeFST<FstTranscriptions>(count);
+  std::vector<std::uint16_t> symbols;
+  for (std::uint32_t p = 0; p != count; ++p) {
+    const TranscriptionType type = grammar.pronunciations.Fetch(p, symbols);
+    transcriptions->Set(p, MakeWordTranscription({type, {}, symbols}, anyPhone, dictionary));
+  }
+  return transcriptions;
+}
+
+std::shared_ptr<const ExtInfo> MakeExtInfo(const IcfGrammar& grammar, FstCtxBnfInfo& rules,
+                                           fst::FST& network) {
+  std::vector<BnfNodeRecord> records;
+  for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
+    const fst::StateId state = network.GetMappedStateId(node);
+    if (!grammar.IsRule(node) || state == fst::kNoState) continue;
+    const bool isFirst = std::ranges::binary_search(grammar.followers[0], node);
+    records.push_back({node, state, state, 0, static_cast<std::uint16_t>(isFirst ? 1 : 0)});
+  }
+  rules.ResolveNodes(records);
+  auto info = std::make_shared<ExtInfo>();
+  rules.BuildExtInfo(rules.FetchRuleNames(RULEDEF_SELECT_RULES | RULEDEF_SELECT_STARTRULES), *info);
+  return info;
+}
+
+}  // namespace
+
+Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
+  if (!grammar.HasNames() && !grammar.idMapping) {
+    throw DataError("ID mapping is missing from ICF stream!");
+  }
+  if (!grammar.rules) {
+    throw DataError(
+        "Buffer is missing section BINBLOCKCTXICF_SECTIONID_BNFINFO or section occurs more than "
+        "once");
+  }
+  FstCtxBnfInfo rules(*grammar.rules, false);
+  const PhoneticTree& phones = model->BorrowPhoneticTree();
+  auto dictionary = std::make_shared<HMMDict>(model.get());
+  // The pause is the first entry of every dictionary.
+  dictionary->GetContextUnitEntry(phones.anyPhone, phones.pausePhone, phones.anyPhone,
+                                  kStartsWord | kEndsWord);
+  const auto transcriptions = MakeTranscriptions(grammar, phones.anyPhone, *dictionary);
+  const Ref<fst::FSTFlat> network = fst::FSTCompactRnd_CreateFromFST(
+      MakeSyntax(grammar, rules), transcriptions, model->GetHeader().wordPenalty);
+  network->SortArcs();
+  const Ref<fst::FST> packed = fst::FSTPacked3::FromFST(*network, fst::kPackedFast);
+  auto info = MakeExtInfo(grammar, rules, *packed);
+
+  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), std::move(model),
+                                                 std::move(grammar.texts));
+  context->SetHmmDict(std::move(dictionary));
+  context->SetFst(packed);
+  context->SetExtInfo(std::move(info));
+  auto& ids = grammar.idMapping ? grammar.idMapping : grammar.userIds;
+  if (ids) context->SetIdTable(std::move(*ids));
+  return context;
+}
+
+}  // namespace tessal
