@@ -20,6 +20,9 @@
 #include "search/matcher/cb_matcher_second_pass.h"
 #include "search/phone_loop.h"
 #include "search/plugin_decoder.h"
+#include "search/spelling/two_ctx_decoder.h"
+#include "search/spelling/wrapped_lex_tree_decoder.h"
+#include "search/spelling/wrapped_lex_tree_second_pass.h"
 #include "search/state_prefetcher.h"
 #include "search/tree/tree_decoder.h"
 #include "search/tree/tree_hyp_info.h"
@@ -60,6 +63,10 @@ std::unique_ptr<IResultBuilder> NBestOnly(ResultType type) {
   return type == ResultType::NBest ? std::make_unique<T>() : nullptr;
 }
 template <class T>
+std::unique_ptr<IResultBuilder> LettersOnly(ResultType type) {
+  return type == ResultType::SpelledLetters ? std::make_unique<T>() : nullptr;
+}
+template <class T>
 std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
   return std::make_unique<T>(context);
 }
@@ -71,6 +78,9 @@ constexpr SearchKind kSearchKinds[] = {
      HypInfo<TreeHypInfo>},
     {CTXKIND_LEXTREE, Decoder<LexTreeDP>, SecondPass<LexTreeSecondPassBuilder>, nullptr,
      HypInfo<LexTreeHypInfo>},
+    {CTXKIND_WRAPPEDLEXTREE, Decoder<WrappedLexTreeDP>, SecondPass<WrappedLexTreeSecondPassBuilder>,
+     nullptr, nullptr},
+    {CTXKIND_TWOCTX, Decoder<TwoCtxDP>, nullptr, LettersOnly<TwoCtxResultBuilder>, nullptr},
     {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
     {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
      AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},

@@ -1,13 +1,30 @@
 #include "recognizer/net/search_nodes.h"
 
 #include <algorithm>
+#include <memory_resource>
 
 #include "context/fst_context.h"
 #include "distance/model/speaker_profile.h"
 #include "platform/error.h"
 #include "result/n_best_result.h"
+#include "result/spelled_letters_result.h"
 
 namespace tessal {
+namespace {
+
+// Of a first search that has found nothing.
+Ref<IResult> MakeEmptyResult(const IDecoder& search) {
+  const Ref<ICtx> context(search.BorrowContext());
+  if (context->GetKind() != CTXKIND_WRAPPEDLEXTREE) {
+    return MakeEmptyNBestResult(context, search.IsLimitExceeded(), search.IsStopped());
+  }
+  auto letters = MakeRef<SpelledLettersResult>(std::pmr::new_delete_resource(), 0u, 0u, 0u,
+                                               LetterScale::Cost, context);
+  letters->Finalize();
+  return letters;
+}
+
+}  // namespace
 
 // ForwardNode
 
@@ -173,8 +190,7 @@ void ResultNode::Process() {
   context_ =
       builder->Build(decoder_, from.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS), silenceStart_);
   if (context_ == nullptr) {
-    Send(ResultReported{
-        MakeEmptyNBestResult(Ref<ICtx>(&first), decoder_.IsLimitExceeded(), decoder_.IsStopped())});
+    Send(ResultReported{MakeEmptyResult(decoder_)});
     return;
   }
   IConfig& to = context_->Config();

@@ -372,9 +372,9 @@ std::uint32_t LexTreeDP::Step(std::uint32_t) {
 
   std::swap(now_, next_);
   total_ += normaliser_;
-  normaliser_ = best_ == CostOf(kDead) ? 0 : best_;
+  const Cost before = std::exchange(normaliser_, best_ == CostOf(kDead) ? 0 : best_);
   CollectHistory();
-  return 0;
+  return static_cast<std::uint32_t>(before);
 }
 
 // The best path may wait. Returns whether it does, and not only for the first word.

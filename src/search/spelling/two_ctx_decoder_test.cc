@@ -1,0 +1,130 @@
+#include "search/spelling/two_ctx_decoder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <memory_resource>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "search/search_factory.h"
+#include "testing/neighbour_model.h"
+#include "testing/spelled_letters.h"
+
+namespace tessal {
+namespace {
+
+using ::testing::ElementsAre;
+using testing::MatrixScores;
+using testing::Sound;
+
+Ref<WrappedLexTreeContext> MakeLetters(const Ref<AcMod>& model) {
+  const testing::GrammarSpec spec{
+      .words = {{"A", {"a"}, 10}, {"B", {"b"}, 20}, {"C", {"c"}, 30}, {"D", {"d"}, 40}},
+      .phrases = {"A", "B", "C", "D"},
+      .isLoop = true};
+  return testing::LoadWrappedLexTree(testing::WrapLexTree(*testing::MakeLexTree(model, spec)),
+                                     model);
+}
+
+// As a recogniser does it, in two passes.
+Ref<SpelledLettersResult> Hear(ICtx& context, MatrixScores& scores) {
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
+  DecoderSetup setup;
+  setup.context = Ref<ICtx>(&context);
+  setup.scores = &scores;
+  setup.frames = &frames;
+  setup.audioType.SetPCM16(16000, 10);
+  SearchFactory factory;
+  std::unique_ptr<IDecoder> search = factory.CreateDecoder(setup);
+  EXPECT_EQ(search->BorrowContext(), &context);
+  testing::Decode(*search, scores);
+  const std::uint32_t count = context.Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS);
+  setup.context =
+      factory.CreateSecondPassBuilder(context.GetKind())->Build(*search, count, kNoFrame);
+  search->ReleaseSearchData();
+  search = factory.CreateDecoder(setup);
+  testing::Decode(*search, scores);
+  const auto type = static_cast<ResultType>(context.Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
+  const Ref<IResult> result =
+      factory.CreateResultBuilder(CTXKIND_TWOCTX, type)->Build(*search, 1, kNoFrame);
+  return Ref<SpelledLettersResult>(result->As<SpelledLettersResult>());
+}
+
+std::vector<std::string> TextsOf(const LetterSegment& segment) {
+  std::vector<std::string> texts;
+  for (const SpelledLetter& letter : segment.letters) texts.push_back(letter.text);
+  return texts;
+}
+
+// With alternatives, a letter twice, pauses and none, and one that ends with the sound.
+TEST(TwoCtxDPTest, DecidesEachLetterOfASpelling) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  const Ref<WrappedLexTreeContext> letters = MakeLetters(model);
+  MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
+                                                 {20, {{'b', 20}, {'c', 30}, {'a', 50}}},
+                                                 {10, {{'.', 20}}},
+                                                 {25, {{'a', 20}, {'d', 25}}},
+                                                 {20, {{'d', 20}, {'b', 40}}},
+                                                 {10, {{'.', 20}}},
+                                                 {20, {{'d', 20}, {'a', 21}}}}));
+  const Ref<SpelledLettersResult> result = Hear(*letters, scores);
+  ASSERT_TRUE(result->IsFinalized());
+  EXPECT_EQ(result->BorrowCtx(), letters.get());
+  EXPECT_EQ(result->GetScale(), LetterScale::Cost);
+  const std::span<const LetterSegment> segments = result->BorrowSegments();
+  ASSERT_EQ(segments.size(), 4u);
+  EXPECT_THAT(TextsOf(segments[0]), ElementsAre("B", "C", "A", "D"));
+  EXPECT_THAT(TextsOf(segments[1]), ElementsAre("A", "D"));
+  EXPECT_THAT(TextsOf(segments[2]), ElementsAre("D", "B", "A", "C"));
+  EXPECT_THAT(TextsOf(segments[3]), ElementsAre("D", "A", "B", "C"));
+  // The pause behind a letter is its own.
+  const LetterPlace places[] = {{10, 40}, {40, 65}, {65, 95}, {95, 115}};
+  for (std::size_t i = 0; i != 4; ++i) {
+    EXPECT_EQ((LetterPlace{segments[i].begin, segments[i].end}), places[i]);
+  }
+  EXPECT_EQ(segments[0].letters[1].id, 30u);
+  EXPECT_EQ(segments[0].letters[1].score, 20u * 30 + 10 * 20);
+  EXPECT_EQ(result->GetScore(), 20u * scores.nbrFrames());
+  EXPECT_GT(result->GetInfo(), 9900u);
+}
+
+TEST(TwoCtxDPTest, HearsNothingInSilence) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  const Ref<WrappedLexTreeContext> letters = MakeLetters(model);
+  // Too short for a letter.
+  MatrixScores scores(testing::ToScores(*model, {{30, {{'.', 20}}}, {8, {{'a', 20}}}}));
+  const Ref<SpelledLettersResult> result = Hear(*letters, scores);
+  EXPECT_TRUE(result->IsFinalized());
+  EXPECT_TRUE(result->BorrowSegments().empty());
+}
+
+// Against the formula in floating point. Scores are weighed in steps of 8.
+TEST(TwoCtxDPTest, WeighsLettersBesideEachOther) {
+  const std::pair<std::vector<std::uint32_t>, std::uint32_t> cases[] = {
+      {{500}, 4'000'000'000},
+      {{500}, 500},
+      {{500}, 100},
+      {{1000, 1000, 1000, 1200, 2024, 3500}, 1100},
+      {{0, 10, 70'000, 4'000'000'000}, 66'000}};
+  for (const auto& [scores, silence] : cases) {
+    const double best = std::min(scores.front(), silence);
+    const auto weightOf = [&](double score) { return std::exp((best - score) / 1000); };
+    double sum = weightOf(silence);
+    for (const std::uint32_t score : std::set(scores.begin(), scores.end())) sum += weightOf(score);
+    const std::vector<std::uint32_t> costs = LetterCosts(scores, silence);
+    ASSERT_EQ(costs.size(), scores.size());
+    for (std::size_t i = 0; i != scores.size(); ++i) {
+      const double part = weightOf(scores[i]) / sum;
+      EXPECT_NEAR(costs[i], part > 0.001 ? -868 * std::log(part) : 6000, 12) << scores[i];
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tessal

@@ -1,0 +1,169 @@
+#include "search/spelling/wrapped_lex_tree_context.h"
+
+#include <memory_resource>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "context/fst_ctx_params.h"
+#include "context/result_type.h"
+#include "platform/error.h"
+
+namespace tessal {
+namespace {
+
+using NodeId = WordNetwork::NodeId;
+
+constexpr StreamVersion kVersion = 0x20000;
+// So many of the best sentences say where letters may lie.
+constexpr ParamValue kNbrSentences = 100;
+constexpr ParamValue kMaxActive = 1500;
+// Units of words that are no phones: all components of their mixtures count.
+constexpr UnitId kFullUnit = 0x8000;
+
+const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
+  stream.CheckType(kWrappedLexTreeCtxStream, kVersion, "Wrong Buffer Type");
+  return stream;
+}
+
+Ref<LexTreeContext> LoadLetters(const CtxFactory::Source& source) {
+  const auto stream = source.stream.OpenSubStream(BINBLOCKLEXTREECONTEXT_STREAMTYPE, 0);
+  if (!stream) throw DataError("Missing lexical tree in wrapped context");
+  return MakeRef<LexTreeContext>(
+      std::pmr::new_delete_resource(),
+      CtxFactory::Source{*stream, source.model, source.strings, source.loadGuest});
+}
+
+// The words with which a phrase of the start rule may begin. That rule either has them itself, or
+// names the rule that does.
+std::span<const NodeId> FindLetters(const WordNetwork& network) {
+  const auto isNone = [&](NodeId node) { return node >= network.GetNodeLimit(); };
+  if (isNone(network.GetStartNode()) || network.RulesAfter(network.GetStartNode()).empty()) {
+    throw DataError("Missing start rule in wrapped lexical tree");
+  }
+  const NodeId startRule = network.RulesAfter(network.GetStartNode()).front();
+  const std::span<const NodeId> rules = network.RulesAfter(startRule);
+  return network.WordsAfter(rules.empty() ? startRule : rules.front());
+}
+
+class SingleLetterMaker {
+ public:
+  SingleLetterMaker(const AcMod& model, const ILexTreeCtx& grammar)
+      : header_(model.GetHeader()), tree_(model.BorrowPhoneticTree()), grammar_(grammar) {}
+
+  // pause - letter - pause, where the sound may also end with the letter.
+  void Fill(WordPairContext& context) const {
+    const std::span<const NodeId> letters = FindLetters(grammar_.GetNetwork());
+    const auto end = static_cast<std::uint32_t>(letters.size()) + 1;
+    const std::vector<UnitId> pause = UnitsOf(TranscriptionType::Phones, {tree_.pausePhone});
+
+    WordPairContext::Word start{0, WordPairContext::kBeginsUtterance, 0, {pause}, {}};
+    for (std::uint32_t word = 1; word != end; ++word) start.followers.push_back(word);
+    context.AddWord(std::move(start));
+    for (const NodeId letter : letters) {
+      // Results take the penalty off again.
+      context.AddWord({letter,
+                       WordPairContext::kIsShown | WordPairContext::kEndsUtterance,
+                       header_.wordPenalty,
+                       PronunciationsOf(letter),
+                       {end}});
+    }
+    context.AddWord({end, WordPairContext::kEndsUtterance, 0, {pause}, {}});
+  }
+
+ private:
+  std::vector<std::vector<UnitId>> PronunciationsOf(NodeId word) const {
+    std::vector<std::vector<UnitId>> pronunciations;
+    for (const WordNetwork::WordEndId wordEnd : grammar_.GetNetwork().GetWordEnds(word)) {
+      std::vector<std::uint16_t> symbols;
+      const TranscriptionType type =
+          grammar_.GetTree().FetchPronunciation(wordEnd, grammar_.GetHmmDict(), symbols);
+      pronunciations.push_back(UnitsOf(type, std::move(symbols)));
+    }
+    return pronunciations;
+  }
+
+  std::vector<UnitId> UnitsOf(TranscriptionType type, std::vector<std::uint16_t> symbols) const {
+    if (type == TranscriptionType::Units) {
+      for (UnitId& unit : symbols) unit |= kFullUnit;
+      return symbols;
+    }
+    std::pmr::vector<UnitId> units;
+    tree_.MapPhonesToUnitsInContext(symbols, tree_.anyPhone, tree_.anyPhone,
+                                    kStartsWord | kEndsWord, units, nullptr);
+    // Of phones that have no units, there is nothing to hear.
+    if (units.empty()) units.push_back(static_cast<UnitId>(header_.silenceState));
+    return {units.begin(), units.end()};
+  }
+
+  const AcModHeader& header_;
+  const PhoneticTree& tree_;
+  const ILexTreeCtx& grammar_;
+};
+
+}  // namespace
+
+WrappedLexTreeContext::WrappedLexTreeContext(const CtxFactory::Source& source)
+    : Context(source.model, CheckType(source.stream), source.strings),
+      letters_(LoadLetters(source)) {
+  if (BorrowAcMod() == nullptr) throw ArgError("acMod");
+  SetLetterParams();
+  singleLetter_ = MakeRef<WordPairContext>(std::pmr::new_delete_resource(),
+                                           Ref<AcMod>(BorrowAcMod()), ParamValue{1});
+  SingleLetterMaker(*BorrowAcMod(), *letters_).Fill(*singleLetter_);
+  singleLetter_->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);
+  singleLetter_->SetParentCtx(letters_);
+  singleLetter_->SetLease(letters_->LeaseForSearch());
+}
+
+void WrappedLexTreeContext::SetLetterParams() {
+  ParamDB& params = letters_->Params();
+  for (const ParamId id :
+       {kLexTreeWordPenalty, ZR_CTX_PARAM_MAXNBEST, ZR_CTX_PARAM_MAXNBEST_SECONDPASS}) {
+    params.RemoveParam(id);
+  }
+  params.AddPrivateReadOnlyParam(kLexTreeWordPenalty, BorrowAcMod()->GetHeader().secondWordPenalty);
+  params.AddPublicReadOnlyParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, kNbrSentences);
+  params.SetFactoryParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                         static_cast<ParamValue>(ResultType::SpelledLetters));
+}
+
+void WrappedLexTreeContext::LoadOnRecognizer() {
+  letters_->LoadOnRecognizer();
+  try {
+    Context::LoadOnRecognizer();
+  } catch (...) {
+    letters_->UnloadFromRecognizer();
+    throw;
+  }
+}
+
+void WrappedLexTreeContext::UnloadFromRecognizer() {
+  letters_->UnloadFromRecognizer();
+  Context::UnloadFromRecognizer();
+}
+
+void WrappedLexTreeContext::Archive(BlockStreamWriter& writer) {
+  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!writer.IsTypeSet()) writer.SetStreamType(kWrappedLexTreeCtxStream, kVersion);
+  letters_->ArchiveAsDependency(writer);
+  ArchiveDependencies(writer);
+}
+
+void* WrappedLexTreeContext::QueryInterfaceById(InterfaceId id) {
+  if (id == kInterfaceId) return this;
+  if (id == IArchivable::kInterfaceId) return static_cast<IArchivable*>(this);
+  return Context::QueryInterfaceById(id);
+}
+
+void AddWrappedLexTreeContext(CtxFactory& factory) {
+  factory.Add(kWrappedLexTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    try {
+      return MakeRef<WrappedLexTreeContext>(std::pmr::new_delete_resource(), source);
+    } catch (const StreamInterrupted&) {
+      throw DataError("Stream can not be interrupted");
+    }
+  });
+}
+
+}  // namespace tessal

@@ -1,0 +1,58 @@
+// A grammar of letters, for words that are spelled.
+//
+// It wraps a lexical tree whose phrases are letters, or names of letters, that may follow each
+// other. The first search hears them in the tree and finds out where each letter lies. What it was
+// is decided once more, for each letter alone: for that the wrapper has a small grammar in which a
+// single letter stands between two pauses.
+//
+// Whoever sets a parameter of the wrapper sets it in the tree. The letters can't be changed.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "context/context.h"
+#include "context/ctx_factory.h"
+#include "search/wordpair/word_pair_context.h"
+#include "treectx/lextree/lex_tree_context.h"
+
+namespace tessal {
+
+class WrappedLexTreeContext final : public Context, public IArchivable {
+ public:
+  static constexpr InterfaceId kInterfaceId = CTXKIND_WRAPPEDLEXTREE;
+
+  // DataError for a damaged stream, VersionError for one that is too new.
+  explicit WrappedLexTreeContext(const CtxFactory::Source& source);
+
+  LexTreeContext& GetEmbeddedCtx() const noexcept { return *letters_; }
+  // The words are nodes of the tree's network.
+  WordPairContext& GetWordPairCtx() const noexcept { return *singleLetter_; }
+
+  // --- ICtx ---
+  std::uint32_t GetKind() const override { return CTXKIND_WRAPPEDLEXTREE; }
+  IConfig& Config() override { return letters_->Config(); }
+  bool HasStrings() const override { return letters_->HasStrings(); }
+  std::optional<std::string> FetchString(std::uint32_t word) override {
+    return letters_->FetchString(word);
+  }
+  void LoadOnRecognizer() override;
+  void UnloadFromRecognizer() override;
+
+  // --- IArchivable ---
+  void Archive(BlockStreamWriter& writer) override;
+  bool IsReadyToArchive() const override { return !IsLoadedOnRecognizer(); }
+
+ private:
+  void SetLetterParams();
+  void* QueryInterfaceById(InterfaceId id) override;
+
+  Ref<LexTreeContext> letters_;
+  Ref<WordPairContext> singleLetter_;
+};
+
+// Makes `factory` know stored grammars of this kind.
+void AddWrappedLexTreeContext(CtxFactory& factory);
+
+}  // namespace tessal
