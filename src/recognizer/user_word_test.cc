@@ -1,4 +1,5 @@
-// Users teach words by saying them once. All voices are synthetic; the model knows them from digits.
+// Users teach words by saying them once. All voices are synthetic; the model knows them from
+// digits.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -9,12 +9,14 @@
 namespace tessal {
 
 Owned<DistCalc> DistCalcFactory_Create(Ref<AcMod> model, std::uint32_t type,
-                                       const FrameArray* frames, MemoryResource* resource) {
+                                       const FrameArray* frames, MemoryResource* resource,
+                                       const ScoreSource* other) {
   const AcModHeader& header = model->GetHeader();
   if (type == kTypeOfHeader) type = header.typeWord;
   switch (type & 0x7FFF) {
     case 1:
-      return MakeOwned<DistCalcNN>(resource, model, resource);
+      return MakeOwned<DistCalcNN>(resource, model, resource, SimdSupport(),
+                                   dynamic_cast<const DistCalcNN*>(other));
     case 2:
       return MakeOwned<DistCalcGen6>(resource, model, frames, resource);
     default:

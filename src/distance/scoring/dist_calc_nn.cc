@@ -24,9 +24,10 @@ Ref<AcMod> Checked(Ref<AcMod> model) {
 
 }  // namespace
 
-DistCalcNN::DistCalcNN(Ref<AcMod> acMod, MemoryResource* memory, std::uint32_t simd)
+DistCalcNN::DistCalcNN(Ref<AcMod> acMod, MemoryResource* memory, std::uint32_t simd,
+                       const DistCalcNN* other)
     : DistCalc(Checked(std::move(acMod)), ModelFamily::PrecisionMixtures, memory),
-      mixtures_(header(), memory, simd),
+      mixtures_(header(), memory, simd, other != nullptr ? &other->mixtures_ : nullptr),
       lowerClamp_(model().BorrowFxNNSections().BorrowDescriptor().network
                       ? kBestScoreOfNetworkFeatures
                       : 0) {

@@ -22,8 +22,10 @@ namespace tessal {
 class DistCalcNN final : public DistCalc {
  public:
   // `simd` says which vector instructions may be used; scores are the same with all. Throws a
-  // NotSupportedError for a model without the tables of type 1.
-  DistCalcNN(Ref<AcMod> model, MemoryResource* resource, std::uint32_t simd = SimdSupport());
+  // NotSupportedError for a model without the tables of type 1. `other` may be a calculator for the
+  // same model, with which this one then shares its copy of the tables (nn_kernel.h).
+  DistCalcNN(Ref<AcMod> model, MemoryResource* resource, std::uint32_t simd = SimdSupport(),
+             const DistCalcNN* other = nullptr);
 
   bool SetFrameFeatures(const FrameFeatures& frame) override;
   void ComputeStateScore(std::uint32_t stateId) noexcept override;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 #include <numbers>
 #include <random>
 #include <thread>
@@ -157,6 +158,26 @@ TEST(DistCalcNNTest, ParameterSetsAreAddedUpInTenths) {
   spec.paramSets.pop_back();
   DistCalcNN one(LoadModel(spec), kMemory);
   EXPECT_EQ(ScoresOf(one, {100, 200})[0], 47 * 18350 >> 14);
+}
+
+TEST(DistCalcNNTest, CalculatorsForAModelShareItsTables) {
+  if (ChooseNNBlockKernels(SimdSupport()) == nullptr) GTEST_SKIP() << "no vector instructions";
+  const RandomMixtures mixtures(5, 200, 16, 39);
+  const Ref<AcMod> model = LoadModel(Spec(mixtures, 3));
+  const Vector frame(mixtures.means.begin(), mixtures.means.begin() + 39);
+  testing::CountingResource memory;
+  auto first = std::make_unique<DistCalcNN>(model, &memory);
+  const std::size_t ofOne = memory.bytesInUse();
+  DistCalcNN second(model, &memory, SimdSupport(), first.get());
+  EXPECT_LT(memory.bytesInUse() - ofOne, ofOne / 4);
+  const std::vector<Score> expected = ScoresOf(*first, frame);
+  first.reset();
+  EXPECT_EQ(ScoresOf(second, frame), expected);
+
+  // Those of another model are no use.
+  const RandomMixtures others(6, 200, 16, 39);
+  DistCalcNN foreign(LoadModel(Spec(others, 3)), &memory, SimdSupport(), &second);
+  EXPECT_NE(ScoresOf(foreign, frame), expected);
 }
 
 TEST(DistCalcNNTest, NetworkFeaturesHaveNoScoresBelow300) {

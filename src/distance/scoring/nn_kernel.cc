@@ -39,14 +39,9 @@ std::int32_t InTenths(std::int64_t sum) noexcept { return Saturate<std::int32_t>
 
 }  // namespace
 
-NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std::uint32_t simd)
-    : header_(header),
-      sets_(resource),
-      kernels_(ChooseNNBlockKernels(simd)),
-      firstBlocks_(resource),
-      lowest_(resource),
-      highest_(resource),
-      expanded_(resource) {
+NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std::uint32_t simd,
+                       const NNMixtures* other)
+    : header_(header), sets_(resource), kernels_(ChooseNNBlockKernels(simd)), expanded_(resource) {
   std::size_t ranges = 0;
   for (std::uint32_t b = 0; b < header.nbrParamSets; b++) {
     Set set;
@@ -59,10 +54,17 @@ NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std:
     sets_.push_back(set);
   }
   if (kernels_ == nullptr) return;
-  lowest_.resize(ranges);
-  highest_.resize(ranges, 255);
   expanded_.resize(kMaxRows * expandedStride_);
-  LayOut(resource);
+  if (other != nullptr && &other->header_ == &header && other->layout_ != nullptr) {
+    layout_ = other->layout_;
+    return;
+  }
+  const auto layout =
+      std::allocate_shared<Layout>(std::pmr::polymorphic_allocator<Layout>(resource), resource);
+  layout->lowest.resize(ranges);
+  layout->highest.resize(ranges, 255);
+  LayOut(*layout, resource);
+  layout_ = layout;
 }
 
 // Calls visit(set, mixture) for the mixtures of a state, in order.
@@ -84,8 +86,8 @@ void NNMixtures::VisitMixtures(std::uint32_t j, Visitor visit) const {
   }
 }
 
-void NNMixtures::LayOut(MemoryResource* resource) {
-  firstBlocks_.assign(header_.nbrDirectStates, kPlain);
+void NNMixtures::LayOut(Layout& layout, MemoryResource* resource) const {
+  layout.firstBlocks.assign(header_.nbrDirectStates, kPlain);
   const std::size_t maxSize = kMaxBytesOfMean * header_.means.size() + kMaxSharedBytes;
   std::size_t size = 0;
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
@@ -98,28 +100,29 @@ void NNMixtures::LayOut(MemoryResource* resource) {
       nbrMeans += std::size_t{mixture.components} * mixture.dims;
     });
     if (!fits || stateSize > kMaxBytesOfMean * nbrMeans || stateSize > maxSize - size) continue;
-    firstBlocks_[j] = static_cast<std::uint32_t>(size / kNNBlockAlignment);
+    layout.firstBlocks[j] = static_cast<std::uint32_t>(size / kNNBlockAlignment);
     size += stateSize;
   }
 
-  storage_ = Buffer(resource, size + kNNBlockAlignment);
-  void* start = storage_.data();
-  std::size_t space = storage_.size();
-  blocks_ = static_cast<std::byte*>(std::align(kNNBlockAlignment, size, start, space));
+  layout.storage = Buffer(resource, size + kNNBlockAlignment);
+  void* start = layout.storage.data();
+  std::size_t space = layout.storage.size();
+  layout.blocks = static_cast<std::byte*>(std::align(kNNBlockAlignment, size, start, space));
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
-    if (firstBlocks_[j] == kPlain) continue;
-    std::byte* block = blocks_ + std::size_t{firstBlocks_[j]} * kNNBlockAlignment;
+    if (layout.firstBlocks[j] == kPlain) continue;
+    std::byte* block = layout.blocks + std::size_t{layout.firstBlocks[j]} * kNNBlockAlignment;
     VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
       for (std::uint32_t c = 0; c < mixture.components; c += kNNBlockComponents) {
         LayOutNNBlock(mixture, c, block);
         block += set.blockSize;
       }
-      FindNearFeatures(set, mixture);
+      FindNearFeatures(set, mixture, layout);
     });
   }
 }
 
-void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture) noexcept {
+void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture,
+                                  Layout& layout) noexcept {
   for (std::uint32_t i = 0; i < set.dims; i++) {
     int least = 255;
     int most = 0;
@@ -128,8 +131,8 @@ void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture) noex
       least = std::min(least, mean);
       most = std::max(most, mean);
     }
-    std::uint8_t& lowest = lowest_[set.range + i];
-    std::uint8_t& highest = highest_[set.range + i];
+    std::uint8_t& lowest = layout.lowest[set.range + i];
+    std::uint8_t& highest = layout.highest[set.range + i];
     lowest = std::max(lowest, Saturate<std::uint8_t>(most - kNNNearDifference));
     highest = std::min(highest, Saturate<std::uint8_t>(least + kNNNearDifference));
   }
@@ -142,15 +145,16 @@ void NNMixtures::ExpandFeatures(const std::uint8_t* features, std::size_t stride
   std::uint16_t* row = expanded_.data();
   for (std::uint32_t k = 0; k < n; k++, features += stride, row += expandedStride_) {
     for (const Set& set : sets_) {
-      kernels_->expand(features + set.begin, set.dims, lowest_.data() + set.range,
-                       highest_.data() + set.range, row + set.row);
+      kernels_->expand(features + set.begin, set.dims, layout_->lowest.data() + set.range,
+                       layout_->highest.data() + set.range, row + set.row);
     }
   }
 }
 
 inline void NNMixtures::ComputeRows(std::uint32_t j, std::uint32_t first, std::uint32_t rows,
                                     std::int32_t* distances) const noexcept {
-  const std::byte* block = blocks_ + std::size_t{firstBlocks_[j]} * kNNBlockAlignment;
+  const std::byte* block =
+      layout_->blocks + std::size_t{layout_->firstBlocks[j]} * kNNBlockAlignment;
   const auto combineSet = [&](std::size_t b, std::int32_t* values) {
     const Set& set = sets_[b];
     const std::uint16_t* const features = expanded_.data() + first * expandedStride_ + set.row;

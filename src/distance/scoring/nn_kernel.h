@@ -14,6 +14,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "distance/model/ac_mod_header.h"
@@ -38,9 +39,10 @@ class NNMixtures {
   using Distances = std::array<std::int32_t, kMaxRows + 16>;
 
   // The tables behind `header` must outlive this object. `simd` says which vector instructions may
-  // be used; the distances are the same with all.
+  // be used; the distances are the same with all. `other` may be an object for the same model,
+  // whose copy this one then shares. Its memory resource must outlive both.
   NNMixtures(const AcModHeader& header, MemoryResource* resource,
-             std::uint32_t simd = SimdSupport());
+             std::uint32_t simd = SimdSupport(), const NNMixtures* other = nullptr);
 
   // Sets distances[k] to the distance of direct state `j` from row k of `features`, and may write
   // behind it. Rows begin `stride` bytes apart; 16 bytes can be read from everywhere inside them.
@@ -55,7 +57,7 @@ class NNMixtures {
   // distances could exceed 32 bits on the way, those with very few components, and those for which
   // there is no room.
   bool IsVectorised(std::uint32_t j) const noexcept {
-    return blocks_ != nullptr && firstBlocks_[j] != kPlain;
+    return layout_ != nullptr && layout_->firstBlocks[j] != kPlain;
   }
 
  private:
@@ -65,14 +67,26 @@ class NNMixtures {
     std::int32_t weight = 1;
     std::size_t blockSize = 0;
     std::size_t row = 0;    // where its features begin in an expanded row
-    std::size_t range = 0;  // and in lowest_ and highest_
+    std::size_t range = 0;  // and in lowest and highest
   };
   static constexpr std::uint32_t kPlain = 0xFFFFFFFF;
+  // What is made of the model's tables, and never changes afterwards.
+  struct Layout {
+    explicit Layout(MemoryResource* resource)
+        : firstBlocks(resource), lowest(resource), highest(resource) {}
+
+    std::pmr::vector<std::uint32_t> firstBlocks;  // of each state, in units of kNNBlockAlignment
+    Buffer storage;
+    std::byte* blocks = nullptr;  // in storage
+    // For each dimension the features that are near all means, whatever the state is.
+    std::pmr::vector<std::uint8_t> lowest;
+    std::pmr::vector<std::uint8_t> highest;
+  };
 
   template <class Visitor>
   void VisitMixtures(std::uint32_t j, Visitor visit) const;
-  void LayOut(MemoryResource* resource);
-  void FindNearFeatures(const Set& set, const NNMixture& mixture) noexcept;
+  void LayOut(Layout& layout, MemoryResource* resource) const;
+  static void FindNearFeatures(const Set& set, const NNMixture& mixture, Layout& layout) noexcept;
   void ExpandFeatures(const std::uint8_t* features, std::size_t stride, std::uint32_t n) noexcept;
   void ComputeRows(std::uint32_t j, std::uint32_t first, std::uint32_t rows,
                    std::int32_t* distances) const noexcept;
@@ -82,14 +96,8 @@ class NNMixtures {
   const AcModHeader& header_;
   std::pmr::vector<Set> sets_;
 
-  const NNBlockKernels* kernels_;                // null: no vector instructions
-  std::pmr::vector<std::uint32_t> firstBlocks_;  // of each state, in units of kNNBlockAlignment
-  Buffer storage_;
-  std::byte* blocks_ = nullptr;  // in storage_
-
-  // For each dimension the features that are near all means, whatever the state is.
-  std::pmr::vector<std::uint8_t> lowest_;
-  std::pmr::vector<std::uint8_t> highest_;
+  const NNBlockKernels* kernels_;         // null: no vector instructions
+  std::shared_ptr<const Layout> layout_;  // null without them
 
   // The features as the kernels take them, and the rows from which they were made.
   std::pmr::vector<std::uint16_t> expanded_;

@@ -1,7 +1,7 @@
 // Finds the units that fit an utterance best, in any order.
 //
-// All units stand side by side. Each may follow any other, and a pause may stand before them, behind
-// them and between them:
+// All units stand side by side. Each may follow any other, and a pause may stand before them,
+// behind them and between them:
 //
 //              +--> unit 1 --+
 //   start -----+--> unit 2 --+---> end      start and end are pauses
@@ -38,8 +38,8 @@ class UnitLoop {
   UnitLoop(std::vector<UnitId> units, std::uint32_t pause, std::size_t maxLive = kMaxLive);
 
   void Start();
-  // Searches the frame that is set. Pauses cost less where nobody speaks. The first frame belongs to
-  // the pause before the word.
+  // Searches the frame that is set. Pauses cost less where nobody speaks. The first frame belongs
+  // to the pause before the word.
   void Step(ScoreSource& scores, bool isSpeech);
 
   // Of all frames up to the pause behind the word, which isn't in it. Pauses have the unit `pause`.

@@ -1,9 +1,9 @@
 // Learns the pronunciation of a word that a user speaks.
 //
-// The units of all phones, each as it sounds between unknown ones, are searched in a free loop. What
-// stands beside a phone changes its sound, and the model has further units for that: so at the end
-// each stretch of the best path is scored again, with all units that its phone can have there, and
-// takes the one that fits best.
+// The units of all phones, each as it sounds between unknown ones, are searched in a free loop.
+// What stands beside a phone changes its sound, and the model has further units for that: so at the
+// end each stretch of the best path is scored again, with all units that its phone can have there,
+// and takes the one that fits best.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@
 
 namespace tessal {
 
-// It scores the frames itself: not as a recogniser does it for others, but in full, and without what
-// the model knows of the speaker.
+// It scores the frames itself: not as a recogniser does it for others, but in full, and without
+// what the model knows of the speaker.
 class UswDP final : public IDecoder {
  public:
   // NotSupportedError when the model doesn't say which phones it has for this.
