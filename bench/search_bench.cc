@@ -13,17 +13,62 @@
 
 #include <algorithm>
 #include <random>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "feature_search.h"
 #include "run_benchmarks.h"
+#include "search/lextree/lex_tree_decoder.h"
 #include "search/search_factory.h"
 #include "search_workload.h"
+#include "testing/lex_tree_builder.h"
 
 namespace tessal {
 namespace {
+
+// The first search of a lexical tree with the same phrases. "live" is the number of phones in
+// progress and waiting words in a frame. The limit counts these, where other searches count units,
+// and is chosen so that as many units live.
+void LexTree(benchmark::State& state, const Task& task, std::uint32_t maxActive) {
+  const Workload& workload = WorkloadOf(task);
+  const Ref<LexTreeContext> grammar = testing::MakeLexTree(workload.model, workload.spec);
+  grammar->Params().SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames.Append() = std::byte{0};
+  std::vector<MatrixScores> scores;
+  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
+  std::uint64_t nbrLive = 0;
+  std::ptrdiff_t mostBytes = 0;
+  Measure(state, workload, [&](const Utterance& utterance) {
+    MatrixScores& source =
+        scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
+    DecoderSetup setup;
+    setup.context = grammar;
+    setup.scores = &source;
+    setup.frames = &frames;
+    setup.audioType.SetPCM16(16000, kFrameMs);
+    const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
+    LexTreeDP search(setup);
+    search.Start(0);
+    testing::ForEachStep(source, 1, false, [&](std::uint32_t) {
+      search.ProcessFrame();
+      nbrLive += search.GetNbrLive();
+    });
+    mostBytes = std::max(mostBytes, static_cast<std::ptrdiff_t>(mallinfo2().uordblks) - before);
+    std::vector<std::string> texts;
+    const std::vector<LexTreeSentence> best = search.FetchBest(1);
+    if (best.empty()) return texts;
+    for (const LexTreeSentence::Word& word : std::span(best[0].words).subspan(1)) {
+      texts.push_back(grammar->FetchString(grammar->GetNetwork().GetText(word.node)).value_or("?"));
+    }
+    return texts;
+  });
+  state.counters["live"] = benchmark::Counter(static_cast<double>(nbrLive) / workload.nbrFrames,
+                                              benchmark::Counter::kAvgIterations);
+  state.counters["MB"] = static_cast<double>(mostBytes) / 1e6;
+}
 
 // 624 states of 16 components each.
 void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches) {
@@ -77,6 +122,8 @@ void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches)
   BENCHMARK_CAPTURE(Search, task##TwoFrames, k##task, FSTSEARCH_TWOFRAME, true)            \
       ->Unit(benchmark::kMillisecond);                                                     \
   BENCHMARK_CAPTURE(Search, task##Hash, k##task, FSTSEARCH_HASH, true)                     \
+      ->Unit(benchmark::kMillisecond);                                                     \
+  BENCHMARK_CAPTURE(LexTree, task, k##task, kMaxActive / kUnitsPerPhone)                   \
       ->Unit(benchmark::kMillisecond);                                                     \
   BENCHMARK_CAPTURE(SearchWithModel, task, k##task, false)->Unit(benchmark::kMillisecond); \
   BENCHMARK_CAPTURE(SearchWithModel, task##Prefetched, k##task, true)->Unit(benchmark::kMillisecond)

@@ -11,6 +11,7 @@
 #include "context/layered_fst_context.h"
 #include "context/layers/wake_up_words.h"
 #include "fst/stored_reader.h"
+#include "platform/error.h"
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
 #include "search/all_contexts.h"
@@ -22,6 +23,7 @@
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
+#include "testing/lex_tree_builder.h"
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
@@ -105,15 +107,17 @@ class RecognizerSearchTest : public ::testing::Test {
     return matrix;
   }
 
-  // `onFrame` is called before each frame.
+  // `onFrame` is called before each frame, `onResult` when there is a result.
   Ref<NBestResult> Recognise(
-      Recognizer& recognizer, const Frames& frames, const std::function<void()>& onFrame = [] {}) {
+      Recognizer& recognizer, const Frames& frames, const std::function<void()>& onFrame = [] {},
+      const std::function<void(NBestResult&)>& onResult = [](NBestResult&) {}) {
     Ref<NBestResult> result;
     const auto push = [&](std::span<const std::byte> frame) {
       PushResult answer = recognizer.PushData(frame);
       while (!answer.ended) {
         if ((answer.event.bits & kEventResultReady) != 0) {
           result = Ref<NBestResult>(recognizer.FetchResult()->As<NBestResult>());
+          onResult(*result);
         }
         if (!answer.more) return;
         answer = recognizer.PushData({});
@@ -231,6 +235,51 @@ TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
       }
     }
   }
+}
+
+// Somebody keeps talking. The only moment to change the grammar is when a result has come.
+TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
+  spec_.AddWakeUpSymbols();
+  model_ = testing::LoadModel(spec_);
+  const Ref<LexTreeContext> grammar = testing::MakeLexTree(
+      model_, {.words = {{"two", {"to"}, 11}, {"cat", {"kat"}, 12}}, .phrases = {"two cat"}});
+  grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 100);
+  const TranscriptionItem item{TranscriptionType::Text, "tal", {}};
+  const LexTreeWord tall{"tall", 13, {&item, 1}};
+  bool isThere = false;
+  const auto change = [&] {
+    if (isThere) {
+      EXPECT_EQ(grammar->RemoveWords({"grammar", "phrases"}, {&tall, 1}, false), 1u);
+    } else {
+      EXPECT_TRUE(grammar->AddWords({"grammar", "phrases"}, {&tall, 1}).complete);
+    }
+    isThere = !isThere;
+  };
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  const std::string said = "##ttoo##kkaatt########ttaall########ttoo##kkaatt##";
+  std::string heard;
+  bool isSearching = false;
+  Recognise(
+      recognizer, MakeFrames(1, said, 3 * static_cast<int>(said.size())),
+      [&] {
+        if (isSearching) {
+          EXPECT_THROW(grammar->ClearRule({"grammar", "phrases"}), StateError);
+        }
+        isSearching = true;
+      },
+      [&](NBestResult& result) {
+        isSearching = false;
+        if (result.GetNbrHypotheses() == 0) return;
+        heard += result.FetchHypothesisText(0).value_or("?") + " " +
+                 std::to_string(result.GetWordUserIds(0).back().low) + ", ";
+        change();
+      });
+  EXPECT_EQ(heard, "two cat 12, tall 13, two cat 12, ");
 }
 
 // Rows of single words, written as they are said. The table outlives `bytes`.

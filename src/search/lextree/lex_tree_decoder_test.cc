@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 #include <string>
 
+#include "testing/hear.h"
 #include "testing/lex_tree_builder.h"
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
@@ -108,6 +110,56 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
         EXPECT_GE(sentence.score + penalty * (std::int64_t(sentence.words.size()) - 1), best.cost);
       }
     }
+  }
+}
+
+// A word as it stands in the tree, three frames for each unit.
+void Say(const ILexTreeCtx& grammar, WordNetwork::NodeId word, std::mt19937& random,
+         std::uint32_t nbrStates, MatrixScores::Matrix& scores) {
+  for (const HMMDict::EntryId entry :
+       grammar.GetTree().FetchPath(grammar.GetNetwork().GetWordEnds(word)[0])) {
+    for (const UnitId unit : grammar.GetHmmDict()[entry].units()) {
+      for (int frame = 0; frame < 3; ++frame) {
+        std::vector<Score>& row = scores.emplace_back();
+        while (row.size() != nbrStates) row.push_back(static_cast<Score>(100 + random() % 100));
+        row[unit] = static_cast<Score>(row[unit] - 100);
+      }
+    }
+  }
+}
+
+// With the settings that a grammar has unless somebody changes them. One phrase of a hundred is said.
+TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
+  std::mt19937 random(1);
+  GrammarSpec spec{.words = {{"play", {"ha"}}}, .phrases = {}};
+  while (spec.phrases.size() < 5000) {
+    std::string song;
+    for (int i = 0; i < 7; ++i) song += static_cast<char>('a' + random() % 8);
+    spec.words.push_back({song, {song}});
+    spec.phrases.push_back("play " + song);
+  }
+  const auto ctx = testing::MakeLexTree(model, spec);
+  const WordNetwork& network = ctx->GetNetwork();
+  NetworkWalk walk(network);
+  std::vector<WordNetwork::NodeId> words = {network.GetStartNode()};
+  for (int i = 0; i < 2; ++i) walk.FetchAllFollowers(words[i], words);
+  ASSERT_EQ(words.size(), 2 + spec.phrases.size());
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  const auto nbrStates = model->GetHeader().NbrStates();
+  MatrixScores scores(MatrixScores::Matrix(50, std::vector<Score>(nbrStates)));
+  LexTreeDP search(SetupFor(*ctx, scores, frames));
+  for (std::size_t song = 2; song < words.size(); song += 100) {
+    MatrixScores::Matrix matrix;
+    for (const auto word : {words[0], words[1], words[song]}) {
+      Say(*ctx, word, random, nbrStates, matrix);
+    }
+    scores = MatrixScores(matrix);
+    testing::Decode(search, scores);
+    const std::vector<LexTreeSentence> heard = search.FetchBest(1);
+    ASSERT_FALSE(heard.empty()) << song;
+    EXPECT_EQ(network.GetWordEnds(heard[0].words.back().node)[0],
+              network.GetWordEnds(words[song])[0]);
   }
 }
 

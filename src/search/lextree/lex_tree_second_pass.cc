@@ -25,7 +25,8 @@ class FoundPronunciations final : public IWordPronunciations {
 
   std::uint32_t GetNbrWords() const override { return grammar_.GetNetwork().GetNodeLimit(); }
   std::pair<std::uint32_t, std::uint32_t> GetRange(std::uint32_t word) const override {
-    return ranges_.at(word);
+    const auto found = ranges_.find(word);
+    return found != ranges_.end() ? found->second : std::pair(0u, 0u);
   }
   TranscriptionType Fetch(std::uint32_t pronunciation,
                           std::vector<std::uint16_t>& symbols) const override {
