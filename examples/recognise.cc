@@ -8,14 +8,11 @@
 // (recordings.h).
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <exception>
 #include <stdexcept>
 
-#include "distance/model/ctx_stream_info.h"
+#include "examples/engine.h"
 #include "examples/recordings.h"
-#include "fst/stored_reader.h"
-#include "recognizer/singlethread/single_thread_rec.h"
 #include "result/n_best_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
@@ -27,105 +24,12 @@ using tessal::NBestItem;
 using tessal::NBestResult;
 using tessal::Ref;
 
-Ref<tessal::RandomReader> Open(const std::string& path) {
-  return tessal::fst::MakeBufferReader(ReadFile(path));
-}
-
-// Time that this thread has used, in seconds.
-double CpuSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
-
-class Engine {
- public:
-  Engine(const std::string& modelPath, const std::string& grammarPath)
-      : model_(Open(modelPath)), tables_(Open(modelPath + ".fx")), grammar_(Open(grammarPath)) {}
-
-  struct Heard {
-    std::vector<Ref<NBestResult>> results;
-    double seconds = 0;     // of audio
-    double cpuSeconds = 0;  // that it took
-  };
-
-  Heard Recognise(const std::string& path) {
-    tessal::MemoryResource* const memory = std::pmr::new_delete_resource();
-    const Ref<tessal::AcMod> model = tessal::AcMod::FromReader(model_, memory);
-    const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
-    const std::vector<std::int16_t> samples = AddQuiet(hz, ConvertTo(hz, ReadRecording(path)));
-    Host host(samples);
-    tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
-    host.recognizer = &recognizer;
-    const Ref<tessal::ICtx> grammar =
-        tessal::MakeCtxFactory().Create(tessal::BlockStreamReader(grammar_, memory), model);
-    grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
-    recognizer.AddCtx(grammar);
-    recognizer.SetParam(tessal::kFxEndpointing, 1);
-    tessal::AudioType type;
-    type.SetPCM16(hz, model->BorrowFeatureInfo().frameShiftMs);
-    recognizer.SetAudioType(type);
-
-    Heard heard;
-    const double begin = CpuSeconds();
-    recognizer.ProcessAudio(kAudio, &host);
-    heard.cpuSeconds = CpuSeconds() - begin;
-    heard.seconds = static_cast<double>(samples.size()) / hz - 2 * kQuietMs / 1000.0;
-    heard.results = std::move(host.results);
-    return heard;
-  }
-
- private:
-  // Gives the engine a recording, a little at a time, and takes the results.
-  struct Host {
-    explicit Host(std::span<const std::int16_t> samples) : audio(std::as_bytes(samples)) {}
-
-    std::span<const std::byte> audio;
-    tessal::SingleThreadRec* recognizer = nullptr;
-    std::vector<Ref<NBestResult>> results;
-
-    tessal::SingleThreadRec::Setup MakeSetup(tessal::SearchFactory& searches,
-                                             const Ref<tessal::RandomReader>& tables) {
-      tessal::SingleThreadRec::Setup setup;
-      setup.services = &searches;
-      setup.tables = tables;
-      setup.user = this;
-      setup.events.pfevent = [](void* user, std::uint32_t bits, std::uint32_t) -> std::uint32_t {
-        Host& host = *static_cast<Host*>(user);
-        if ((bits & tessal::kEventResultReady) != 0) {
-          const Ref<tessal::IResult> result = host.recognizer->FetchResult();
-          host.results.emplace_back(result->As<NBestResult>());
-        }
-        return 0;
-      };
-      setup.events.pfadvance = [](void*, std::uint32_t*) -> std::uint32_t { return 0; };
-      return setup;
-    }
-  };
-
-  static constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
-      .pfstart = [](void*) -> std::uint32_t { return 0; },
-      .pfstop = [](void*) -> std::uint32_t { return 0; },
-      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
-        *hasData = 1;
-        return 0;
-      },
-      .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
-        std::span<const std::byte>& audio = static_cast<Host*>(user)->audio;
-        const std::size_t count = std::min<std::size_t>(audio.size(), 1600);
-        *block = count != 0 ? audio.data() : nullptr;
-        *size = count;
-        audio = audio.subspan(count);
-        return 0;
-      },
-      .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; },
-  };
-
-  const Ref<tessal::RandomReader> model_, tables_, grammar_;
-  tessal::SearchFactory searches_;
-};
-
 std::vector<NBestItem> WordsOf(const Engine::Heard& heard) {
   std::vector<NBestItem> words;
-  for (const Ref<NBestResult>& result : heard.results) {
-    if (result->GetNbrHypotheses() == 0) continue;
-    for (const NBestItem& item : result->BorrowHypothesis(0).items) {
+  for (const Ref<tessal::IResult>& result : heard.results) {
+    const NBestResult& nBest = *result->As<NBestResult>();
+    if (nBest.GetNbrHypotheses() == 0) continue;
+    for (const NBestItem& item : nBest.BorrowHypothesis(0).items) {
       if (item.kind == tessal::ItemKind::Word && item.text) words.push_back(item);
     }
   }
@@ -154,8 +58,8 @@ void PrintTimeLine(const std::vector<NBestItem>& words, double seconds) {
 
 void Show(Engine& engine, const std::string& path) {
   const Engine::Heard heard = engine.Recognise(path);
-  for (const Ref<NBestResult>& result : heard.results) {
-    std::printf("%s\n", result->BorrowJSONString().c_str());
+  for (const Ref<tessal::IResult>& result : heard.results) {
+    std::printf("%s\n", result->As<NBestResult>()->BorrowJSONString().c_str());
   }
   const std::vector<NBestItem> words = WordsOf(heard);
   if (words.empty()) std::printf("%s: no speech found\n", path.c_str());
@@ -202,7 +106,12 @@ int main(int argc, char** argv) {
     isAllRight = false;
   };
   try {
-    Engine engine(argv[1], argv[2]);
+    tessal::SearchFactory searches;
+    const auto grammar = Engine::Open(argv[2]);
+    Engine engine(argv[1], searches, [&](tessal::Ref<tessal::AcMod> model) {
+      const tessal::BlockStreamReader stream(grammar, std::pmr::new_delete_resource());
+      return tessal::MakeCtxFactory().Create(stream, std::move(model));
+    });
     for (int i = 3; i < argc; ++i) {
       const std::string path = argv[i];
       try {

@@ -1,0 +1,115 @@
+// Recognises recordings, each with a speaker who was never heard before.
+#pragma once
+
+#include <algorithm>
+#include <ctime>
+#include <functional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "distance/model/ctx_stream_info.h"
+#include "examples/recordings.h"
+#include "fst/stored_reader.h"
+#include "recognizer/singlethread/single_thread_rec.h"
+#include "search/search_services.h"
+
+class Engine {
+ public:
+  using MakeGrammar = std::function<tessal::Ref<tessal::ICtx>(tessal::Ref<tessal::AcMod>)>;
+
+  // `searches` must outlive the engine.
+  Engine(const std::string& modelPath, tessal::ISearchServices& searches, MakeGrammar makeGrammar)
+      : model_(Open(modelPath)),
+        tables_(Open(modelPath + ".fx")),
+        searches_(searches),
+        makeGrammar_(std::move(makeGrammar)) {}
+
+  static tessal::Ref<tessal::RandomReader> Open(const std::string& path) {
+    return tessal::fst::MakeBufferReader(ReadFile(path));
+  }
+
+  struct Heard {
+    std::vector<tessal::Ref<tessal::IResult>> results;
+    double seconds = 0;     // of audio
+    double cpuSeconds = 0;  // that it took
+  };
+
+  Heard Recognise(const std::string& path) {
+    tessal::MemoryResource* const memory = std::pmr::new_delete_resource();
+    const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(model_, memory);
+    const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
+    const std::vector<std::int16_t> samples = AddQuiet(hz, ConvertTo(hz, ReadRecording(path)));
+    Host host(samples);
+    tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
+    host.recognizer = &recognizer;
+    const tessal::Ref<tessal::ICtx> grammar = makeGrammar_(model);
+    grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
+    recognizer.AddCtx(grammar);
+    recognizer.SetParam(tessal::kFxEndpointing, 1);
+    tessal::AudioType type;
+    type.SetPCM16(hz, model->BorrowFeatureInfo().frameShiftMs);
+    recognizer.SetAudioType(type);
+
+    Heard heard;
+    const double begin = CpuSeconds();
+    recognizer.ProcessAudio(kAudio, &host);
+    heard.cpuSeconds = CpuSeconds() - begin;
+    heard.seconds = static_cast<double>(samples.size()) / hz - 2 * kQuietMs / 1000.0;
+    heard.results = std::move(host.results);
+    return heard;
+  }
+
+ private:
+  // Gives the engine a recording, a little at a time, and takes the results.
+  struct Host {
+    explicit Host(std::span<const std::int16_t> samples) : audio(std::as_bytes(samples)) {}
+
+    std::span<const std::byte> audio;
+    tessal::SingleThreadRec* recognizer = nullptr;
+    std::vector<tessal::Ref<tessal::IResult>> results;
+
+    tessal::SingleThreadRec::Setup MakeSetup(tessal::ISearchServices& searches,
+                                             const tessal::Ref<tessal::RandomReader>& tables) {
+      tessal::SingleThreadRec::Setup setup;
+      setup.services = &searches;
+      setup.tables = tables;
+      setup.user = this;
+      setup.events.pfevent = [](void* user, std::uint32_t bits, std::uint32_t) -> std::uint32_t {
+        Host& host = *static_cast<Host*>(user);
+        if ((bits & tessal::kEventResultReady) != 0) {
+          host.results.push_back(host.recognizer->FetchResult());
+        }
+        return 0;
+      };
+      setup.events.pfadvance = [](void*, std::uint32_t*) -> std::uint32_t { return 0; };
+      return setup;
+    }
+  };
+
+  static constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
+      .pfstart = [](void*) -> std::uint32_t { return 0; },
+      .pfstop = [](void*) -> std::uint32_t { return 0; },
+      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
+        *hasData = 1;
+        return 0;
+      },
+      .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
+        std::span<const std::byte>& audio = static_cast<Host*>(user)->audio;
+        const std::size_t count = std::min<std::size_t>(audio.size(), 1600);
+        *block = count != 0 ? audio.data() : nullptr;
+        *size = count;
+        audio = audio.subspan(count);
+        return 0;
+      },
+      .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; },
+  };
+
+  // Time that this thread has used.
+  static double CpuSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
+
+  const tessal::Ref<tessal::RandomReader> model_, tables_;
+  tessal::ISearchServices& searches_;
+  const MakeGrammar makeGrammar_;
+};
