@@ -14,6 +14,8 @@ namespace tessal {
 
 using FMText = std::optional<std::string>;  // nothing: the table doesn't have the text
 
+inline constexpr std::uint64_t kNoId64 = 0xFFFFFFFFFFFFFFFF;
+
 // Nothing at all; one value; one list; or several different lists.
 using FMValue = std::variant<std::monostate,                                          //
                              std::uint32_t, std::uint64_t, FMText,                    //
@@ -43,14 +45,17 @@ class FMValueListItem {
   // REQUIRES: one value at most, without kFMList.
   void AddRow(std::span<const std::uint32_t> cell);
 
-  // Texts that aren't found are left empty, single ids are then all ones, and ids in lists are left
-  // out. NotSupportedError for several lists of 64-bit ids.
+  // Of what isn't found, a text is nothing, a single id is kNoId64, and an id in a list is left out.
+  // NotSupportedError for several lists of 64-bit ids.
   FMValue MakeValue(const FMLookups& lookups) const;
 
  private:
   using Cell = std::vector<std::uint32_t>;
 
   bool Has(std::uint32_t attribute) const noexcept { return (attributes_ & attribute) != 0; }
+  FMValue MakeSingle(std::uint32_t value, const FMLookups& lookups) const;
+  FMValue MakeList(const Cell& values, const FMLookups& lookups) const;
+  FMValue MakeLists(const FMLookups& lookups) const;
 
   std::uint32_t attributes_;
   bool hasRows_ = false;

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <vector>
 
+#include "result/json/number_field.h"
 #include "result/n_best_json.h"
 
 namespace tessal {
@@ -69,13 +70,6 @@ const char* UnexpectedToken(Place place) {
   return "Received token in an unexpected state";
 }
 
-// Where a key's number goes. Nothing: the key isn't known here.
-template <class Record>
-struct NumberField {
-  std::string_view key;
-  std::uint32_t Record::*field;
-};
-
 constexpr NumberField<NBestHypothesis> kHypothesisNumbers[] = {
     {"_conf", &NBestHypothesis::conf},
     {"_score", &NBestHypothesis::score},
@@ -93,14 +87,6 @@ constexpr NumberField<NBestItem> kItemNumbers[] = {{"_conf", &NBestItem::conf},
                                                    {"__beginTimeFrames", &NBestItem::beginFrame},
                                                    {"__endTimeFrames", &NBestItem::endFrame},
                                                    {"__lmScore", &NBestItem::lmScore}};
-
-template <class Record, std::size_t kSize>
-bool SetNumber(Record& record, const NumberField<Record> (&fields)[kSize], const JSONToken& token) {
-  const auto* const found = std::ranges::find(fields, token.key, &NumberField<Record>::key);
-  if (found == std::end(fields)) return false;
-  record.*found->field = token.integer;
-  return true;
-}
 
 // What isn't in the text stays like this.
 NBestHypothesis UnsetHypothesis() {
