@@ -25,8 +25,8 @@ namespace tessal {
 struct WuwType {
   enum Kind : std::uint8_t {
     Alone = 1,         // the wake-up word and nothing else
-    BeforePause = 2,   // behind it comes a pause
-    BeforePhrase = 3,  // behind it comes what fills a slot
+    BeforePause = 2,   // behind it comes a pause, or it isn't heard
+    BeforePhrase = 3,  // behind it comes what fills the slot "BASE#SLOT", of the names given
   };
   Kind kind = Alone;
   // Also phrases in which one part is replaced by any speech. Only for Alone.

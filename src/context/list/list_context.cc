@@ -8,6 +8,7 @@
 #include "fst/stored.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
+#include "platform/missing_call.h"
 
 namespace tessal {
 namespace {
@@ -183,8 +184,12 @@ void ListContext::Archive(BlockStreamWriter& writer) {
   WriteList(writer);
 }
 
+void ListContext::CheckCommitted() const {
+  if (isModified_) throw MissingCallError(GetState(), "The list has changes to be committed");
+}
+
 void ListContext::ArchiveGuest(BlockStreamWriter& writer) {
-  if (isModified_) throw StateError(GetState());
+  CheckCommitted();
   WriteList(writer);
 }
 
@@ -256,17 +261,17 @@ void* ListContext::QueryInterfaceById(InterfaceId id) {
 }
 
 void ListContext::BeginUse(CtxUse use) {
-  if (isModified_ && use != CtxUse::Search) throw StateError(GetState());
+  if (use != CtxUse::Search) CheckCommitted();
   FstContext::BeginUse(use);
 }
 
 void ListContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (!IsUsed(CtxUse::Recognizer)) throw MissingCallError(GetState(), "No recogniser has the list");
   EndUse(CtxUse::Recognizer);
 }
 
 void ListContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw MissingCallError(GetState(), "A recogniser has the list");
   BeginUse(CtxUse::Update);
 }
 
@@ -285,7 +290,7 @@ bool ListContext::IsParamValueValid(ParamId id, ParamValue value) const {
 
 void ListContext::SetParam(ParamId id, ParamValue value) {
   if (id == ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL) {
-    if (IsInUse()) throw StateError(GetState());
+    if (IsInUse()) throw MissingCallError(GetState(), "The list is in use");
     if (!isModified_ && value < committedLevel_) {
       throw NotSupportedError(
           "Multiple commit calls with lower optimization levels are not supported!");

@@ -8,6 +8,14 @@
 // A commit makes of it what searches see: the same FST behind a compiler that expands the
 // pronunciations (level 0), a smaller copy behind a compiler (level 1), or the whole network,
 // packed (levels 2 and 3). Only at level 0 can the list be edited afterwards.
+//
+//     auto list = fst::MakeFST<ListContext>(model, ListIds::Spellings, 32);
+//     const TranscriptionItem item{TranscriptionType::Text, "lIsn", {}};
+//     list->AddEntries({{{.spelling = "listen", .userId = {}, .items = {&item, 1}}}});
+//     list->Commit();
+//     recognizer.AddCtx(list);
+//
+// To change it, take it off the recogniser, edit, commit, and give it back.
 #pragma once
 
 #include <boost/container/small_vector.hpp>
@@ -79,7 +87,8 @@ class IListCtx {
 
 class ListContext final : public FstContext, public IListCtx, public IArchivable {
  public:
-  // Without phrases. `userIdRange` is the number of bits of the user ids.
+  // Without phrases. `userIdRange` is the number of bits of the user ids, 32 or 64: it says how they
+  // are stored.
   ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange);
   explicit ListContext(const CtxFactory::Source& source);
 
@@ -149,6 +158,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
     return IsUsed(CtxUse::Recognizer) || IsUsed(CtxUse::Update) || IsUsed(CtxUse::Guest);
   }
   void CheckEditable() const;
+  void CheckCommitted() const;
   void SetWordScoreMode(ParamValue mode);
 
   NewWords PrepareWords(std::span<const ListCtxEntry> phrase,

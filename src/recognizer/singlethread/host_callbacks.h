@@ -9,16 +9,23 @@
 namespace tessal {
 
 struct SingleThreadRecAudioCallbacks {
+  // The first and the last call for an utterance.
   std::uint32_t (*pfstart)(void* user);
   std::uint32_t (*pfstop)(void* user);
+  // Whether pffetchdata would answer at once. While it wouldn't, the searches go on with what they
+  // have; a host that always says 1 is waited for.
   std::uint32_t (*pfhasdata)(void* user, std::uint32_t* hasData);
   // A block of samples of any size; both 0 at the end of the audio. It may wait for them.
   std::uint32_t (*pffetchdata)(void* user, const void** block, std::uint64_t* size);
+  // The block isn't needed any more. Where an utterance ends within it, the rest was not heard: a
+  // host that goes on listening takes short blocks.
   std::uint32_t (*pfreturndata)(void* user, const void* block);
 };
 
 struct SingleThreadRecEventCallbacks {
-  // What happens, as bits (AudioEventBits), and when in milliseconds. Results are fetched here.
+  // What happens, as bits (AudioEventBits), and when: in milliseconds of audio since the run began,
+  // all ones for no time. Results are fetched here. Ignore the bits that you don't wait for: many
+  // are for the blocks of the engine, and new ones may come.
   std::uint32_t (*pfevent)(void* user, std::uint32_t bits, std::uint32_t timeMs);
   // Asked after each step; 0 in `goesOn`: the run is to end.
   std::uint32_t (*pfadvance)(void* user, std::uint32_t* goesOn);

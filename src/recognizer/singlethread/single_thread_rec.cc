@@ -5,12 +5,23 @@
 
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/missing_call.h"
 #include "result/user_word_result.h"
 
 namespace tessal {
 
+namespace {
+
+const SingleThreadRec::Setup& Check(const SingleThreadRec::Setup& setup) {
+  if (setup.services == nullptr) throw ArgError("services");
+  if (setup.tables == nullptr) throw ArgError("tables");
+  return setup;
+}
+
+}  // namespace
+
 SingleThreadRec::SingleThreadRec(const Setup& setup)
-    : setup_(setup),
+    : setup_(Check(setup)),
       fx_(setup.tables, setup.frontEnd),
       gate_(*setup.services, setup.tables),
       defaults_(*setup.services) {
@@ -43,8 +54,8 @@ SingleThreadRec::~SingleThreadRec() {
   ignored.Try([&] { fx_.ReleaseConsumer(); });
 }
 
-void SingleThreadRec::Require(bool holds) const {
-  if (!holds) throw StateError(flags_);
+void SingleThreadRec::Require(bool holds, const char* message) const {
+  if (!holds) throw MissingCallError(flags_, message);
 }
 
 void SingleThreadRec::SetLogger(EventLogger* logger) {
@@ -146,7 +157,7 @@ void SingleThreadRec::ConfigureFrontEnd() {
 
 void SingleThreadRec::SetFrontEndSections(Ref<FxNNSections> sections) {
   RequireIdle();
-  Require(sections || Has(kStrHasHostSections));
+  Require(sections || Has(kStrHasHostSections), "No sections were set");
   if (const Ref<FxNNSections> wanted = sections ? sections : GetCommonSections()) {
     fx_.SetFxConfig(*wanted);
   } else {
@@ -231,8 +242,9 @@ bool SingleThreadRec::HasUserWords() const {
 
 void SingleThreadRec::AddCtx(Ref<ICtx> context) {
   RequireIdle();
+  if (!context) throw ArgError("hCtx");
   const bool isPlugin = context->BorrowAcMod() == nullptr;
-  Require(!isPlugin || !Has(kStrHasPolledPlugins));
+  Require(!isPlugin || !Has(kStrHasPolledPlugins), "Plugins came by polling");
   Load(std::move(context), false);
   try {
     if (isPlugin) fx_.SetParam(kFxKeepsSamples, 1);  // it hears nothing else
@@ -260,7 +272,7 @@ bool SingleThreadRec::CheckCtx(ICtx& context) {
 
 void SingleThreadRec::RemoveCtx(ICtx& context) {
   RequireIdle();
-  Require(Has(kStrHasContexts));
+  RequireGrammar();
   const auto found = std::ranges::find_if(
       contexts_, [&](const Loaded& loaded) { return loaded.context.get() == &context; });
   if (found == contexts_.end()) throw ArgError("hCtx");
@@ -276,7 +288,7 @@ std::uint32_t SingleThreadRec::GetNbrCtx() const {
 }
 
 Ref<FxNNSections> SingleThreadRec::CheckCtxCompatibility() {
-  Require(Has(kStrHasModelContexts | kStrHasGateContext));
+  Require(Has(kStrHasModelContexts | kStrHasGateContext), "No grammar with a model was added");
   return GetCommonSections();
 }
 
@@ -287,7 +299,7 @@ const FrameArray* SingleThreadRec::BorrowFeatureBuffer() const {
 // Results.
 
 Ref<IResult> SingleThreadRec::FetchResult() {
-  Require(Has(kStrHasResult));
+  Require(Has(kStrHasResult), "No result is ready");
   auto* const recognizer = dynamic_cast<IRecognizer*>(resultSource_);
   if (recognizer == nullptr) throw InternalError(0x7de650af, "Nobody has the result");
   Ref<IResult> result = recognizer->FetchResult();
@@ -300,7 +312,7 @@ Ref<IResult> SingleThreadRec::FetchResult() {
 }
 
 void SingleThreadRec::ReturnResult(NBestResult* result, std::size_t hypothesis) {
-  Require(Has(kStrHasResult));
+  Require(Has(kStrHasResult), "No result is ready");
   if (result == nullptr) {
     for (const auto& record : records_) {
       if (record->recognizer->GetState() != RECSTATE_ADAPTING) {
@@ -316,7 +328,8 @@ void SingleThreadRec::ReturnResult(NBestResult* result, std::size_t hypothesis) 
 }
 
 void SingleThreadRec::SetUtteranceFlag() {
-  Require(Has(kStrHasContexts) && Has(kStrIsProcessing) && !Has(kStrIsArmed | kStrHasGateResult));
+  RequireGrammar();
+  Require(Has(kStrIsProcessing) && !Has(kStrIsArmed | kStrHasGateResult), "No search is running");
   for (const auto& record : records_) {
     const std::uint32_t state = record->recognizer->GetState();
     if (state != RECSTATE_READY && state != RECSTATE_OPEN) record->recognizer->SetUtteranceFlag();
@@ -363,7 +376,7 @@ void SingleThreadRec::AnnounceUtterances() {
 
 void SingleThreadRec::GateControl::SetCtx(Ref<ICtx> context) {
   owner_.RequireIdle();
-  owner_.Require(!owner_.gateContext_);
+  owner_.Require(!owner_.gateContext_, "The gate has a grammar");
   owner_.gate_.SetCtx(context);
   owner_.gateContext_ = std::move(context);
   owner_.Set(kStrHasGateContext, true);
@@ -378,7 +391,7 @@ void SingleThreadRec::GateControl::SetCtx(Ref<ICtx> context) {
 
 void SingleThreadRec::GateControl::RemoveCtx() {
   owner_.RequireIdle();
-  owner_.Require(owner_.Has(kStrHasGateContext));
+  owner_.Require(owner_.Has(kStrHasGateContext), "The gate has no grammar");
   owner_.gate_.RemoveCtx();
   owner_.gateContext_ = nullptr;
   owner_.Set(kStrHasGateContext | kStrIsArmed, false);
@@ -386,19 +399,19 @@ void SingleThreadRec::GateControl::RemoveCtx() {
 }
 
 Ref<IResult> SingleThreadRec::GateControl::FetchResult() {
-  owner_.Require(owner_.Has(kStrHasGateResult));
+  owner_.Require(owner_.Has(kStrHasGateResult), "No result is ready");
   return owner_.gate_.FetchResult();
 }
 
 void SingleThreadRec::GateControl::Arm() {
   owner_.RequireIdle();
-  owner_.Require(owner_.Has(kStrHasGateContext));
+  owner_.Require(owner_.Has(kStrHasGateContext), "The gate has no grammar");
   owner_.gate_.Arm();
   owner_.Set(kStrIsArmed, true);
 }
 
 void SingleThreadRec::GateControl::Rearm() {
-  owner_.Require(owner_.Has(kStrHasGateResult) && !owner_.Has(kStrIsArmed));
+  owner_.Require(owner_.Has(kStrHasGateResult) && !owner_.Has(kStrIsArmed), "No result is ready");
   owner_.gate_.Rearm();
   owner_.Set(kStrIsArmed, true);
 }

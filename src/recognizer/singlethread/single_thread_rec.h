@@ -9,7 +9,18 @@
 //
 // The host gives a format and grammars, then calls a Process function for each utterance. That one
 // asks for audio and tells what happens through the host's functions (host_callbacks.h); of a
-// result it tells with kEventResultReady, and only then can it be fetched.
+// result it tells with kEventResultReady, and only then can it be fetched. In this order:
+//
+//   SingleThreadRec recognizer({.services = ..., .tables = ..., .events = ..., .user = ...});
+//   recognizer.AddCtx(grammar);
+//   recognizer.SetAudioType(samples at the rate of the grammar's model);
+//   recognizer.SetParam(kFxEndpointing, 1);     // else speech begins with the first sample
+//   recognizer.SetParam(kFxEndSilenceMs, 500);  // else it ends with the audio only
+//   while (...) recognizer.ProcessAudio(callbacks, user);  // FetchResult() inside of pfevent
+//
+// examples/listen does just that. Utterances in which nobody begins to speak end after
+// Setup::frontEnd.timeoutMs, those in which somebody goes on and on after kFxLongestSpeechMs;
+// kSourceTimeoutMs counts all audio, speech or not.
 #pragma once
 
 #include <memory>
@@ -78,14 +89,16 @@ class SingleThreadRec final : public IRecognizer,
                               public CombinedConfig {
  public:
   struct Setup {
-    ISearchServices* services = nullptr;  // must outlive the recogniser
-    // Of front end and back end, as FxConfigData reads them.
+    ISearchServices* services = nullptr;  // a SearchFactory; must outlive the recogniser
+    // Of front end and back end, as FxConfigData reads them: the file that train_model writes beside
+    // a model.
     Ref<RandomReader> tables{};
     SingleThreadRecEventCallbacks events{};
     void* user = nullptr;
     std::uint32_t bufferMs = 2000;  // of frames that wait for the searches
     Fx::Options frontEnd{};
   };
+  // ArgError without services or tables.
   explicit SingleThreadRec(const Setup& setup);
   ~SingleThreadRec() override;
 
@@ -188,8 +201,11 @@ class SingleThreadRec final : public IRecognizer,
   void Set(std::uint32_t flag, bool isSet) noexcept {
     flags_ = isSet ? flags_ | flag : flags_ & ~flag;
   }
-  void Require(bool holds) const;
-  void RequireIdle() const { Require(!Has(kStrIsProcessing)); }
+  // Else a StateError with the message.
+  void Require(bool holds, const char* message) const;
+  void RequireIdle() const { Require(!Has(kStrIsProcessing), "A run is going on"); }
+  void RequireGrammar() const { Require(Has(kStrHasContexts), "No grammar was added"); }
+  void RequireAudioType() const { Require(Has(kStrHasAudioType), "No audio type was set"); }
 
   // --- CombinedConfig ---
   std::vector<IConfig*> GetParts() const override;

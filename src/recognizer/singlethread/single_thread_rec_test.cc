@@ -4,6 +4,7 @@
 
 #include "audio/time_logger.h"
 #include "context/fst_ctx_params.h"
+#include "context/list/list_context.h"
 #include "platform/error.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
@@ -399,6 +400,30 @@ TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
   recognizer_->RemoveCtx(*other);
   EXPECT_EQ(recognizer_->GetState(), kStrHasAudioType);
   EXPECT_THROW(recognizer_->ProcessAudio(host.audio, &host), StateError);
+}
+
+// A newcomer reads these texts, and then knows what to do.
+TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
+  Host host(task_);
+  const auto explain = [](const auto& call) -> std::string {
+    try {
+      call();
+    } catch (const Error& error) {
+      return error.what();
+    }
+    return "";
+  };
+  SingleThreadRec recognizer(host.setup);
+  host.recognizer = &recognizer;
+  const auto process = [&] { recognizer.ProcessAudio(host.audio, &host); };
+  EXPECT_EQ(explain(process), "No audio type was set");
+  recognizer.SetAudioType(task_.type);
+  EXPECT_EQ(explain(process), "No grammar was added");
+  EXPECT_EQ(explain([&] { recognizer.FetchResult(); }), "No result is ready");
+  EXPECT_THROW(recognizer.AddCtx(nullptr), ArgError);
+  EXPECT_THROW(SingleThreadRec(SingleThreadRec::Setup{}), ArgError);
+  const auto list = fst::MakeFST<ListContext>(task_.MakeModel(), ListIds::Spellings, 32);
+  EXPECT_EQ(explain([&] { recognizer.AddCtx(list); }), "The list has changes to be committed");
 }
 
 TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {

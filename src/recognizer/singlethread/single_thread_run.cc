@@ -50,29 +50,38 @@ void Check(std::uint32_t failure, const char* function) {
 
 void SingleThreadRec::ProcessAudio(const SingleThreadRecAudioCallbacks& audio, void* user,
                                    RecordedAudio* recording) {
-  Require(Has(kStrHasAudioType) && Has(kStrHasContexts | kStrIsArmed) && !Has(kStrIsProcessing) &&
-          !(Has(kStrHasPlugins) && Has(kStrHasPolledPlugins)));
+  RequireIdle();
+  RequireAudioType();
+  Require(Has(kStrHasContexts | kStrIsArmed), "No grammar was added");
+  Require(!(Has(kStrHasPlugins) && Has(kStrHasPolledPlugins)), "Plugins came by polling");
   Process({&audio, user, nullptr, nullptr, recording});
 }
 
 void SingleThreadRec::ProcessRecording(RecordedAudio& recording) {
-  Require(Has(kStrHasContexts) &&
-          !Has(kStrIsArmed | kStrIsProcessing | kStrHasPlugins | kStrHasPolledPlugins));
+  RequireIdle();
+  RequireGrammar();
+  Require(!Has(kStrIsArmed), "The gate waits for its phrase");
+  Require(!Has(kStrHasPlugins | kStrHasPolledPlugins), "Plugins hear no recordings");
   Process({nullptr, nullptr, nullptr, nullptr, &recording});
 }
 
 void SingleThreadRec::ProcessNoCtx(const SingleThreadRecAudioCallbacks& audio, void* user,
                                    RecordedAudio* recording) {
-  Require(Has(kStrHasAudioType) && Has(kStrHasHostSections) &&
-          !Has(kStrHasContexts | kStrIsArmed | kStrIsProcessing));
+  RequireIdle();
+  RequireAudioType();
+  Require(Has(kStrHasHostSections), "No sections were set");
+  Require(!Has(kStrHasContexts | kStrIsArmed), "Grammars were added");
   Process({&audio, user, nullptr, nullptr, recording});
 }
 
 void SingleThreadRec::ProcessPollCtx(const SingleThreadRecAudioCallbacks& audio, void* user,
                                      const SingleThreadRecPollCallbacks& poll, void* pollUser,
                                      RecordedAudio* recording) {
-  Require(Has(kStrHasAudioType) && Has(kStrHasHostSections) &&
-          !Has(kStrHasModelContexts | kStrHasPolledPlugins | kStrIsProcessing | kStrIsPolling));
+  RequireIdle();
+  RequireAudioType();
+  Require(Has(kStrHasHostSections), "No sections were set");
+  Require(!Has(kStrHasModelContexts | kStrHasPolledPlugins | kStrIsPolling),
+          "Grammars were added already");
   Process({&audio, user, &poll, pollUser, recording});
 }
 
