@@ -29,8 +29,9 @@ constexpr fst::Label kDigit = 0x40000003;
 constexpr Score kGood = 20;
 constexpr Score kBad = 300;
 
-// "play [what] now" and "call [who]", with each letter a phone of its own.
-testing::GrammarData CommandGrammar() {
+// "play [what] now" and "call [who]", with each letter a phone of its own. In a loop they may follow
+// each other.
+testing::GrammarData CommandGrammar(bool isLoop = false) {
   testing::GrammarData data;
   constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
   constexpr std::uint32_t kEntry = kInner | fst::FSTFlagStateLabelsSlot;
@@ -51,6 +52,7 @@ testing::GrammarData CommandGrammar() {
   };
   slot(kWhat, "what", 1, 2);
   slot(kWho, "who", 4, 3);
+  if (isLoop) data.AddEpsilon(3, 0);
   return data;
 }
 
@@ -82,6 +84,17 @@ class CbMatcherTest : public ::testing::Test {
   static Ref<CbMatcherContext> LoadMatcher(testing::Form form = testing::Form::Words) {
     const auto grammar = testing::LoadGrammar(testing::StoreGrammar(LetterGrammar(), form));
     return testing::MakeMatcher(*grammar, testing::LetterModel());
+  }
+
+  // A guest that says always the same.
+  static Ref<LayeredFstContext> LoadNames() {
+    testing::GrammarData names;
+    names.fst.AddState(0, fst::FSTFlagStateIsTagged);
+    names.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+    names.fst.SetInitialState(0);
+    names.AddWord("?");
+    names.AddWordArc(0, names.AddWord("zoe", 9), 1);
+    return testing::LoadGrammar(testing::StoreGrammar(std::move(names), testing::Form::Words));
   }
 
   // "." is a pause.
@@ -282,15 +295,7 @@ TEST_F(CbMatcherTest, AsksAboutAsManySentencesAsTheMatcherWants) {
   const auto matcher = LoadMatcher();
   host_.Serve(*matcher);
   auto* const slots = commands->QueryInterface<ICtxHostSlots>();
-  testing::GrammarData names;
-  names.fst.AddState(0, fst::FSTFlagStateIsTagged);
-  names.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
-  names.fst.SetInitialState(0);
-  names.AddWord("?");
-  names.AddWordArc(0, names.AddWord("zoe", 9), 1);
-  slots->AddGuest(
-      "who", testing::LoadGrammar(testing::StoreGrammar(std::move(names), testing::Form::Words)),
-      false);
+  slots->AddGuest("who", LoadNames(), false);
   slots->AddGuest("what", matcher, false);
   host_.matches = {{{"Anna", {"ana"}, 70}}};
   // The grammar wants the names of its slots in results.
@@ -328,6 +333,54 @@ TEST_F(CbMatcherTest, FindsLettersBesideTheWords) {
             ->Build(*search, 3, kNoFrame);
     EXPECT_EQ(result->As<SpelledLettersResult>() != nullptr, givesLetters == 1);
     EXPECT_EQ(result->As<NBestResult>() != nullptr, givesLetters == 0);
+  }
+}
+
+// A sentence may go through several slots: each is filled again from where it got its words.
+TEST_F(CbMatcherTest, FillsAllSlotsOfASentence) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(true), testing::Form::Words));
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  auto* const slots = commands->QueryInterface<ICtxHostSlots>();
+  const auto names = LoadNames();
+  slots->AddGuest("who", names, false);
+  slots->AddGuest("what", matcher, false);
+  host_.matches = {{{"Anna", {"ana"}, 70}}, {{"Bob", {"bob"}, 71}}};
+  const std::string said = ".play.ana.now.call.zoe.play.bob.now.";
+  const Ref<ICtx> prepared = Prepare(*commands, said);
+  EXPECT_THAT(host_.heard, ElementsAre("play [a n a ]now call zoe play b o b now ",
+                                       "play a n a now call zoe play [b o b ]now "));
+  EXPECT_TRUE(names->IsSearched()) << "nobody may change what the second search goes through";
+  EXPECT_EQ(Finish(*commands, prepared, said),
+            "play/1 Anna/70 now/2 call/3 zoe/9 play/1 Bob/71 now/2 ");
+}
+
+// A second search may know less of a word than the first one, whose result the grammar keeps.
+TEST_F(CbMatcherTest, CompletesWordsFromTheFirstResult) {
+  const auto matcher = LoadMatcher();
+  const auto word = [](std::uint32_t label, std::vector<std::uint16_t> states,
+                       std::vector<std::uint16_t> units) {
+    NBestItem item;
+    item.label = label;
+    item.states = std::move(states);
+    item.units = std::move(units);
+    return item;
+  };
+  NBestHypothesis first;
+  first.items = {word(7, {}, {}), word(1, {5, 5}, {2}), word(2, {}, {3})};
+  first.items[0].kind = ItemKind::Tag;
+  const auto stored = fst::MakeFST<NBestResult>(1, Ref<ICtx>());
+  ASSERT_TRUE(stored->AddHypothesis(first));
+  matcher->SetResult(stored);
+  for (const std::uint32_t last : {2u, 3u}) {
+    NBestHypothesis second;
+    second.items = {word(1, {}, {}), word(last, {}, {4})};
+    factory_.CreateHypInfo(*matcher)->Transform(second);
+    const bool isSame = last == 2;
+    EXPECT_EQ(second.items[0].states.size(), isSame ? 2u : 0u);
+    EXPECT_EQ(second.items[0].units.size(), isSame ? 1u : 0u);
+    EXPECT_THAT(second.items[1].units, ElementsAre(4));
   }
 }
 
