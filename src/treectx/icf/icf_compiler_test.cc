@@ -152,6 +152,83 @@ TEST(IcfCompilerTest, MakesTheSamePhrasesOfEveryKind) {
   }
 }
 
+// The pause, a word that is phone 2, and the end.
+TEST(IcfCompilerTest, ReadsAStreamWrittenByHand) {
+  IcfSpec spec;
+  spec.nodes = {{".START", 0, {{0}}, {1}}, {"b", 5, {{2}}, {2}}, {".STOP"}};
+  spec.hasBytes = true;
+  const auto network = WriteIcfNetwork(spec);
+  std::vector<int> bytes;
+  for (const std::byte byte : network) bytes.push_back(std::to_integer<int>(byte));
+  std::vector<int> expected(184);
+  expected[0] = 6;
+  expected[152] = expected[160] = expected[172] = 2;
+  expected[156] = 3;
+  for (const int byte : {3, 0, 2, 0}) expected.push_back(byte);
+  for (const int word : {4, 5, 6, 6, 1, 2, 4, 5, 6, 6, 1, 2, 3}) {
+    for (const int byte : {word, 0, 0, 0}) expected.push_back(byte);
+  }
+  EXPECT_EQ(bytes, expected);
+  const Ref<TreeContext> list = Compile<TreeContext>(spec, kToWordTree);
+  EXPECT_THAT(SaidIn(*list), ElementsAre(::testing::Field(&Said::words, ElementsAre("b=0:5"))));
+}
+
+TEST(IcfCompilerTest, KeepsRules) {
+  const IcfSpec spec = MakeIcf(*Model(), kGrammar, true);
+  const Ref<SimpleFstContext> grammar = Compile<SimpleFstContext>(spec, kToFst);
+  const IExtInfo& info = *grammar->BorrowExtInfo();
+  const SearchFst network = grammar->FetchSearchFst();
+  const auto rule = info.FindRuleByName("g#start");
+  ASSERT_TRUE(rule);
+  EXPECT_THAT(info.FindActivatableByName("g#start")->states, ElementsAre(rule->state));
+  const auto places = info.FindSlotByName("g#phrases")->entries;
+  ASSERT_EQ(places.size(), 1u);
+  EXPECT_NE(network->GetStateFlags(places[0].entry) & fst::FSTFlagStateLabelsSlot, 0u);
+  EXPECT_NE(network->GetStateFlags(places[0].exit) & fst::FSTFlagStateIsFinal, 0u);
+
+  // A rule without phrases waits for some.
+  GrammarSpec empty = kGrammar;
+  empty.phrases.clear();
+  const Ref<LexTreeContext> tree =
+      Compile<LexTreeContext>(MakeIcf(*Model(), empty, true), kToLexTree);
+  EXPECT_FALSE(tree->GetNetwork().IsActive(2));
+  const TranscriptionItem item{TranscriptionType::Text, "cd", {}};
+  const LexTreeWord word{"stop", 8, std::span(&item, 1)};
+  ASSERT_TRUE(tree->AddWords(kPhrases, std::span(&word, 1)).complete);
+  empty.phrases = {"stop"};
+  EXPECT_EQ(SaidIn(*tree), Expected(empty, Model()->BorrowPhoneticTree().anyPhone));
+}
+
+std::string ErrorOf(const IcfSpec& spec, const IcfTarget& target) {
+  try {
+    Compile<ICtx>(spec, target);
+  } catch (const Error& error) {
+    return error.what();
+  }
+  return "";
+}
+
+TEST(IcfCompilerTest, TellsWhatAGrammarLacks) {
+  const std::string noRules =
+      "Buffer is missing section BINBLOCKCTXICF_SECTIONID_BNFINFO or section occurs more than once";
+  const IcfSpec plain = MakeIcf(*Model(), kGrammar, false);
+  const IcfSpec ruled = MakeIcf(*Model(), kGrammar, true);
+  IcfSpec nameless = ruled;
+  nameless.hasTexts = nameless.hasUserIds = false;
+  EXPECT_EQ(ErrorOf(plain, kToFst), noRules);
+  EXPECT_EQ(ErrorOf(plain, kToLexTree), noRules);
+  EXPECT_EQ(ErrorOf(ruled, kToWordTree),
+            "TreeContextBuilder excepts section BINBLOCKCTXICF_SECTIONID_BNFINFO to be absent!");
+  EXPECT_EQ(ErrorOf(nameless, kToFst), "ID mapping is missing from ICF stream!");
+  EXPECT_EQ(ErrorOf(nameless, kToLexTree), "Icf stream should have Ids or Strings for TreeCtx");
+  nameless.hasIdMapping = true;
+  EXPECT_EQ(ErrorOf(nameless, kToFst), "");
+  // "play Ann Bob" has three words.
+  EXPECT_EQ(ErrorOf(plain, {CTXKIND_TREE, 0, 2}), "Loops are not supported in Tree context! ");
+  EXPECT_THROW(Compile<ICtx>(plain, {CTXKIND_TREE, 3}), InternalError);
+  EXPECT_THROW(Compile<ICtx>(ruled, {CTXKIND_LEXTREE, 5}), InternalError);
+}
+
 TEST(IcfCompilerTest, RefusesDamagedStreams) {
   for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
     const IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
