@@ -35,6 +35,7 @@ NBestHypothesis MakeHypothesis(const CandidateNames& names,
   };
   NBestHypothesis hypothesis;
   hypothesis.beginFrame = kNoFrame;
+  std::optional<NBestItem> lastMarker;
   for (std::size_t i = 0; i != items.size(); ++i) {
     FuzzyCandidateDetails details = FetchCandidateDetails(names, items[i]);
     const bool isMarker = items[i].kind == FUZZYWORD_RULE;
@@ -54,6 +55,12 @@ NBestHypothesis MakeHypothesis(const CandidateNames& names,
     hypothesis.items.push_back(details.item);
     if (isOfRow && !isSameField(i, i + 1)) {
       hypothesis.items.push_back(MakeFieldMarker(details, false));
+    }
+    // The marker of a value has no partner among the items.
+    if (isMarker) lastMarker = details.item;
+    if (lastMarker && items[i].kind == FUZZYWORD_PART &&
+        (i + 1 == items.size() || items[i + 1].kind != FUZZYWORD_PART)) {
+      hypothesis.items.push_back(*lastMarker);
     }
   }
   if (!hypothesis.startRule) hypothesis.startRule = names.FindTableRule();

@@ -19,6 +19,7 @@ struct Said {
   const char* text;
   std::uint32_t begin, end;
   PassFlag flag = PassFlag::Table;
+  ItemKind kind = ItemKind::Word;
 };
 
 // Speech costs 100 a frame, silence 130, garbage 110, and words that are heard 60.
@@ -56,6 +57,7 @@ class FuzzySearchResultBuilderTest : public ::testing::Test {
         NBestItem& item = hypothesis.items.emplace_back();
         item.label = static_cast<std::uint32_t>(said.text[0]);
         item.text = said.text;
+        item.kind = said.kind;
         item.userId = {1, 5};
         item.beginFrame = said.begin;
         item.endFrame = said.end;
@@ -186,22 +188,25 @@ TEST_F(FuzzySearchResultBuilderTest, AddsWhatTheSearchKnowsOfWords) {
   EXPECT_EQ(find(), expected);
 }
 
-// `go <street> [when: now] [none:]` in a rule, with all labels that a grammar has.
+// `go <street> <count> please [when: now] [none:]` in a rule, with all labels that a grammar has.
 class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
  public:
   static constexpr fst::Label kRule = 0x40000001, kSlot = 0x40000002, kTag = 0x40000003,
-                              kEmpty = 0x40000004;
+                              kEmpty = 0x40000004, kCount = 0x40000005;
 
   Host() : CtxDouble(CTXKIND_FUZZYMATCHHOST) {
     info_->AddRule(kRule, "g#main", 0);
     info_->AddTag(kTag, "when", {3, 4});
     info_->AddTag(kEmpty, "none", {});
+    info_->AddSlot(kCount, "count", {});
     words['g'] = {"go", {1, 5}};
     words['n'] = {"now", {1, 5}};
     fst::FSTFlatBuilder grammar;
     const std::pair<fst::Label, fst::Label> kPath[] = {{fst::FST_LABEL_EPSILON, kRule},
                                                        {'g', 'g'},
                                                        {kSlot, kSlot},
+                                                       {kCount, kCount},
+                                                       {'p', 'p'},
                                                        {fst::FST_LABEL_EPSILON, kTag},
                                                        {'n', 'n'},
                                                        {fst::FST_LABEL_EPSILON, kTag},
@@ -240,11 +245,18 @@ class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
 TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   const auto host = MakeRef<Host>(std::pmr::new_delete_resource());
   const FuzzyFirstPass::SlotAssignment columns[] = {{Host::kSlot, "street"}};
-  table_->SetFirstPassContext(*host, columns, {});
-  Hear({{"go", 0, 20, PassFlag::Grammar},
-        {"high", 20, 40},
-        {"road", 40, 60},
-        {"now", 60, 80, PassFlag::Grammar}},
+  const FuzzyFirstPass::SlotAssignment values[] = {{Host::kCount, "count"}};
+  table_->SetFirstPassContext(*host, columns, values);
+  constexpr PassFlag kGrammar = PassFlag::Grammar;
+  Hear({{"go", 0, 20, kGrammar},
+        {"high", 20, 30},
+        {"road", 30, 40},
+        {"count", 40, 40, kGrammar, ItemKind::Tag},
+        {"twenty", 40, 50, kGrammar},
+        {"two", 50, 60, kGrammar},
+        {"count", 60, 60, kGrammar, ItemKind::Tag},
+        {"please", 60, 70, kGrammar},
+        {"now", 70, 80, kGrammar}},
        host.get());
   const auto result = FillSemResult(*search_, 1, kNoFrame);
   EXPECT_EQ(result->BorrowCtx(), host.get());
@@ -252,8 +264,8 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   ASSERT_EQ(result->GetNbrInterpretations(), 1u);
   const FMInterpretation& found = result->BorrowInterpretation(0);
   EXPECT_EQ(Show(found),
-            "1: street/high/road(high,road,) town=bath() number=4() id=#9() g#main(go,) "
-            "when(now,) none()");
+            "1: street/high/road(high,road,) town=bath() number=4() id=#9() g#main(go,please,) "
+            "count(twenty,two,) when(now,) none()");
   const auto when = std::ranges::find(found.slots, "when", &FMSlot::name);
   EXPECT_EQ(when->userId, (CtxUserId{3, 4}));
   EXPECT_EQ(when->items.at(0).userId, (CtxUserId{1, 5}));
@@ -266,7 +278,9 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   for (const NBestItem& item : sentence.items) {
     text += item.kind == ItemKind::Tag ? "<" + item.text.value_or("?") + "> " : *item.text + " ";
   }
-  EXPECT_EQ(text, "go <street> high road <street> <when> now <when> <none> <none> ");
+  EXPECT_EQ(text,
+            "go <street> high road <street> <count> twenty two <count> please <when> now <when> "
+            "<none> <none> ");
   EXPECT_EQ(sentence.endFrame, 80u);
   search_->ReleaseSearchData();
   table_->ResetFirstPassContext();
