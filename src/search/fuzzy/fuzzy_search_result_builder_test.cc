@@ -233,7 +233,6 @@ class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
  protected:
   void* QueryInterfaceById(InterfaceId id) override {
     if (id == ICtxSyntaxFstCache::kInterfaceId) return static_cast<ICtxSyntaxFstCache*>(this);
-    if (id == ICtxFst::kInterfaceId) return static_cast<ICtxFst*>(this);
     return nullptr;
   }
 
