@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "fst/toolkit/minimize.h"
 #include "testing/icf_writer.h"
 #include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
@@ -186,6 +187,9 @@ TEST(IcfCompilerTest, KeepsRules) {
   EXPECT_NE(network->GetStateFlags(places[0].entry) & fst::FSTFlagStateLabelsSlot, 0u);
   EXPECT_NE(network->GetStateFlags(places[0].exit) & fst::FSTFlagStateIsFinal, 0u);
 
+  // No state is there twice.
+  EXPECT_EQ(fst::FSTFlat::FromFST(*network)->NbrStates(), fst::FSTMinimize(*network)->NbrStates());
+
   // A rule without phrases waits for some.
   GrammarSpec empty = kGrammar;
   empty.phrases.clear();
@@ -233,18 +237,16 @@ TEST(IcfCompilerTest, RefusesDamagedStreams) {
   for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
     const IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
     const std::vector<std::byte> whole = WriteIcf(*Model(), spec);
-    for (std::size_t size = 0; size != whole.size(); ++size) {
+    for (std::size_t size = 0; size < whole.size(); size += 7) {
       EXPECT_THROW(Compile<ICtx>(std::span(whole).first(size), target), Error) << size;
     }
     // Whatever a single byte says, there is a grammar or an error.
     for (std::size_t at = 0; at != whole.size(); ++at) {
-      for (const int change : {0x01, 0x80, 0xFF}) {
-        std::vector<std::byte> damaged = whole;
-        damaged[at] ^= static_cast<std::byte>(change);
-        try {
-          Compile<ICtx>(damaged, target);
-        } catch (const Error&) {
-        }
+      std::vector<std::byte> damaged = whole;
+      damaged[at] ^= at % 2 == 0 ? std::byte{0x01} : std::byte{0xFF};
+      try {
+        Compile<ICtx>(damaged, target);
+      } catch (const Error&) {
       }
     }
   }

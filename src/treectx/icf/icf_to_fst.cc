@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <memory>
 #include <memory_resource>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -7,6 +9,7 @@
 #include "fst/compiler/compact_rnd.h"
 #include "fst/flat.h"
 #include "fst/packed/packed_fst.h"
+#include "fst/toolkit/minimize.h"
 #include "platform/error.h"
 #include "treectx/icf/icf_compiler.h"
 #include "treectx/lextree/fst_ctx_bnf_info.h"
@@ -15,30 +18,6 @@ namespace tessal {
 namespace {
 
 using NodeId = IcfGrammar::NodeId;
-
-// The network of words: behind a node the search is in the state of the same number.
-Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rules) {
-  fst::FSTFlatBuilder builder;
-  builder.SetInitialState(0);
-  for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
-    std::uint32_t flags = fst::FSTFlagStateIsTagged;
-    for (const NodeId follower : grammar.followers[node]) {
-      if (follower == grammar.end) {
-        flags |= fst::FSTFlagStateIsFinal;
-      } else if (grammar.IsRule(follower)) {
-        builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
-      } else {
-        const auto [begin, end] = grammar.pronunciations.GetRange(follower);
-        for (std::uint32_t p = begin; p != end; ++p)
-          builder.AddArc(node, {follower, p, follower, 0});
-      }
-    }
-    const auto* const place = rules.FindNodePair(node);
-    if (place != nullptr && place->entry.node == node) flags |= fst::FSTFlagStateLabelsSlot;
-    builder.AddState(node, flags);
-  }
-  return builder.Finish();
-}
 
 Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId anyPhone,
                                           HMMDict& dictionary) {
@@ -52,12 +31,74 @@ Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId any
   return transcriptions;
 }
 
+// The network of words: behind a node the search is in the state of the same number.
+Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rules,
+                             const FstTranscriptions& transcriptions) {
+  fst::FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
+    std::uint32_t flags = fst::FSTFlagStateIsTagged;
+    for (const NodeId follower : grammar.followers[node]) {
+      if (follower == grammar.end) {
+        flags |= fst::FSTFlagStateIsFinal;
+      } else if (grammar.IsRule(follower)) {
+        builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+      } else {
+        const auto [begin, end] = grammar.pronunciations.GetRange(follower);
+        for (std::uint32_t p = begin; p != end; ++p) {
+          // What makes no sound can't be said.
+          if (!transcriptions[p].empty()) builder.AddArc(node, {follower, p, follower, 0});
+        }
+      }
+    }
+    const auto* const place = grammar.IsRule(node) ? rules.FindNodePair(node) : nullptr;
+    if (place != nullptr && place->entry.node == node) flags |= fst::FSTFlagStateLabelsSlot;
+    builder.AddState(node, flags);
+  }
+  return builder.Finish();
+}
+
+// Makes one state of those that can't be told apart, but not of rules, which a host switches and
+// fills one by one: while states are compared, a rule has an arc that nobody else has. `states`
+// gets the new state of each rule node, kNoState for those that nobody reaches.
+Ref<fst::FSTFlat> Minimize(const IcfGrammar& grammar, fst::FSTFlat& network,
+                           std::vector<fst::StateId>& states) {
+  fst::FSTFlatBuilder marked;
+  marked.SetInitialState(network.GetInitialStateId());
+  for (fst::StateId id = 0; id <= network.GetMaxStateId(); ++id) {
+    const fst::FSTState state = network.FetchState(id, fst::kQueryAny);
+    if (!state) continue;
+    marked.AddState(state);
+    if (id < grammar.GetNbrNodes() && grammar.IsRule(id)) {
+      marked.AddArc(id, {id, fst::kLabelNoInput, fst::kLabelTagBit | id, 0});
+    }
+  }
+  const Ref<fst::FSTFlat> smallest = fst::FSTMinimize(*marked.Finish());
+
+  states.assign(grammar.GetNbrNodes(), fst::kNoState);
+  fst::FSTFlatBuilder builder;
+  builder.SetInitialState(smallest->GetInitialStateId());
+  for (fst::StateId id = 0; id != smallest->NbrStates(); ++id) {
+    const fst::FSTState state = smallest->FetchState(id, fst::kQueryAny);
+    builder.AddState(id, state.flags(), state.finalWeight());
+    for (const fst::FSTArc& arc : state.Arcs()) {
+      if (arc.input == fst::kLabelNoInput) {
+        states[arc.output & ~fst::kLabelTagBit] = id;
+      } else {
+        builder.AddArc(id, arc);
+      }
+    }
+  }
+  return builder.Finish();
+}
+
 std::shared_ptr<const ExtInfo> MakeExtInfo(const IcfGrammar& grammar, FstCtxBnfInfo& rules,
+                                           std::span<const fst::StateId> states,
                                            fst::FST& network) {
   std::vector<BnfNodeRecord> records;
   for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
-    const fst::StateId state = network.GetMappedStateId(node);
-    if (!grammar.IsRule(node) || state == fst::kNoState) continue;
+    if (states[node] == fst::kNoState) continue;
+    const fst::StateId state = network.GetMappedStateId(states[node]);
     const bool isFirst = std::ranges::binary_search(grammar.followers[0], node);
     records.push_back({node, state, state, 0, static_cast<std::uint16_t>(isFirst ? 1 : 0)});
   }
@@ -85,11 +126,13 @@ Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
   dictionary->GetContextUnitEntry(phones.anyPhone, phones.pausePhone, phones.anyPhone,
                                   kStartsWord | kEndsWord);
   const auto transcriptions = MakeTranscriptions(grammar, phones.anyPhone, *dictionary);
-  const Ref<fst::FSTFlat> network = fst::FSTCompactRnd_CreateFromFST(
-      MakeSyntax(grammar, rules), transcriptions, model->GetHeader().wordPenalty);
+  const Ref<fst::FSTFlat> compiled = fst::FSTCompactRnd_CreateFromFST(
+      MakeSyntax(grammar, rules, *transcriptions), transcriptions, model->GetHeader().wordPenalty);
+  std::vector<fst::StateId> states;
+  const Ref<fst::FSTFlat> network = Minimize(grammar, *compiled, states);
   network->SortArcs();
   const Ref<fst::FST> packed = fst::FSTPacked3::FromFST(*network, fst::kPackedFast);
-  auto info = MakeExtInfo(grammar, rules, *packed);
+  auto info = MakeExtInfo(grammar, rules, states, *packed);
 
   const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), std::move(model),
                                                  std::move(grammar.texts));
