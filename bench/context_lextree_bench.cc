@@ -2,20 +2,21 @@
 // memory: in a lexical tree and, for comparison, in a list.
 //
 // "OneMorePhrase" goes from the call that adds the phrase to the moment at which the next search
-// can take its first frame: the list is committed, and its first states are compiled; for the tree,
-// a search makes room for what it remembers of each node.
+// can take its first frame: the list is committed, and its first states are compiled; of the tree, a
+// search begins.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "context/list/list_context.h"
 #include "run_benchmarks.h"
+#include "search/lextree/lex_tree_decoder.h"
 #include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
 #include "treectx/lextree/lex_tree_context.h"
-#include "treectx/lextree/network_walk.h"
 
 namespace tessal::testing {
 namespace {
@@ -55,22 +56,27 @@ class Tree {
  public:
   Tree()
       : ctx_(MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), LetterModel(),
-                                     LexTreeSpec{"contacts", "names", 0, false, true, true})) {}
+                                     LexTreeSpec{"contacts", "names", 0, false, true, true})),
+        search_(SetupFor(ctx_)) {}
 
   void Add(std::uint32_t n) {
     ctx_->AddWords({"contacts", "names"}, PhraseOf<LexTreeWord>(n).entries);
   }
   void BeginSearch() {
-    NetworkWalk walk(ctx_->GetNetwork());
-    std::vector<std::uint64_t> nodes(ctx_->GetTree().nodes().GetNodeLimit());
-    std::vector<NodeId> followers;
-    walk.FetchFollowers(WordNetwork::kNoNode, 0, followers);
-    benchmark::DoNotOptimize(nodes);
+    search_.Start(0);
+    search_.ReleaseSearchData();
   }
 
  private:
-  using NodeId = WordNetwork::NodeId;
+  static DecoderSetup SetupFor(Ref<ICtx> context) {
+    DecoderSetup setup;
+    setup.context = std::move(context);
+    setup.audioType.SetPCM16(16000, 10);
+    return setup;
+  }
+
   Ref<LexTreeContext> ctx_;
+  LexTreeDP search_;
 };
 
 class List {

@@ -123,7 +123,7 @@ void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches)
       ->Unit(benchmark::kMillisecond);                                                     \
   BENCHMARK_CAPTURE(Search, task##Hash, k##task, FSTSEARCH_HASH, true)                     \
       ->Unit(benchmark::kMillisecond);                                                     \
-  BENCHMARK_CAPTURE(LexTree, task, k##task, kMaxActive / kUnitsPerPhone)                   \
+  BENCHMARK_CAPTURE(LexTree, task, k##task, 2 * kMaxActive / kUnitsPerPhone)               \
       ->Unit(benchmark::kMillisecond);                                                     \
   BENCHMARK_CAPTURE(SearchWithModel, task, k##task, false)->Unit(benchmark::kMillisecond); \
   BENCHMARK_CAPTURE(SearchWithModel, task##Prefetched, k##task, true)->Unit(benchmark::kMillisecond)

@@ -18,6 +18,7 @@ constexpr std::uint32_t kPhoneQuotas[] = {0, 30, 20, 10, 10, 10};
 constexpr std::uint32_t kMostPhones = 200;
 
 constexpr std::uint32_t kLeastWordLimit = 30;
+constexpr std::uint32_t kMostShare = 200;  // in percent; nothing is cut then
 
 std::vector<UnitId> ListFirstUnits(const HMMDict& dictionary) {
   std::vector<UnitId> units(dictionary.size());
@@ -90,14 +91,14 @@ void LexTreeDP::ReadParams() {
   derived_->branches.Start(read(kLexTreeLookaheadDepth));
   wordPenalty_ = static_cast<Cost>(read(kLexTreeWordPenalty));
   hasFixedQuota_ = read(kLexTreeFixedQuota) != 0;
-  groupShare_ = static_cast<std::int32_t>(read(kLexTreeGroupShare));
+  groupShare_ = static_cast<std::int32_t>(std::min(read(kLexTreeGroupShare), 100u));
 
   const std::uint32_t floor = read(kLexTreeInstanceFloor);
   leastPhones_ = floor != 0 ? floor : std::min(maxPaths, kMostPhones);
   std::uint32_t limit = read(kLexTreeBucketLimit);
   if (limit == 0) limit = std::max(kLeastWordLimit, maxPaths);
   const auto select = [&](ParamId share, ParamId least) {
-    return Selection{static_cast<std::int32_t>(read(share)), std::max(limit, read(least))};
+    return Selection{std::min(read(share), kMostShare), std::max(limit, read(least))};
   };
   selections_[0] = select(kLexTreeEvenShare, kLexTreeEvenMinimum);
   selections_[1] = select(kLexTreeOddShare, kLexTreeOddMinimum);
@@ -297,7 +298,7 @@ LexTreeDP::Cost LexTreeDP::ChooseWords() {
   auto [share, maxWords] = selections_[isOdd];
   const Cost base = isOdd || share >= 100 ? normaliser_ : beginning_[1]->GetCost();
   if (share > 100 && share < 200) share -= 100;
-  most = std::min(most, base + (top - base) * share / 100);
+  most = std::min(most, base + (top - base) * static_cast<Cost>(share) / 100);
   if (beginning_.size() > maxWords) {
     most = std::min(most, beginning_[maxWords]->GetCost());
     beginning_.resize(maxWords);

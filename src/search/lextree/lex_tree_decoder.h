@@ -119,9 +119,10 @@ class LexTreeDP final : public DecoderBase {
     Cost cost;  // without the score of the unit that it enters
     WordHistory::NodeId from;
   };
-  // How the words are chosen that begin. In percent of the beam, by even and odd frames.
+  // How those of the waiting words are chosen behind which others begin. It differs between even
+  // and odd frames.
   struct Selection {
-    std::int32_t share;
+    std::uint32_t share;  // of the beam, in percent; 101 to 199: 1 to 99, but from the best path on
     std::uint32_t maxWords;
   };
 

@@ -94,6 +94,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
         return sentence.score + penalty * (std::int64_t(heard[0].words.size()) - 1);
       };
       EXPECT_EQ(costOf(heard[0]), best.cost);
+      EXPECT_TRUE(std::ranges::is_sorted(heard, {}, &LexTreeSentence::score));
       for (const LexTreeSentence& sentence : heard) {
         EXPECT_EQ(costOf(sentence),
                   testing::FindCostOf(*fst.network, *fst.dictionary, matrix, WordsOf(sentence)));
