@@ -90,7 +90,9 @@ struct MatcherHost::Functions {
     for (const Part& part : self.matches[self.next_++]) {
       std::vector<TranscriptionItem>& items = self.items_.emplace_back();
       for (const std::string& text : part.pronunciations) {
-        items.push_back({TranscriptionType::Text, text, {}});
+        // No text: a list of no phones.
+        items.push_back(
+            {text.empty() ? TranscriptionType::Phones : TranscriptionType::Text, text, {}});
       }
       self.records_.push_back(
           {part.type, part.text.c_str(), part.userId, items.data(), items.size()});

@@ -51,6 +51,16 @@ std::vector<PhoneId> LettersOf(const AcMod& model) {
   return letters;
 }
 
+// Hosts may also give lists of phones, which can be empty.
+bool HasPhones(const TranscriptionItem& item) { return !item.phones.empty(); }
+
+bool CanBeSaid(const TranscriptionExpansion& words) {
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    if (std::ranges::none_of(words[i], HasPhones)) return false;
+  }
+  return words.status().complete;
+}
+
 bool IsSaid(const MatchRecord& record) {
   return record.type == MatchRecord::Word || record.type == MatchRecord::Rule;
 }
@@ -278,7 +288,7 @@ void CbMatcherContext::AddMatch(std::span<const MatchRecord> match, HMMDict& dic
     records.push_back({{record.items, isWord ? record.nbrItems : 0}, record.type != 0});
   }
   const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
-  if (!expansion.status().complete) {
+  if (!CanBeSaid(expansion)) {
     if (logger_ != nullptr) logger_->Log("A match has a word without pronunciation.");
     return;
   }
@@ -293,7 +303,9 @@ void CbMatcherContext::AddMatch(std::span<const MatchRecord> match, HMMDict& dic
     if (record.type == MatchRecord::Word) {
       std::vector<MatchNetwork::Pronunciation> pronunciations;
       for (const TranscriptionItem& item : expansion[nbrWords++]) {
-        pronunciations.push_back(MakeWordTranscription(item, pause, dictionary));
+        if (HasPhones(item)) {
+          pronunciations.push_back(MakeWordTranscription(item, pause, dictionary));
+        }
       }
       at = network.AddWord(at, LabelOf(record, {}), std::move(pronunciations), isLast);
     } else if (record.type == MatchRecord::Rule) {

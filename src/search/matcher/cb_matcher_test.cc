@@ -194,10 +194,12 @@ TEST_F(CbMatcherTest, BuildsWhatTheHostSaysAndNothingElse) {
                      {songs, {"s", {"s"}}, end},
                      {songs, end},
                      {{"mute", {}}},
+                     {{"hollow", {""}}},
+                     {{"half", {"h", ""}}},
                      {}};
     std::multiset<std::string> expected;
     for (const char* const said : {"abx", "aby", "abcx", "abcy", "abz", "abcz", "abcw", "t1", "t2",
-                                   "t1b", "t2b", "1", "2", "s"}) {
+                                   "t1b", "t2b", "1", "2", "s", "h"}) {
       expected.insert(std::string("play") + said + "now");
     }
     const Ref<ICtx> prepared = Prepare(*commands, ".play.abx.now.");
