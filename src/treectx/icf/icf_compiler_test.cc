@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "context/layered_fst_context.h"
+#include "context/layers/rules.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/icf_writer.h"
 #include "testing/lex_tree_builder.h"
@@ -85,7 +87,7 @@ std::multiset<Said> Expected(const GrammarSpec& spec, PhoneId neighbour) {
   return all;
 }
 
-std::multiset<Said> SaidIn(SimpleFstContext& ctx) {
+std::multiset<Said> SaidIn(FstContext& ctx) {
   std::multiset<Said> all;
   for (const Phrase& phrase : PhrasesOf(ctx)) all.insert({phrase.words, phrase.units});
   return all;
@@ -201,6 +203,35 @@ TEST(IcfCompilerTest, KeepsRules) {
   ASSERT_TRUE(tree->AddWords(kPhrases, std::span(&word, 1)).complete);
   empty.phrases = {"stop"};
   EXPECT_EQ(SaidIn(*tree), Expected(empty, Model()->BorrowPhoneticTree().anyPhone));
+}
+
+template <class T>
+Ref<T> SaveAndLoad(IArchivable& ctx) {
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  AddLexTreeContext(factory);
+  AddTreeContext(factory);
+  const std::vector<std::byte> stream = ArchiveToBytes(ctx);
+  const BlockStreamReader reader(OpenMemoryReader(stream, std::pmr::new_delete_resource()),
+                                 std::pmr::new_delete_resource());
+  return Ref<T>(dynamic_cast<T*>(factory.Create(reader, Model()).get()));
+}
+
+TEST(IcfCompilerTest, MakesGrammarsThatCanBeStored) {
+  const IcfSpec spec = MakeIcf(*Model(), kGrammar, true);
+  const std::multiset<Said> expected = Expected(kGrammar, Model()->BorrowPhoneticTree().anyPhone);
+  const auto grammar = SaveAndLoad<LayeredFstContext>(*Compile<SimpleFstContext>(spec, kToFst));
+  EXPECT_EQ(SaidIn(*grammar), expected);
+  auto& rules = *grammar->QueryInterface<ICtxRuleActivation>();
+  rules.DeactivateRule("g#start");
+  EXPECT_THAT(SaidIn(*grammar), ::testing::IsEmpty());
+  rules.ActivateRule("g#start");
+  EXPECT_EQ(SaidIn(*grammar), expected);
+
+  EXPECT_EQ(SaidIn(*SaveAndLoad<LexTreeContext>(*Compile<LexTreeContext>(spec, kToLexTree))),
+            expected);
+  const auto list = Compile<TreeContext>(MakeIcf(*Model(), kGrammar, false), kToWordTree);
+  EXPECT_EQ(SaidIn(*SaveAndLoad<TreeContext>(*list)), SaidIn(*list));
 }
 
 std::string ErrorOf(const IcfSpec& spec, const IcfTarget& target) {
