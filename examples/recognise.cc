@@ -2,6 +2,8 @@
 //
 //     recognise MODEL GRAMMAR RECORDING.wav ...   prints the result of each, and its words in time
 //     recognise MODEL GRAMMAR RECORDINGS          counts how many words of a list are right
+//     recognise MODEL TABLE RECORDINGS            counts how many recordings lead to their row, which
+//                                                 names them in a column "recording"
 //
 // MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. Each recording has a speaker
 // who was never heard before. Times in results count from the quiet that is put before a recording
@@ -13,9 +15,11 @@
 
 #include "examples/engine.h"
 #include "examples/recordings.h"
+#include "result/fm_sem_result.h"
 #include "result/n_best_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
+#include "tablectx/table_context.h"
 #include "testing/word_errors.h"
 
 namespace {
@@ -27,9 +31,9 @@ using tessal::Ref;
 std::vector<NBestItem> WordsOf(const Engine::Heard& heard) {
   std::vector<NBestItem> words;
   for (const Ref<tessal::IResult>& result : heard.results) {
-    const NBestResult& nBest = *result->As<NBestResult>();
-    if (nBest.GetNbrHypotheses() == 0) continue;
-    for (const NBestItem& item : nBest.BorrowHypothesis(0).items) {
+    const auto* const nBest = result->As<NBestResult>();
+    if (nBest == nullptr || nBest->GetNbrHypotheses() == 0) continue;
+    for (const NBestItem& item : nBest->BorrowHypothesis(0).items) {
       if (item.kind == tessal::ItemKind::Word && item.text) words.push_back(item);
     }
   }
@@ -59,11 +63,36 @@ void PrintTimeLine(const std::vector<NBestItem>& words, double seconds) {
 void Show(Engine& engine, const std::string& path) {
   const Engine::Heard heard = engine.Recognise(path);
   for (const Ref<tessal::IResult>& result : heard.results) {
-    std::printf("%s\n", result->As<NBestResult>()->BorrowJSONString().c_str());
+    std::printf("%s\n", result->As<tessal::IJSONResult>()->BorrowJSONString().c_str());
   }
   const std::vector<NBestItem> words = WordsOf(heard);
   if (words.empty()) std::printf("%s: no speech found\n", path.c_str());
   PrintTimeLine(words, heard.seconds);
+}
+
+// Whether a single row fits best, and the recording is named there.
+bool LeadsTo(const Engine::Heard& heard, const std::string& recording) {
+  for (const Ref<tessal::IResult>& result : heard.results) {
+    const auto* const rows = result->As<tessal::IFMSemResult>();
+    if (rows == nullptr || rows->GetNbrInterpretations() == 0) continue;
+    const tessal::FMInterpretation& best = rows->BorrowInterpretation(0);
+    if (best.nbrRows != 1) continue;
+    for (const tessal::FMSlot& slot : best.slots) {
+      const auto* const name = std::get_if<tessal::FMText>(&slot.value);
+      if (slot.name == "recording" && name != nullptr && *name == recording) return true;
+    }
+  }
+  return false;
+}
+
+void CountRightRows(Engine& engine, const std::string& listPath) {
+  std::size_t nbrRecordings = 0, nbrRight = 0;
+  for (const Transcript& transcript : ReadTranscripts(listPath)) {
+    const std::string name = transcript.path.substr(transcript.path.find_last_of('/') + 1);
+    ++nbrRecordings;
+    if (LeadsTo(engine.Recognise(transcript.path), name)) ++nbrRight;
+  }
+  std::printf("%zu recordings, %zu lead to their row alone\n", nbrRecordings, nbrRight);
 }
 
 void CountRightWords(Engine& engine, const std::string& listPath) {
@@ -108,14 +137,26 @@ int main(int argc, char** argv) {
   try {
     tessal::SearchFactory searches;
     const auto grammar = Engine::Open(argv[2]);
+    const bool isTable =
+        tessal::BlockStreamReader(grammar, std::pmr::new_delete_resource()).Type() ==
+        tessal::BINBLOCKTABLECONTEXT_TYPE;
     Engine engine(argv[1], searches, [&](tessal::Ref<tessal::AcMod> model) {
       const tessal::BlockStreamReader stream(grammar, std::pmr::new_delete_resource());
-      return tessal::MakeCtxFactory().Create(stream, std::move(model));
+      Ref<tessal::ICtx> context = tessal::MakeCtxFactory().Create(stream, std::move(model));
+      // How many words may be heard in a sentence, right or wrong.
+      if (isTable) context->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
+      return context;
     });
     for (int i = 3; i < argc; ++i) {
       const std::string path = argv[i];
       try {
-        path.ends_with(".wav") ? Show(engine, path) : CountRightWords(engine, path);
+        if (path.ends_with(".wav")) {
+          Show(engine, path);
+        } else if (isTable) {
+          CountRightRows(engine, path);
+        } else {
+          CountRightWords(engine, path);
+        }
       } catch (const std::exception& error) {
         explain(error);  // and goes on with the next one
       }

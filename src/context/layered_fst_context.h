@@ -93,6 +93,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   void AddLayer(std::unique_ptr<CtxLayer> layer);
 
   void* QueryInterfaceById(InterfaceId id) override;
+  EventLogger* logger() const override { return logger_; }
 
  private:
   class Data;
@@ -113,7 +114,6 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
     return FstContext::CompileSyntaxFst(std::move(grammar), std::move(transcriptions));
   }
   void CheckCanChangeGrammar() const override;
-  EventLogger* logger() const override { return logger_; }
 
   std::shared_ptr<ExtInfo> extInfo_;
   std::shared_ptr<FieldInfo> fieldInfo_;

@@ -14,13 +14,15 @@
 #include "platform/error.h"
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
+#include "result/fm_sem_result.h"
 #include "search/all_contexts.h"
 #include "search/fst/fst_decoder.h"
-#include "search/fuzzy/fuzzy_search_decoder.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tablectx/fuzzy_match_host_context.h"
 #include "testing/chain_recorder.h"
+#include "testing/full_grammar.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
@@ -116,8 +118,9 @@ class RecognizerSearchTest : public ::testing::Test {
       PushResult answer = recognizer.PushData(frame);
       while (!answer.ended) {
         if ((answer.event.bits & kEventResultReady) != 0) {
-          result = Ref<NBestResult>(recognizer.FetchResult()->As<NBestResult>());
-          onResult(*result);
+          result_ = recognizer.FetchResult();
+          result = Ref<NBestResult>(result_->As<NBestResult>());
+          if (result) onResult(*result);
         }
         if (!answer.more) return;
         answer = recognizer.PushData({});
@@ -139,6 +142,7 @@ class RecognizerSearchTest : public ::testing::Test {
   Ref<AcMod> model_;
   AudioType type_;
   SearchFactory searches_;
+  Ref<IResult> result_;  // the last one, of whatever kind
 };
 
 TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
@@ -282,98 +286,121 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
   EXPECT_EQ(heard, "two cat 12, tall 13, two cat 12, ");
 }
 
-// Rows of single words, written as they are said. The table outlives `bytes`.
-Ref<ICtx> MakeTable(const Ref<AcMod>& model, const std::vector<std::string>& rows,
-                    std::vector<std::byte>& bytes) {
-  MemoryOutputStream out;
-  FuzzyMatchCtxCpl compiler(model, &out);
-  compiler.CreateTable(FuzzyMatchTable::Main);
-  const std::uint32_t column = compiler.AddColumn(
-      "dish", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
-  compiler.AddRow();
-  for (const std::string& row : rows) {
-    std::istringstream in(row);
-    const std::vector<std::string> words{std::istream_iterator<std::string>(in), {}};
-    std::vector<TranscriptionItem> ways;
-    for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
-    std::vector<SpeakableData> said;
-    for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
-    compiler.SetColumnSpeakableData(column, said);
-    compiler.AddRow();
-  }
-  compiler.EndTable();
-  compiler.Compile();
-  bytes.assign(out.bytes().begin(), out.bytes().end());
+Ref<ICtx> Load(const Ref<AcMod>& model, std::span<const std::byte> bytes) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), model);
 }
 
+// Words are written as they are said.
+std::vector<std::byte> CompileTable(const Ref<AcMod>& model,
+                                    const std::vector<std::string>& columns,
+                                    const std::vector<std::vector<std::string>>& rows) {
+  MemoryOutputStream out;
+  FuzzyMatchCtxCpl compiler(model, &out);
+  compiler.CreateTable(FuzzyMatchTable::Main);
+  for (const std::string& column : columns) {
+    compiler.AddColumn(column,
+                       ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
+  }
+  compiler.AddRow();
+  for (const std::vector<std::string>& row : rows) {
+    for (std::uint32_t column = 0; column < row.size(); ++column) {
+      std::istringstream in(row[column]);
+      const std::vector<std::string> words{std::istream_iterator<std::string>(in), {}};
+      std::vector<TranscriptionItem> ways;
+      for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
+      std::vector<SpeakableData> said;
+      for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
+      compiler.SetColumnSpeakableData(column, said);
+    }
+    compiler.AddRow();
+  }
+  compiler.EndTable();
+  compiler.Compile();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+// The texts of the rows that fit best, and how many there are: "kala salona (1)".
+std::string RowsOf(IResult& result) {
+  const auto* const found = result.As<IFMSemResult>();
+  if (found == nullptr || found->GetNbrInterpretations() == 0) return "";
+  const FMInterpretation& best = found->BorrowInterpretation(0);
+  std::string text;
+  for (const FMSlot& slot : best.slots) {
+    if (const auto* const words = std::get_if<std::vector<FMText>>(&slot.value)) {
+      for (const FMText& word : *words) text += word.value_or("?") + " ";
+    }
+  }
+  return text + "(" + std::to_string(best.nbrRows) + ")";
+}
+
 // A table is heard in two searches: the first one finds words, the second one the rows in which
 // they stand.
-class RowSearches final : public ISearchServices {
- public:
-  std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override {
-    return real_.CreateDecoder(setup);
-  }
-  std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) override {
-    return real_.CreateSecondPassBuilder(kind);
-  }
-  std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t kind,
-                                                      ResultType type) override {
-    if (kind == CTXKIND_FUZZYSEARCH) return std::make_unique<Builder>();
-    return real_.CreateResultBuilder(kind, type);
-  }
-  std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx& context) override {
-    return real_.CreateHypInfo(context);
-  }
-  std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) override {
-    return real_.CreatePhoneLoop(setup);
-  }
-  std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource& scores) override {
-    return real_.CreatePrefetcher(scores);
-  }
-  Ref<ICtx> CreateAlignmentContext(Ref<AcMod> model, const NBestHypothesis& hypothesis) override {
-    return real_.CreateAlignmentContext(std::move(model), hypothesis);
-  }
-
- private:
-  struct Builder final : IResultBuilder {
-    Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t) override {
-      const FuzzySearch& search = dynamic_cast<FuzzySearchDP&>(decoder).BorrowSearch();
-      auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 100,
-                                         Ref<ICtx>(decoder.BorrowContext()->BorrowParentCtx()));
-      for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
-        NBestHypothesis hypothesis;
-        for (const std::uint32_t row : candidate.rows) {
-          hypothesis.items.emplace_back().text = std::to_string(row);
-        }
-        EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
-      }
-      return result;
-    }
-  };
-  SearchFactory real_;
-};
-
 TEST_F(RecognizerSearchTest, FindsRowsOfATable) {
   AddAnySpeech();
-  std::vector<std::byte> bytes;
-  const Ref<ICtx> table =
-      MakeTable(model_, {"tost", "salat", "tost kala", "kala salat", "salat tost", "kala"}, bytes);
-  RowSearches searches;
-  Recognizer recognizer(searches);
+  const std::vector<std::byte> bytes =
+      CompileTable(model_, {"dish"},
+                   {{"tost"}, {"salat"}, {"tost kala"}, {"kala salat"}, {"salat tost"}, {"kala"}});
+  const Ref<ICtx> table = Load(model_, bytes);
+  Recognizer recognizer(searches_);
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
   recognizer.AddCtx(table);
   recognizer.Open();
   recognizer.SetAudioType(type_);
   for (const auto& [said, row] :
-       {std::pair{"##ttoosstt##kkaallaa##", "2"}, std::pair{"##ssaallaatt##ttoosstt##", "4"},
-        std::pair{"##kkaallaa##", "5"}, std::pair{"##################", ""},
-        std::pair{"##ttoosstt##", "0"}}) {
+       {std::pair{"##ttoosstt##kkaallaa##", "tost kala (1)"},
+        std::pair{"##ssaallaatt##ttoosstt##", "salat tost (1)"},
+        std::pair{"##kkaallaa##", "kala (1)"}, std::pair{"##################", ""},
+        std::pair{"##ttoosstt##", "tost (1)"}}) {
     const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
-    const Ref<NBestResult> result = Recognise(recognizer, frames);
-    ASSERT_TRUE(result);
-    EXPECT_EQ(result->GetNbrHypotheses() != 0 ? *result->FetchHypothesisText(0) : "", row) << said;
+    Recognise(recognizer, frames);
+    EXPECT_EQ(RowsOf(*result_), row) << said;
+  }
+}
+
+// "lo <dish> no <town>": any speech fits the slots, the table hears its words, and only a row fits
+// what was said in both.
+TEST_F(RecognizerSearchTest, FindsRowsOfATableInTheSlotsOfAGrammar) {
+  AddAnySpeech();
+  const std::vector<std::byte> tableBytes =
+      CompileTable(model_, {"food", "city"},
+                   {{"tost", "salona"}, {"kala", "salona"}, {"tost", "kalat"}, {"kala", "kalat"}});
+  const Ref<ICtx> table = Load(model_, tableBytes);
+
+  constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
+  testing::GrammarData data(model_, ".aeklnost");
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
+  data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
+    data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
+    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
+  };
+  data.AddWord("");
+  data.AddWordArc(0, data.AddWord("lo", 100), 1);
+  addSlot(1, kDish, "dish");
+  data.AddWordArc(2, data.AddWord("no", 101), 3);
+  addSlot(3, kTown, "town");
+  const std::vector<std::byte> bytes = testing::StoreGrammar(
+      std::move(data), testing::Form::Compiled, "", BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+  const Ref<ICtx> host = Load(model_, bytes);
+  EXPECT_FALSE(host->IsUsable());
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("<dish>:<food>,<town>:<city>", table, false);
+
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(host);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (const auto& [said, row] :
+       {std::pair{"##lloo##ttoosstt##nnoo##kkaallaatt##", "tost kalat (1)"},
+        std::pair{"##lloo##kkaallaa##nnoo##ssaalloonnaa##", "kala salona (1)"},
+        std::pair{"##################", ""},
+        std::pair{"##lloo##ttoosstt##nnoo##ssaalloonnaa##", "tost salona (1)"}}) {
+    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
+    Recognise(recognizer, frames);
+    EXPECT_EQ(RowsOf(*result_), row) << said;
   }
 }
 

@@ -4,6 +4,7 @@
 #include "context/list/list_context.h"
 #include "search/matcher/cb_matcher_context.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
+#include "tablectx/fuzzy_match_host_context.h"
 #include "tablectx/table_context.h"
 #include "treectx/lextree/lex_tree_context.h"
 #include "treectx/words/tree_context.h"
@@ -17,6 +18,7 @@ CtxFactory MakeCtxFactory() {
   AddTreeContext(factory);
   AddLexTreeContext(factory);
   AddTableContext(factory);
+  AddFuzzyMatchHostContext(factory);
   AddCbMatcherContext(factory);
   AddWrappedLexTreeContext(factory);
   return factory;

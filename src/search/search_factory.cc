@@ -88,7 +88,10 @@ constexpr SearchKind kSearchKinds[] = {
     {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
     {CTXKIND_FUZZYMATCHGUEST, Decoder<FuzzyMatchGuestDP>,
      SecondPass<FuzzyMatchGuestSecondPassBuilder>, NBestOnly<FuzzyMatchResultBuilder>, nullptr},
-    {CTXKIND_FUZZYSEARCH, Decoder<FuzzySearchDP>, nullptr, nullptr, nullptr},
+    {CTXKIND_FUZZYMATCHHOST, Decoder<FuzzyMatchHostDP>, SecondPass<FuzzyMatchHostSecondPassBuilder>,
+     NBestOnly<FuzzyMatchResultBuilder>, nullptr},
+    {CTXKIND_FUZZYSEARCH, Decoder<FuzzySearchDP>, nullptr, AnyResult<FuzzySearchResultBuilder>,
+     nullptr},
 };
 
 const SearchKind* Find(std::uint32_t kind) {

@@ -74,9 +74,13 @@ UnitId UnitOf(char letter) {
   return LetterModel()->BorrowPhoneticTree().LookupTreeUnit(phone, 0);
 }
 
-GrammarData::GrammarData()
-    : transcriptions(fst::MakeFST<FstTranscriptions>(0u)),
-      dict(std::make_shared<HMMDict>(LetterModel().get())),
+GrammarData::GrammarData() : GrammarData(LetterModel(), std::string(kLetters)) {}
+
+GrammarData::GrammarData(Ref<AcMod> acMod, std::string letters)
+    : model(std::move(acMod)),
+      phones(std::move(letters)),
+      transcriptions(fst::MakeFST<FstTranscriptions>(0u)),
+      dict(std::make_shared<HMMDict>(model.get())),
       extInfo(std::make_shared<ExtInfo>()),
       words(WordStrings::FlatList()) {
   Spell(".");
@@ -94,14 +98,16 @@ std::uint32_t GrammarData::AddWord(const std::string& text, std::uint32_t id) {
 std::vector<std::uint16_t> GrammarData::Spell(const std::string& text) {
   std::vector<std::uint16_t> symbols;
   for (const char letter : text) {
-    const UnitId unit = UnitOf(letter);
+    const auto phone = static_cast<PhoneId>(phones.find(letter));
+    const UnitId unit = model->BorrowPhoneticTree().LookupTreeUnit(phone, 0);
     symbols.push_back(dict->AddUnitSequence({&unit, 1}));
   }
   return symbols;
 }
 
-std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::string& identity) {
-  const auto grammar = fst::MakeFST<SimpleFstContext>(LetterModel(), std::move(data.words));
+std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::string& identity,
+                                    StreamType type) {
+  const auto grammar = fst::MakeFST<SimpleFstContext>(data.model, std::move(data.words));
   const Ref<fst::FSTFlat> words = data.fst.Finish();
   if (form == Form::Units) {
     grammar->SetFst(words);
@@ -138,6 +144,7 @@ std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::stri
   grammar->Config().SetParam(kLmFactorBase, 100);
   MemoryOutputStream out;
   BlockStreamWriter writer(out, kMemory);
+  if (type != 0) writer.SetStreamType(type, 0x20000);
   grammar->Archive(writer);
   if (data.fieldInfo) data.fieldInfo->Archive(writer);
   if (!identity.empty()) {

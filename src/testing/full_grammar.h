@@ -29,6 +29,8 @@ UnitId UnitOf(char letter);
 // The data of a grammar in the making. Words are spelled as they are written.
 struct GrammarData {
   GrammarData();
+  // For a model whose phones are these letters, and others behind them. "." is the pause.
+  GrammarData(Ref<AcMod> acMod, std::string letters);
 
   // Returns the word, which is also the label of its pronunciation.
   std::uint32_t AddWord(const std::string& text, std::uint32_t id = 0xFFFFFFFF);
@@ -41,6 +43,8 @@ struct GrammarData {
     fst.AddArc(from, {to, fst::FST_LABEL_EPSILON, output, 0});
   }
 
+  Ref<AcMod> model;
+  std::string phones;
   fst::FSTFlatBuilder fst;
   Ref<FstTranscriptions> transcriptions;
   std::shared_ptr<HMMDict> dict;
@@ -57,8 +61,9 @@ enum class Form {
   Packed,    // the same, to be read on demand, with states that outlive the utterance
   Units,     // as it is; its labels are entries of the dictionary
 };
-// A context stream. Updates ask for the identity.
-std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::string& identity = "");
+// A context stream. Updates ask for the identity. `type` 0: that of ordinary grammars.
+std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::string& identity = "",
+                                    StreamType type = 0);
 Ref<LayeredFstContext> LoadGrammar(Ref<RandomReader> stored);
 Ref<LayeredFstContext> LoadGrammar(std::span<const std::byte> stored);
 std::vector<std::byte> SaveGrammar(LayeredFstContext& ctx);

@@ -148,10 +148,11 @@ void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBl
   ChangeGuests(std::move(changed), kGuestsChanged);
 }
 
-void CtxLayerHostSlots::RemoveGuest(std::string_view slot) {
+void CtxLayerHostSlots::RemoveGuest(std::optional<std::string_view> slot) {
+  if (!slot) throw ArgError("szSlotName");
   if (!inject_) throw ArgError("szSlotName, no slots defined");
   if (guests().empty()) return;
-  const auto found = view().extInfo->FindSlotByName(slot);
+  const auto found = view().extInfo->FindSlotByName(*slot);
   if (!found) throw ArgError("szSlotName");
   if (GuestIn(found->index) == nullptr) return;
   host().CheckCanChangeGrammar();

@@ -1,6 +1,7 @@
 // Fills the slots of a grammar with other grammars.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,8 +26,9 @@ class ICtxHostSlots {
   // Whether the guest could be added, to that slot if there is a name.
   virtual bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                           OnProblem onProblem) const = 0;
-  // Nothing happens to an empty slot.
-  virtual void RemoveGuest(std::string_view slot) = 0;
+  // Nothing happens to an empty slot. Without a name, the guest goes that has several slots at once,
+  // in hosts that take such guests; in others this is an ArgError.
+  virtual void RemoveGuest(std::optional<std::string_view> slot) = 0;
 
   // Those that can be filled, also again.
   virtual std::vector<std::string> FetchFreeSlots() const = 0;
@@ -53,7 +55,7 @@ class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
   void AddGuest(std::string_view slot, Ref<ICtx> guest, bool isBlocked) override;
   bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                   OnProblem onProblem) const override;
-  void RemoveGuest(std::string_view slot) override;
+  void RemoveGuest(std::optional<std::string_view> slot) override;
   std::vector<std::string> FetchFreeSlots() const override;
   const Guest* FindGuest(fst::Label slot) const override;
   ICtx* BorrowGuest(std::uint32_t slot) const override;

@@ -36,7 +36,7 @@ bool IsRule(const IExtInfo* grammar, fst::Label label) {
 void PutStartRuleFirst(LatticePath& path, ICtx& context) {
   ICtx* const parent = context.BorrowParentCtx();
   ICtx& first = parent != nullptr ? *parent : context;
-  auto* const view = first.QueryInterface<ICtxFst>();
+  auto* const view = dynamic_cast<ICtxFst*>(first.QueryInterface<ICtxFstView>());
   std::vector<LatticeElement>& elements = path.elements;
   if (first.GetDecodingStrategy() == 0 || view == nullptr || !view->HasRules() ||
       elements.size() < 2 || elements.back().isWord) {
@@ -313,7 +313,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
     ICtx* const parent = context.BorrowParentCtx();
     result =
         fst::MakeFST<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
-    auto* const view = root.QueryInterface<ICtxFst>();
+    auto* const view = dynamic_cast<ICtxFst*>(root.QueryInterface<ICtxFstView>());
     const bool marksSpeech =
         root.Config().HasParam(kMarksSpeech) && root.Config().GetParam(kMarksSpeech) != 0;
     const std::uint32_t lastFrame = search.lattice().GetLargestFrame();

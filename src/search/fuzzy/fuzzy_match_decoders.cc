@@ -6,7 +6,7 @@
 #include "search/decoder_base.h"
 #include "search/fst/fst_decoder.h"
 #include "search/search_factory.h"
-#include "tablectx/table_ctx.h"
+#include "tablectx/fuzzy_match_host_context.h"
 
 namespace tessal {
 namespace {
@@ -15,6 +15,11 @@ DecoderSetup With(const DecoderSetup& setup, ICtx& context) {
   DecoderSetup part = setup;
   part.context = Ref<ICtx>(&context);
   return part;
+}
+
+// Against that, words are weighed.
+void CheckAddsUpAnySpeech(const IDecoder& decoder) {
+  if (dynamic_cast<const DecoderBase*>(&decoder) == nullptr) throw InternalError(0x8de5fa0b);
 }
 
 }  // namespace
@@ -28,9 +33,25 @@ FuzzyMatchGuestDP::FuzzyMatchGuestDP(const DecoderSetup& setup) : CompositeDecod
   const bool isHost = speech->GetKind() == CTXKIND_FUZZYMATCHHOST;
   std::unique_ptr<IDecoder> decoder =
       isHost ? std::make_unique<FSTDP>(inside) : SearchFactory().CreateDecoder(inside);
-  // Words are weighed against any speech, and only these add it up.
-  if (dynamic_cast<DecoderBase*>(decoder.get()) == nullptr) throw InternalError(0x8de5fa0b);
+  CheckAddsUpAnySpeech(*decoder);
   AddPart(std::move(decoder), isHost ? CTXKIND_FST : speech->GetKind());
+}
+
+FuzzyMatchHostDP::FuzzyMatchHostDP(const DecoderSetup& setup) : CompositeDecoder(setup.context) {
+  ICtx* const table = setup.context->QueryInterface<ICtxHostSlots>()->BorrowGuest(0);
+  if (table == nullptr || table->GetKind() != CTXKIND_FUZZYMATCHGUEST) {
+    throw NotSupportedError("FuzzyMatch host context must have FuzzyMatch guest context.");
+  }
+  AddPart(std::make_unique<FuzzyMatchGuestDP>(With(setup, *table)), CTXKIND_FUZZYMATCHGUEST);
+  if (table->QueryInterface<ITableCtx>()->BorrowSubCtx()->GetKind() == CTXKIND_FST) return;
+  auto grammar = std::make_unique<FSTDP>(setup);
+  CheckAddsUpAnySpeech(*grammar);
+  AddPart(std::move(grammar), CTXKIND_FST);
+}
+
+void FuzzyMatchHostDP::Start(std::uint32_t firstFrame) {
+  BorrowContext()->QueryInterface<IFuzzyMatchHostCtx>()->SyncGuestParams();
+  CompositeDecoder::Start(firstFrame);
 }
 
 }  // namespace tessal

@@ -12,4 +12,18 @@ class FuzzyMatchGuestDP final : public CompositeDecoder {
   explicit FuzzyMatchGuestDP(const DecoderSetup& setup);
 };
 
+// Searches a table in the slots of a grammar, then the grammar, in which any speech fits these
+// slots. A table that has a grammar of its own hears all of it, and stays alone.
+class FuzzyMatchHostDP final : public CompositeDecoder {
+ public:
+  // NotSupportedError when there is no table.
+  explicit FuzzyMatchHostDP(const DecoderSetup& setup);
+
+  void Start(std::uint32_t firstFrame) override;
+
+  const Part& table() const noexcept { return parts()[0]; }
+  // Null: the table heard it.
+  const Part* grammar() const noexcept { return parts().size() > 1 ? &parts()[1] : nullptr; }
+};
+
 }  // namespace tessal

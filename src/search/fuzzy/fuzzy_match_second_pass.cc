@@ -3,8 +3,10 @@
 #include "context/fst_context.h"
 #include "platform/error.h"
 #include "search/decoder_base.h"
+#include "search/fuzzy/fuzzy_match_decoders.h"
 #include "search/fuzzy/part_results.h"
 #include "tablectx/fuzzy_search_context.h"
+#include "tablectx/search/fst_first_pass.h"
 #include "tablectx/table_ctx.h"
 
 namespace tessal {
@@ -25,7 +27,7 @@ void AddFrameTotals(NBestResult& result, const DecoderBase& search) {
 }
 
 // The labels stay as the search left them: the table asks the context that was searched what they
-// mean. Null when nothing was heard.
+// mean. Null: there is no result.
 Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, std::uint32_t nbrHypotheses,
                             std::uint32_t endOfSpeechFrame) {
   const Ref<IResult> result = BuildPartResult(
@@ -36,7 +38,7 @@ Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, std::uint32_t nb
   if (const auto* const search = dynamic_cast<const DecoderBase*>(part.decoder.get())) {
     AddFrameTotals(*words, *search);
   }
-  return words->GetNbrHypotheses() != 0 ? words : nullptr;
+  return words;
 }
 
 }  // namespace
@@ -50,13 +52,32 @@ Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32
   heard.ReleaseSearchRecords();  // of a search that was broken off
   for (const CompositeDecoder::Part& part : search.parts()) {
     Ref<NBestResult> words = FetchWords(part, nbrHypotheses, endOfSpeechFrame);
-    if (!words) continue;
-    if (part.kind != CTXKIND_TREE) {
+    if (!words || words->GetNbrHypotheses() == 0) continue;
+    if (part.kind == CTXKIND_TREE) {
+      heard.MatchResult(std::move(words), PassFlag::Table, CTXKIND_TREE, &context);
+    } else if (part.kind == CTXKIND_FST) {
+      MatchFstResult(rows, *words, context);
+    } else {
       throw InternalError(CodeOf(ErrorKind::Internal), "No words from this kind of context");
     }
-    heard.MatchResult(std::move(words), PassFlag::Table, CTXKIND_TREE, &context);
   }
   return heard.BorrowFirstPassRecords().empty() ? nullptr : Ref<ICtx>(&rows);
+}
+
+Ref<ICtx> FuzzyMatchHostSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                                 std::uint32_t endOfSpeechFrame) {
+  auto& search = dynamic_cast<FuzzyMatchHostDP&>(decoder);
+  const CompositeDecoder::Part& table = search.table();
+  Ref<ICtx> rows = FuzzyMatchGuestSecondPassBuilder().Build(
+      *table.decoder, CountFor(table, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses),
+      endOfSpeechFrame);
+  const CompositeDecoder::Part* const grammar = search.grammar();
+  if (!rows || grammar == nullptr) return rows;
+  if (Ref<NBestResult> words = FetchWords(*grammar, nbrHypotheses, endOfSpeechFrame)) {
+    rows->QueryInterface<IFuzzySearchCtx>()->BorrowFirstPass().MatchResult(
+        std::move(words), PassFlag::Grammar, CTXKIND_FST, search.BorrowContext());
+  }
+  return rows;
 }
 
 }  // namespace tessal

@@ -13,4 +13,12 @@ class FuzzyMatchGuestSecondPassBuilder final : public ISecondPassBuilder {
                   std::uint32_t endOfSpeechFrame) override;
 };
 
+// The table gets what the grammar heard, too.
+class FuzzyMatchHostSecondPassBuilder final : public ISecondPassBuilder {
+ public:
+  // Null when the table heard nothing. REQUIRES: a FuzzyMatchHostDP.
+  Ref<ICtx> Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                  std::uint32_t endOfSpeechFrame) override;
+};
+
 }  // namespace tessal

@@ -1,0 +1,191 @@
+#include "tablectx/fuzzy_match_host_context.h"
+
+#include <gtest/gtest.h>
+
+#include "tablectx/compiled_table.h"
+#include "testing/full_grammar.h"
+#include "testing/line_log.h"
+
+namespace tessal {
+namespace {
+
+constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
+
+// "to <dish> in <town>"
+std::vector<std::byte> StoreHost() {
+  testing::GrammarData data(TableModel(), ".abcde");
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
+  data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
+    data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
+    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
+  };
+  data.AddWord("");
+  data.AddWordArc(0, data.AddWord("ab", 100), 1);
+  addSlot(1, kDish, "dish");
+  data.AddWordArc(2, data.AddWord("cd", 101), 3);
+  addSlot(3, kTown, "town");
+  return testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
+                               BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+}
+
+Ref<FuzzyMatchHostContext> LoadHost(std::span<const std::byte> bytes) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  CtxFactory factory;
+  AddFuzzyMatchHostContext(factory);
+  AddLayeredFstContext(factory);
+  const Ref<ICtx> host =
+      factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), TableModel());
+  return Ref<FuzzyMatchHostContext>(dynamic_cast<FuzzyMatchHostContext*>(host.get()));
+}
+
+class FuzzyMatchHostContextTest : public ::testing::Test {
+ protected:
+  static std::vector<std::byte> StoreTable() {
+    constexpr std::uint32_t kSaid =
+        ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY;
+    const PlainTable table{{{"food", kSaid}, {"city", kSaid}},
+                           {{{"bread"}, {"rome"}}, {{"cheese"}, {"paris"}}}};
+    return CompileTable(table, {.hasTree = true});
+  }
+  Ref<TableContext> MakeTable() const { return LoadTable(tableBytes_, TableModel()); }
+  // A grammar that can stand in a slot.
+  static Ref<ICtx> MakeGuest() {
+    static const std::vector<std::byte> bytes = [] {
+      testing::GrammarData data(TableModel(), ".abcde");
+      data.fst.AddState(0, fst::FSTFlagStateIsTagged);
+      data.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+      data.fst.SetInitialState(0);
+      data.AddWord("");
+      data.AddWordArc(0, data.AddWord("ee", 7), 1);
+      return testing::StoreGrammar(std::move(data), testing::Form::Compiled);
+    }();
+    MemoryResource* const memory = std::pmr::new_delete_resource();
+    CtxFactory factory;
+    AddLayeredFstContext(factory);
+    return factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), TableModel());
+  }
+
+  const std::vector<std::byte> tableBytes_ = StoreTable();
+  const std::vector<std::byte> hostBytes_ = StoreHost();
+  const Ref<FuzzyMatchHostContext> host_ = LoadHost(hostBytes_);
+  const Ref<TableContext> table_ = MakeTable();
+};
+
+constexpr const char* kBoth = "<dish>:<food>,<town>:<city>";
+
+TEST_F(FuzzyMatchHostContextTest, TakesATableIntoItsSlots) {
+  EXPECT_FALSE(host_->IsUsable());
+  EXPECT_EQ(host_->QueryInterface<ICtxFst>(), nullptr);
+  host_->AddGuest(kBoth, table_, false);
+  EXPECT_TRUE(host_->IsUsable());
+  EXPECT_EQ(host_->BorrowGuest(0), table_.get());
+  EXPECT_EQ(host_->GetNbrFilledSlots(), 1u);
+  EXPECT_EQ(table_->GetState(), TABLECTX_STATE_UPDATE);
+  FuzzyFirstPass& firstPass = table_->BorrowFuzzySearchCtx().BorrowFirstPass();
+  EXPECT_EQ(firstPass.BorrowFirstPassContext(), host_.get());
+  const auto slotOf = [&](const char* column) {
+    return firstPass.FindColumnSlot(*table_->BorrowFuzzySearchCtx().FindWord(column));
+  };
+  EXPECT_EQ(slotOf("food"), kDish);
+  EXPECT_EQ(slotOf("city"), kTown);
+
+  host_->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 7);
+  host_->SyncGuestParams();
+  EXPECT_EQ(table_->Config().GetParam(ZR_CTX_PARAM_MAXNBEST), 7u);
+
+  const Ref<TableContext> other = MakeTable();
+  host_->AddGuest("<town>:<food>", other, false);
+  EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
+  EXPECT_EQ(firstPass.BorrowFirstPassContext(), nullptr);
+  EXPECT_EQ(host_->BorrowGuest(0), other.get());
+}
+
+TEST_F(FuzzyMatchHostContextTest, TellsWhoseSlotItIs) {
+  const auto checkFails = [&](ICtx& guest, const char* slot, const char* logged,
+                              const char* raised) {
+    LineLog log;
+    host_->SetLogger(&log);
+    EXPECT_FALSE(host_->CheckGuest(guest, slot, OnProblem::Log));
+    EXPECT_EQ(log.lines.back(), logged);
+    host_->SetLogger(nullptr);
+    try {
+      host_->AddGuest(slot, Ref<ICtx>(&guest), false);
+      ADD_FAILURE() << raised;
+    } catch (const Error& error) {
+      EXPECT_STREQ(error.what(), raised);
+    }
+  };
+  const Ref<ICtx> guest = MakeGuest();
+  host_->AddGuest("<dish>:<food>", table_, false);
+  checkFails(*guest, "dish", "Slot <dish> already filled with fuzzy match context.",
+             "Slot already filled with fuzzy match context.");
+  checkFails(*guest, "lane", "szSlotAssignments <lane> contains unknown slot.",
+             "szSlotAssignments contains unknown slot!");
+  checkFails(*table_, kBoth, "hGuestCtx is in wrong state.", "hGuestCtx is in wrong state!");
+  host_->AddGuest("town", guest, false);
+  const Ref<TableContext> other = MakeTable();
+  checkFails(*other, kBoth, "Slot <town> already filled with fst context.",
+             "Slot already filled with fst context.");
+  checkFails(*other, "<dish>", "szSlotAssignments <<dish>> is invalid.",
+             "szSlotAssignments is invalid!");
+  EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "refused guests change nothing";
+  EXPECT_EQ(host_->GetNbrFilledSlots(), 2u);
+
+  host_->RemoveGuest("town");
+  EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "it isn't its slot";
+  EXPECT_EQ(host_->GetNbrFilledSlots(), 1u);
+  for (const std::optional<std::string_view> name :
+       {std::optional<std::string_view>("dish"), std::optional<std::string_view>("<dish>:<food>"),
+        std::optional<std::string_view>()}) {
+    host_->RemoveGuest(name);
+    EXPECT_EQ(host_->BorrowGuest(0), nullptr);
+    EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
+    host_->AddGuest("<dish>:<food>", table_, false);
+  }
+}
+
+TEST_F(FuzzyMatchHostContextTest, IsLoadedWithItsTableOrNotAtAll) {
+  host_->AddGuest(kBoth, table_, false);
+  host_->LoadOnRecognizer();
+  EXPECT_TRUE(table_->IsLoadedOnRecognizer());
+  EXPECT_THROW(host_->RemoveGuest(std::nullopt), StateError);
+  EXPECT_THROW(host_->AddGuest(kBoth, MakeTable(), false), StateError);
+  host_->UnloadFromRecognizer();
+  EXPECT_FALSE(table_->IsLoadedOnRecognizer());
+
+  table_->LoadOnRecognizer();  // by another host
+  EXPECT_THROW(host_->LoadOnRecognizer(), StateError);
+  EXPECT_FALSE(host_->IsLoadedOnRecognizer());
+  table_->UnloadFromRecognizer();
+  host_->LoadOnRecognizer();
+  host_->UnloadFromRecognizer();
+}
+
+// Nobody holds anybody for ever: the sanitizers would say so.
+TEST_F(FuzzyMatchHostContextTest, LetsGoOfItsTableWhenItEnds) {
+  Ref<FuzzyMatchHostContext> host = LoadHost(hostBytes_);
+  host->AddGuest(kBoth, table_, false);
+  host = nullptr;
+  EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
+  EXPECT_EQ(table_->BorrowFuzzySearchCtx().BorrowFirstPass().BorrowFirstPassContext(), nullptr);
+}
+
+TEST_F(FuzzyMatchHostContextTest, IsSavedWithoutItsTable) {
+  host_->AddGuest("<dish>:<food>", table_, false);
+  host_->AddGuest("town", MakeGuest(), false);
+  const std::vector<std::byte> saved = testing::SaveGrammar(*host_);
+  const Ref<FuzzyMatchHostContext> loaded = LoadHost(saved);
+  EXPECT_EQ(loaded->GetNbrFilledSlots(), 1u);
+  EXPECT_FALSE(loaded->CheckGuest(*MakeTable(), kBoth, OnProblem::Log));
+  EXPECT_TRUE(loaded->CheckGuest(*MakeTable(), "<dish>:<food>", OnProblem::Log));
+
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource(), 1, 0x10000);
+  EXPECT_THROW(host_->Archive(writer), NotSupportedError);
+}
+
+}  // namespace
+}  // namespace tessal
