@@ -65,6 +65,10 @@ void Show(Engine& engine, const std::string& path) {
   for (const Ref<tessal::IResult>& result : heard.results) {
     std::printf("%s\n", result->As<tessal::IJSONResult>()->BorrowJSONString().c_str());
   }
+  const bool hasRows = std::ranges::any_of(heard.results, [](const auto& result) {
+    return result->template As<tessal::IFMSemResult>();
+  });
+  if (hasRows) return;  // their words have no line of their own
   const std::vector<NBestItem> words = WordsOf(heard);
   if (words.empty()) std::printf("%s: no speech found\n", path.c_str());
   PrintTimeLine(words, heard.seconds);

@@ -137,7 +137,8 @@ class IndexedTable final : public CtxDouble, public IFuzzySearchCtx {
   }
 
   FuzzyFirstPass& BorrowFirstPass() override { return firstPass; }
-  bool HasCompiledTree() const override { return true; }
+  bool HasCompiledTree() const override { return hasCompiledTree; }
+  bool hasCompiledTree = true;
 
  protected:
   void* QueryInterfaceById(InterfaceId id) override {
