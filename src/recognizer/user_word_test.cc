@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <stdexcept>
@@ -17,6 +18,7 @@
 #include "fst/stored_reader.h"
 #include "platform/error.h"
 #include "recognizer/recognizer.h"
+#include "recognizer/singlethread/single_thread_rec.h"
 #include "recognizer/user_word_confusion.h"
 #include "search/search_factory.h"
 #include "testing/chain_recorder.h"
@@ -57,7 +59,7 @@ class Voices {
     for (std::size_t i = 0; i < testing::GetSpokenPhrases().size(); ++i) {
       statistics.Add(Say(i).samples());
     }
-    tables_ = fst::MakeBufferReader(
+    tables = fst::MakeBufferReader(
         testing::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
 
     spec_.phones.clear();
@@ -103,8 +105,8 @@ class Voices {
     const Ref<AcMod> fresh = testing::LoadModel(spec_);
     testing::ChainRecorder recorder;
     Utterance heard;
-    BackendFeatureExtractor backEnd(tables_);
-    Fx frontEnd(tables_);
+    BackendFeatureExtractor backEnd(tables);
+    Fx frontEnd(tables);
     backEnd.SetConsumer(recorder);
     backEnd.AttachAcMod(fresh);
     frontEnd.SetFxConfig(fresh->BorrowFxNNSections());
@@ -126,9 +128,9 @@ class Voices {
   }
 
   Ref<AcMod> model;
+  Ref<RandomReader> tables;
 
  private:
-  Ref<RandomReader> tables_;
   testing::ModelSpec spec_;  // without what is learnt: enough to make features
 };
 
@@ -240,6 +242,78 @@ TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
     EXPECT_NEAR(ofSame, GetConfusion(*word, testing::MakeWordList(voices_->model, same)), 5);
     EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(voices_->model, others)), 5);
   }
+}
+
+// All of the chain, as a host has it.
+struct Host {
+  std::span<const std::byte> audio;
+  SingleThreadRec* recognizer = nullptr;
+  Ref<IResult> result;
+
+  static Host& Self(void* user) { return *static_cast<Host*>(user); }
+  static std::uint32_t Fetch(void* user, const void** block, std::uint64_t* size) {
+    std::span<const std::byte>& audio = Self(user).audio;
+    const std::size_t count = std::min<std::size_t>(audio.size(), 1600);
+    *block = count != 0 ? audio.data() : nullptr;
+    *size = count;
+    audio = audio.subspan(count);
+    return 0;
+  }
+  static std::uint32_t OnEvent(void* user, std::uint32_t bits, std::uint32_t) {
+    if ((bits & kEventResultReady) != 0) {
+      Self(user).result = Self(user).recognizer->FetchResult();
+    }
+    return 0;
+  }
+};
+
+TEST_F(UserWordTest, HostsGetTheSoundOfTheWord) {
+  const testing::TestSound sound = Voices::Say(Find("call peter at home", 2));
+  const std::span samples = std::as_bytes(sound.samples());
+  Host host;
+  host.audio = samples;
+  SearchFactory searches;
+  SingleThreadRec::Setup setup;
+  setup.services = &searches;
+  setup.tables = voices_->tables;
+  setup.user = &host;
+  setup.events.pfevent = Host::OnEvent;
+  setup.events.pfadvance = [](void*, std::uint32_t*) -> std::uint32_t { return 0; };
+  SingleThreadRecAudioCallbacks audio{};
+  audio.pfstart = audio.pfstop = [](void*) -> std::uint32_t { return 0; };
+  audio.pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
+    *hasData = 1;
+    return 0;
+  };
+  audio.pffetchdata = Host::Fetch;
+  audio.pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; };
+
+  SingleThreadRec recognizer(setup);
+  host.recognizer = &recognizer;
+  recognizer.AddCtx(MakeRef<UserWordContext>(std::pmr::new_delete_resource(), voices_->model));
+  recognizer.SetParam(kFxEndpointing, 1);
+  AudioType type;
+  type.SetPCM16(kHz, kFrameMs);
+  recognizer.SetAudioType(type);
+  recognizer.ProcessAudio(audio, &host);
+
+  ASSERT_TRUE(host.result);
+  auto* const word = host.result->As<UserWordResult>();
+  ASSERT_NE(word, nullptr);
+  EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid);
+  ASSERT_TRUE(word->HasAudio());
+  const std::span<const std::byte> part = word->BorrowAudio().samples;
+  const auto [beginMs, endMs] = word->GetTimesMs();
+  // Speech is louder than the noise under it.
+  const auto isLoud = [](std::int16_t sample) { return std::abs(sample) > 500; };
+  const std::span all = sound.samples();
+  const auto first = std::ranges::find_if(all, isLoud) - all.begin();
+  const auto last = std::find_if(all.rbegin(), all.rend(), isLoud).base() - all.begin();
+  EXPECT_NEAR(beginMs, first * 1000 / kHz, 100);
+  EXPECT_NEAR(endMs, last * 1000 / kHz, 100);
+  constexpr std::size_t kBytesPerMs = 2 * kHz / 1000;
+  EXPECT_TRUE(std::ranges::equal(
+      part, samples.subspan(beginMs * kBytesPerMs, (endMs - beginMs) * kBytesPerMs)));
 }
 
 TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
