@@ -15,6 +15,7 @@
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
+#include "result/spelled_letters_result.h"
 #include "search/all_contexts.h"
 #include "search/fst/fst_decoder.h"
 #include "search/plugin_context.h"
@@ -29,6 +30,7 @@
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
+#include "testing/spelled_letters.h"
 #include "testing/word_list_builder.h"
 
 namespace tessal {
@@ -237,6 +239,41 @@ TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
         EXPECT_EQ(result->BorrowHypothesis(0).score, cost);
         EXPECT_EQ(result->GetWordUserIds(0).back(), (CtxUserId{0, lastId}));
       }
+    }
+  }
+}
+
+TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
+  spec_.AddWakeUpSymbols();
+  model_ = testing::LoadModel(spec_);
+  const Ref<LexTreeContext> tree =
+      testing::MakeLexTree(model_, {.words = {{"O", {"o"}}, {"K", {"ka"}}, {"L", {"el"}}},
+                                    .phrases = {"O", "K", "L"},
+                                    .isLoop = true});
+  const auto letters = testing::LoadWrappedLexTree(testing::WrapLexTree(*tree), model_);
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.AddCtx(letters);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  for (const auto& [said, spelled] :
+       {std::pair{"###ooooooo##kkkkaaaaa##eeeelll", "OKL"}, std::pair{"###############", ""},
+        std::pair{"##eeeellllooooookkkkaaaa####", "LOK"}}) {
+    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
+    for (const ParamValue batchSize : {1u, 4u, 24u}) {
+      SCOPED_TRACE(said + std::to_string(batchSize));
+      recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+      Recognise(recognizer, frames);
+      const auto* const result = result_->As<SpelledLettersResult>();
+      ASSERT_NE(result, nullptr);
+      std::string heard;
+      std::uint32_t lastMs = 0;
+      for (const LetterSegment& segment : result->BorrowSegments()) {
+        heard += segment.letters.front().text;
+        EXPECT_GE(segment.beginTimeMs, lastMs);
+        EXPECT_GT(lastMs = segment.endTimeMs, segment.beginTimeMs);
+      }
+      EXPECT_EQ(heard, spelled);
     }
   }
 }
