@@ -45,7 +45,9 @@ class Engine {
     tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
     host.recognizer = &recognizer;
     const tessal::Ref<tessal::ICtx> grammar = makeGrammar_(model);
-    grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
+    if (grammar->Config().HasParam(tessal::ZR_CTX_PARAM_MAXNBEST)) {
+      grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
+    }
     recognizer.AddCtx(grammar);
     recognizer.SetParam(tessal::kFxEndpointing, 1);
     tessal::AudioType type;

@@ -1,10 +1,11 @@
 // Writes a grammar: what may be said.
 //
-//     make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | list]
+//     make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | letters | list]
 //
 // PHRASES has one phrase a line. A line with "..." says that any number of phrases may follow each
 // other. WORDS says how words are pronounced (recordings.h). The grammar is an FST; with `lextree`,
-// a lexical tree, whose phrases a host may change between two utterances; with `list`, a word list,
+// a lexical tree, whose phrases a host may change between two utterances; with `letters`, the same
+// for spelling, where each phrase is a letter that is decided on its own; with `list`, a word list,
 // for many phrases of which one is said at a time.
 #include <cstdio>
 #include <exception>
@@ -16,6 +17,7 @@
 #include "fst/stored_reader.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
+#include "testing/spelled_letters.h"
 #include "testing/word_list_builder.h"
 
 namespace {
@@ -42,6 +44,9 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
     write(*tessal::testing::MakeGrammar(model, spec));
   } else if (kind == "lextree") {
     write(*tessal::testing::MakeLexTree(model, spec));
+  } else if (kind == "letters") {
+    WriteFile(grammarPath,
+              tessal::testing::WrapLexTree(*tessal::testing::MakeLexTree(model, spec)));
   } else if (kind == "list") {
     if (spec.isLoop) throw std::runtime_error("a word list has no \"...\"");
     write(*tessal::testing::MakeWordList(model, spec));
@@ -54,7 +59,8 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
 
 int main(int argc, char** argv) {
   if (argc != 5 && argc != 6) {
-    std::fprintf(stderr, "usage: make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | list]\n");
+    std::fprintf(stderr,
+                 "usage: make_grammar GRAMMAR MODEL WORDS PHRASES [lextree | letters | list]\n");
     return 1;
   }
   try {

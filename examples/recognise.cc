@@ -9,6 +9,7 @@
 // who was never heard before. Times in results count from the quiet that is put before a recording
 // (recordings.h).
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <exception>
 #include <stdexcept>
@@ -17,6 +18,7 @@
 #include "examples/recordings.h"
 #include "result/fm_sem_result.h"
 #include "result/n_best_result.h"
+#include "result/spelled_letters_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
 #include "tablectx/table_context.h"
@@ -28,9 +30,23 @@ using tessal::NBestItem;
 using tessal::NBestResult;
 using tessal::Ref;
 
+// The best ones; how sure the engine is of each follows from its cost.
+void AddLetters(const tessal::SpelledLettersResult& result, std::vector<NBestItem>& words) {
+  for (const tessal::LetterSegment& segment : result.BorrowSegments()) {
+    const tessal::SpelledLetter& best = segment.letters.front();
+    NBestItem& word = words.emplace_back();
+    word.text = best.text;
+    word.beginTimeMs = segment.beginTimeMs;
+    word.endTimeMs = segment.endTimeMs;
+    word.conf = static_cast<std::uint32_t>(10000 * std::exp(best.normalizedScore / -868.0));
+  }
+}
+
 std::vector<NBestItem> WordsOf(const Engine::Heard& heard) {
   std::vector<NBestItem> words;
   for (const Ref<tessal::IResult>& result : heard.results) {
+    const auto* const letters = result->As<tessal::SpelledLettersResult>();
+    if (letters != nullptr) AddLetters(*letters, words);
     const auto* const nBest = result->As<NBestResult>();
     if (nBest == nullptr || nBest->GetNbrHypotheses() == 0) continue;
     for (const NBestItem& item : nBest->BorrowHypothesis(0).items) {

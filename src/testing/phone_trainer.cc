@@ -291,7 +291,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.garbageState = kGarbage;
   spec.anySpeechState = kAnySpeech;
   spec.adaptedStates = {0, nbrStates};
-  spec.wordPenalty = 200;  // words that hardly last would fit anywhere
+  // Words and spelled letters that hardly last would fit anywhere.
+  spec.wordPenalty = spec.secondWordPenalty = 200;
 
   // Phone 0 stands where there is no phone.
   const auto nbrPhones = static_cast<PhoneId>(spec.phones.size());
