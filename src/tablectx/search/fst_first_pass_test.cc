@@ -11,7 +11,6 @@ namespace {
 
 // "to/10 rome/5 | ...": the words of each result that was registered, with their user ids.
 std::string Split(testing::IndexedTable& table, ICtx& grammar, const NBestResult& result) {
-  table.firstPass.ReleaseSearchRecords();
   MatchFstResult(table, result, table);
   std::string text;
   for (const FirstPassEntry& entry : table.firstPass.BorrowFirstPassRecords()) {
@@ -23,6 +22,7 @@ std::string Split(testing::IndexedTable& table, ICtx& grammar, const NBestResult
       }
     }
   }
+  table.firstPass.ReleaseSearchRecords();  // they hold the table
   return text;
 }
 
