@@ -40,7 +40,7 @@ Ref<LayeredFstContext> Grammar() {
 
 Ref<fst::FST> Compiled() {
   GrammarData data = Words(100000);
-  return fst::MakeFST<fst::FSTCompiler>(data.fst.Finish(), data.transcriptions, 0);
+  return NewRef<fst::FSTCompiler>(data.fst.Finish(), data.transcriptions, 0);
 }
 Ref<fst::FST> Flat() { return fst::FSTFlat::FromFST(*Compiled()); }
 
@@ -92,7 +92,7 @@ const std::string& LargeFile() {
     const std::string name = std::filesystem::temp_directory_path() / "tessal_context_bench";
     const Ref<fst::FSTFlat> bigrams = fst::MakeBigramGrammar(100000, 55);
     bigrams->SortArcs();
-    const auto grammar = fst::MakeFST<SimpleFstContext>(LetterModel());
+    const auto grammar = NewRef<SimpleFstContext>(LetterModel());
     grammar->SetFst(fst::FSTPacked3::FromFST(*bigrams, fst::kPackedFast));
     grammar->SetHmmDict(std::make_shared<HMMDict>(LetterModel().get()));
     MemoryOutputStream out;

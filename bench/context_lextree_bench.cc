@@ -55,8 +55,8 @@ struct PhraseOf {
 class Tree {
  public:
   Tree()
-      : ctx_(MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), LetterModel(),
-                                     LexTreeSpec{"contacts", "names", 0, false, true, true})),
+      : ctx_(NewRef<LexTreeContext>(LetterModel(),
+                                    LexTreeSpec{"contacts", "names", 0, false, true, true})),
         search_(SetupFor(ctx_)) {}
 
   void Add(std::uint32_t n) {
@@ -81,7 +81,7 @@ class Tree {
 
 class List {
  public:
-  List() : ctx_(fst::MakeFST<ListContext>(LetterModel(), ListIds::Both, 32u)) {}
+  List() : ctx_(NewRef<ListContext>(LetterModel(), ListIds::Both, 32u)) {}
 
   void Add(std::uint32_t n) { ctx_->AddEntries(PhraseOf<ListCtxEntry>(n).entries); }
   void BeginSearch() {

@@ -40,7 +40,7 @@ struct Entries {
 };
 
 Ref<ListContext> MakeList(std::uint32_t length) {
-  const auto list = fst::MakeFST<ListContext>(LetterModel(), ListIds::Both, 32u);
+  const auto list = NewRef<ListContext>(LetterModel(), ListIds::Both, 32u);
   for (std::uint32_t i = 0; i < kPhrases; ++i) list->AddEntries(Entries(i, length).entries);
   return list;
 }

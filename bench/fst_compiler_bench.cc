@@ -51,7 +51,7 @@ const PhraseList& List() {
     for (Label word = 0; word < words.size(); word++) {
       builder.AddArc(0, {1, word, word + 1, static_cast<Weight>(word % 1000)});
     }
-    return PhraseList{builder.Finish(), MakeFST<SpelledWords>(words)};
+    return PhraseList{builder.Finish(), NewRef<SpelledWords>(words)};
   }();
   return list;
 }
@@ -73,7 +73,7 @@ void FetchFirstStates(FST& fst) {
 void FirstStatesAfterLoading(benchmark::State& state) {
   const PhraseList& list = List();
   for (auto _ : state) {
-    const auto compiler = MakeFST<FSTCompiler>(list.grammar, list.words, 10);
+    const auto compiler = NewRef<FSTCompiler>(list.grammar, list.words, 10);
     compiler->Reset();
     FetchFirstStates(*compiler);
   }
@@ -81,7 +81,7 @@ void FirstStatesAfterLoading(benchmark::State& state) {
 BENCHMARK(FirstStatesAfterLoading)->Unit(benchmark::kMillisecond);
 
 void FirstStatesAfterReset(benchmark::State& state) {
-  const auto compiler = MakeFST<FSTCompiler>(List().grammar, List().words, 10);
+  const auto compiler = NewRef<FSTCompiler>(List().grammar, List().words, 10);
   for (auto _ : state) {
     compiler->Reset();
     FetchFirstStates(*compiler);
@@ -101,16 +101,16 @@ void Fetch(benchmark::State& state, FST& fst) {
   CountArcs(state, nbrArcs);
 }
 void FetchCompiler(benchmark::State& state) {
-  Fetch(state, *MakeFST<FSTCompiler>(List().grammar, List().words, 10));
+  Fetch(state, *NewRef<FSTCompiler>(List().grammar, List().words, 10));
 }
 void FetchFlatCopy(benchmark::State& state) {
   Fetch(state, *FSTCompactRnd_CreateFromFST(List().grammar, List().words, 10));
 }
 // More states of the grammar are in use than the compiler keeps records of.
-PhraseList Bigrams() { return {MakeBigramGrammar(), MakeFST<SpelledWords>(LexiconWords(20001))}; }
+PhraseList Bigrams() { return {MakeBigramGrammar(), NewRef<SpelledWords>(LexiconWords(20001))}; }
 void FetchCompilerBigrams(benchmark::State& state) {
   const PhraseList bigrams = Bigrams();
-  Fetch(state, *MakeFST<FSTCompiler>(bigrams.grammar, bigrams.words, 10));
+  Fetch(state, *NewRef<FSTCompiler>(bigrams.grammar, bigrams.words, 10));
 }
 void FetchFlatCopyBigrams(benchmark::State& state) {
   const PhraseList bigrams = Bigrams();

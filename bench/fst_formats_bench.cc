@@ -64,8 +64,7 @@ class WordsAsSymbols final : public Transcriptions {
 };
 
 Ref<FST> Compile(FST& source) {
-  const auto compiler =
-      MakeFST<FSTCompiler>(FSTFlat::FromFST(source), MakeFST<WordsAsSymbols>(), 0);
+  const auto compiler = NewRef<FSTCompiler>(FSTFlat::FromFST(source), NewRef<WordsAsSymbols>(), 0);
   FSTCount(*compiler);  // its states come into being when they are fetched
   return compiler;
 }

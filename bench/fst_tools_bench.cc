@@ -88,7 +88,7 @@ void AddWordByWord(benchmark::State& state, bool isSorted) {
   const auto sequences = Spell(isSorted ? Words() : Shuffled(Words()));
   std::size_t nbrStates = 0;
   for (auto _ : state) {
-    auto fst = MakeFST<FSTIncrementalMinimization>();
+    auto fst = NewRef<FSTIncrementalMinimization>();
     FSTState initial;
     for (std::size_t i = 0; i < sequences.size(); ++i) {
       fst->AddSequence(sequences[i]);
@@ -103,7 +103,7 @@ void AddWordByWord(benchmark::State& state, bool isSorted) {
 // Phrases that all begin differently, or all go on differently after a first word.
 void AddPhrases(benchmark::State& state, Label nbrFirstWords) {
   for (auto _ : state) {
-    auto fst = MakeFST<FSTIncrementalMinimization>();
+    auto fst = NewRef<FSTIncrementalMinimization>();
     FSTState initial;
     for (Label i = 0; i < 100000; ++i) {
       const Label first = i % nbrFirstWords;

@@ -20,18 +20,18 @@ Ref<FST> Lexicon() {
   return lexicon;
 }
 
-Ref<FST> Cached() { return MakeFST<FSTCache>(Lexicon(), 4096u); }
-Ref<FST> Scaled() { return MakeFST<FSTScaleWeights>(Lexicon(), 100u); }
+Ref<FST> Cached() { return NewRef<FSTCache>(Lexicon(), 4096u); }
+Ref<FST> Scaled() { return NewRef<FSTScaleWeights>(Lexicon(), 100u); }
 
 Ref<FST> Partial() {
-  const auto partial = MakeFST<FSTPartial>(Lexicon());
+  const auto partial = NewRef<FSTPartial>(Lexicon());
   for (StateId id = 0; id < 100; ++id) partial->ModifyState(id, 0, 0, false);
   return partial;
 }
 
 Ref<FST> Patched() {
-  return MakeFST<FSTPatched>(Lexicon(), MakeFST<FSTFlat>(nullptr), Lexicon()->GetMaxStateId() + 1,
-                             std::vector<FSTPatched::Replacement>());
+  return NewRef<FSTPatched>(Lexicon(), NewRef<FSTFlat>(nullptr), Lexicon()->GetMaxStateId() + 1,
+                            std::vector<FSTPatched::Replacement>());
 }
 
 // All words lie in a slot.
@@ -40,7 +40,7 @@ Ref<FST> Injected() {
   builder.AddState(0);
   builder.AddState(1, FSTFlagStateIsFinal);
   builder.SetInitialState(0);
-  const auto inject = MakeFST<FSTInject>(builder.Finish(), 1u, std::uint16_t{0});
+  const auto inject = NewRef<FSTInject>(builder.Finish(), 1u, std::uint16_t{0});
   inject->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
   inject->InitializeGroupInstance(0, 0, 0, 1, 0);
   inject->SetGroupFst(0, Lexicon(), kNoState, {{}, 1000, 1000});
@@ -48,7 +48,7 @@ Ref<FST> Injected() {
 }
 
 Ref<FST> Merged() {
-  return MakeFST<FSTMerge>(std::vector<FSTMerge::Part>{{Lexicon(), {}}, {Lexicon(), {}}});
+  return NewRef<FSTMerge>(std::vector<FSTMerge::Part>{{Lexicon(), {}}, {Lexicon(), {}}});
 }
 
 void Fetch(benchmark::State& state, Ref<FST> (*make)()) {

@@ -185,7 +185,7 @@ class HitCounter {
 
 void Run() {
   std::mt19937 random(1);
-  const auto table = fst::MakeFST<IndexedTable>(MakeTable());
+  const auto table = NewRef<IndexedTable>(MakeTable());
   table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
   std::vector<Utterance> utterances;
   for (int i = 0; i != kUtterances; ++i) utterances.push_back(Speak(table->spec(), random));
@@ -208,7 +208,7 @@ void Run() {
   const std::size_t before = peakBytes = bytesInUse;
   FuzzySearch search(table);
   for (const Utterance& spoken : utterances) {
-    const auto result = fst::MakeFST<NBestResult>(kHypotheses, nullptr);
+    const auto result = NewRef<NBestResult>(kHypotheses, nullptr);
     for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
       if (!result->AddHypothesis(hypothesis)) std::abort();
     }

@@ -149,7 +149,7 @@ void IdleGrammars(benchmark::State& state) {
   IdleSearches searches;
   Recognizer recognizer(searches);
   for (std::int64_t i = 0; i < state.range(0); ++i) {
-    recognizer.AddCtx(MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
+    recognizer.AddCtx(NewRef<CtxDouble>());
   }
   recognizer.Open();
   AudioType type;

@@ -40,8 +40,7 @@ const Ref<AcMod>& Model() {
 struct WordList {
   using Context = TreeContext;
   static Ref<TreeContext> Make() {
-    const auto list =
-        MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model(), TREECTX_OPT_FLATLIST);
+    const auto list = NewRef<TreeContext>(Model(), TREECTX_OPT_FLATLIST);
     for (std::uint32_t i = 0; i < kNames; ++i) {
       const TranscriptionItem item{TranscriptionType::Text, Names()[i], {}};
       const TreeCtxWord word{Names()[i], i, {&item, 1}};
@@ -54,7 +53,7 @@ struct WordList {
 struct PhraseList {
   using Context = ListContext;
   static Ref<ListContext> Make() {
-    const auto list = fst::MakeFST<ListContext>(Model(), ListIds::Both, 32u);
+    const auto list = NewRef<ListContext>(Model(), ListIds::Both, 32u);
     for (std::uint32_t i = 0; i < kNames; ++i) {
       const TranscriptionItem item{TranscriptionType::Text, Names()[i], {}};
       const ListCtxEntry entry{Names()[i], {0, i}, {&item, 1}};

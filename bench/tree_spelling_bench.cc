@@ -99,7 +99,7 @@ void EachName(benchmark::State& state) {
 
 void Tree(benchmark::State& state) {
   static const Ref<SpellTree> tree = [] {
-    const auto made = MakeRef<SpellTree>(std::pmr::new_delete_resource(), 32u);
+    const auto made = NewRef<SpellTree>(32u);
     made->AddStrings(std::vector<std::string_view>(Names().begin(), Names().end()), {});
     return made;
   }();

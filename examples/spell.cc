@@ -89,7 +89,7 @@ Ref<tessal::SpellTree> MakeTree(const Speller& speller, const std::string& path)
     names.push_back(
         speller.Spell(std::vector<std::string>(std::istream_iterator<std::string>(words), {})));
   }
-  const auto tree = tessal::MakeRef<tessal::SpellTree>(std::pmr::new_delete_resource(), 0u);
+  const auto tree = tessal::NewRef<tessal::SpellTree>(0u);
   tree->AddStrings(std::vector<std::string_view>(names.begin(), names.end()), {});
   return tree;
 }
@@ -98,8 +98,7 @@ void Run(char** argv) {
   const Speller speller(argv[2]);
   LetterSearches searches;
   Engine engine(argv[1], searches, [&](const Ref<tessal::AcMod>& model) {
-    return tessal::MakeRef<tessal::LetterDouble>(std::pmr::new_delete_resource(), model,
-                                                 speller.FindLetters(*model));
+    return tessal::NewRef<tessal::LetterDouble>(model, speller.FindLetters(*model));
   });
   tessal::SpellTreeSearch names;
   names.SetSpellTree(MakeTree(speller, argv[3]));

@@ -63,8 +63,7 @@ struct Host {
 void Listen(const std::string& modelPath, const std::string& wordsPath) {
   const Ref<tessal::AcMod> model =
       tessal::AcMod::FromReader(Open(modelPath), std::pmr::new_delete_resource());
-  const auto commands =
-      tessal::fst::MakeFST<tessal::ListContext>(model, tessal::ListIds::Spellings, 32);
+  const auto commands = tessal::NewRef<tessal::ListContext>(model, tessal::ListIds::Spellings, 32);
   std::ifstream words(wordsPath);
   std::string word, phones;
   const auto addNextWord = [&] {

@@ -5,16 +5,16 @@
 namespace tessal {
 
 void ChainBlock::CheckRunning() const {
-  if (!isRunning_) throw StateError(GetState());
+  if (!isRunning_) throw StateError(GetState(), "No utterance is running");
 }
 
 void ChainBlock::CheckNotRunning() const {
-  if (isRunning_) throw StateError(GetState());
+  if (isRunning_) throw StateError(GetState(), "An utterance is running");
 }
 
 void ChainBlock::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
-  if (consumer_ != nullptr) throw StateError(GetState());
+  if (consumer_ != nullptr) throw StateError(GetState(), "A consumer is there already");
   consumer.Open();
   try {
     if (const AudioType* const type = BorrowOutputType()) consumer.SetAudioType(*type);
@@ -28,19 +28,20 @@ void ChainBlock::SetConsumer(AudioConsumer& consumer) {
 
 void ChainBlock::ReleaseConsumer() {
   CheckNotRunning();
-  if (consumer_ == nullptr) throw StateError(GetState());
+  if (consumer_ == nullptr) throw StateError(GetState(), "No consumer is there");
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumer_ = nullptr;
 }
 
 void ChainBlock::Open() {
-  if (isOpen_ || isRunning_) throw StateError(GetState());
+  if (isOpen_ || isRunning_) throw StateError(GetState(), "It is open already");
   isOpen_ = true;
 }
 
 void ChainBlock::Close() {
-  if (!isOpen_ || isRunning_) throw StateError(GetState());
+  CheckNotRunning();
+  if (!isOpen_) throw StateError(GetState(), "It isn't open");
   SetAudioType(AudioType());
   isOpen_ = false;
 }

@@ -164,7 +164,7 @@ void FstContext::LoadFsts(const BlockStreamReader& stream) {
         "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS or section occurs "
         "more than once");
   }
-  transcriptions_ = fst::MakeFST<FstTranscriptions>(section->bytes());
+  transcriptions_ = NewRef<FstTranscriptions>(section->bytes());
 }
 
 std::uint32_t FstContext::GetDecodingStrategy() const {
@@ -211,7 +211,9 @@ void* FstContext::QueryInterfaceById(InterfaceId id) {
 // Changing the grammar.
 
 void FstContext::CheckNotSearched() const {
-  if (IsSearched() || IsUsed(CtxUse::Guest)) throw StateError(GetState());
+  if (IsSearched() || IsUsed(CtxUse::Guest)) {
+    throw StateError(GetState(), "The grammar is in use");
+  }
 }
 
 void FstContext::SetFst(Ref<fst::FST> fst) {
@@ -240,7 +242,7 @@ void FstContext::SetHmmDict(std::shared_ptr<HMMDict> hmmDict) {
 
 Ref<fst::FSTCompiler> FstContext::CompileSyntaxFst(
     Ref<fst::FST> grammar, Ref<const fst::Transcriptions> transcriptions) const {
-  Ref<fst::FSTCompiler> compiler = fst::MakeFST<fst::FSTCompiler>(
+  Ref<fst::FSTCompiler> compiler = NewRef<fst::FSTCompiler>(
       std::move(grammar), std::move(transcriptions), GetCompiledWordPenalty());
   compiler->SetCacheSize(params_.GetParam(kCompilerCacheSize));
   return compiler;
@@ -288,7 +290,7 @@ Ref<fst::FST> FstContext::BuildSearchFst() {
   }
   if (fst_ == nullptr) return nullptr;
   const std::int32_t factor = ComputeScoreFactor();
-  if (scaled_ == nullptr) scaled_ = fst::MakeFST<fst::FSTScaleWeights>(fst_);
+  if (scaled_ == nullptr) scaled_ = NewRef<fst::FSTScaleWeights>(fst_);
   if (scaled_->factor != factor) NoteChange();
   scaled_->factor = factor;
   return scaled_;
@@ -298,14 +300,14 @@ Ref<fst::FST> FstContext::FetchNetwork(bool forHost) {
   const Ref<fst::FST> network = BuildSearchFst();
   if (network == nullptr) return nullptr;
   if (guard_ == nullptr || guard_->BorrowComponentFst(0) != network.get()) {
-    guard_ = fst::MakeFST<Guard>(network, uses_);
+    guard_ = NewRef<Guard>(network, uses_);
   }
   // States that are read from a file are worth keeping, those of networks in memory aren't. But a
   // cache that a host has got stays where it is.
   const std::uint32_t size = std::max(GetSearchCacheSize(), GetWantedCacheSize());
   if (size == 0 && cache_ == nullptr) return guard_;
   if (cache_ == nullptr || cache_->BorrowComponentFst(0) != guard_.get()) {
-    cache_ = fst::MakeFST<fst::FSTCache>(guard_, size);
+    cache_ = NewRef<fst::FSTCache>(guard_, size);
   }
   if (!IsSearched() && cache_->size() != size) cache_->Resize(size);
   RefreshCache();
@@ -330,7 +332,7 @@ SearchFst FstContext::FetchSearchFst() {
   if (network == nullptr) throw StateError(GetState());
   // From the first search on its guard prevents that.
   network->Reset();
-  return SearchFst(std::move(network), MakeRef<Lease>(std::pmr::new_delete_resource(), *this));
+  return SearchFst(std::move(network), NewRef<Lease>(*this));
 }
 
 // What a host takes in.

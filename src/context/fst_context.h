@@ -155,7 +155,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   Ref<fst::FSTCache> cache_;
   std::uint64_t nbrChanges_ = 0;
   std::uint64_t cachedChange_ = 0;  // with which the cache began to keep its states
-  Ref<UseCounts> uses_ = fst::MakeFST<UseCounts>();
+  Ref<UseCounts> uses_ = NewRef<UseCounts>();
   Ref<RefCounted> result_;
 };
 

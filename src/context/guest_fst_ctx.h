@@ -14,6 +14,7 @@
 #include "fst/grammar_services.h"
 #include "platform/block_stream.h"
 #include "platform/error.h"
+#include "platform/logger.h"
 
 namespace tessal {
 
@@ -42,6 +43,10 @@ enum class CtxUse : std::uint8_t {
   Guest,       // it stands in another grammar: an update in which it can't grow
 };
 inline constexpr std::size_t kNbrCtxUses = 4;
+
+// Texts that say why a guest may not come in.
+inline constexpr EventId kMergeRefused = 0x4a2429d9;  // merged into its host
+inline constexpr EventId kSlotRefused = 0x40b7c36c;   // into a slot
 
 // A guest, and the value that it has for a parameter.
 struct GuestParam {

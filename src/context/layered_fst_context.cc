@@ -183,22 +183,25 @@ bool LayeredFstContext::IsClosable() const {
 }
 
 void LayeredFstContext::CheckCanChangeGrammar() const {
-  if (IsSearched() || IsUsed(CtxUse::Guest)) throw StateError(GetState());
+  if (IsSearched() || IsUsed(CtxUse::Guest)) {
+    throw StateError(GetState(), "The grammar is in use");
+  }
 }
 
 void LayeredFstContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
   EndUse(CtxUse::Recognizer);
 }
 
 void LayeredFstContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   BeginUse(CtxUse::Update);
 }
 
 // Hosts that have the grammar as a guest keep it in an update of their own.
 void LayeredFstContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer) || !IsUsed(CtxUse::Update)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
+  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
   EndUse(CtxUse::Update);
 }
 
@@ -254,7 +257,7 @@ void LayeredFstContext::Archive(BlockStreamWriter& writer) {
 void AddLayeredFstContext(CtxFactory& factory) {
   for (const StreamType type : {kLayeredFstCtxStream, kSmallLayeredFstCtxStream}) {
     factory.Add(type, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-      return fst::MakeFST<LayeredFstContext>(source);
+      return NewRef<LayeredFstContext>(source);
     });
   }
 }

@@ -134,7 +134,7 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
     // Has words, but no grammar.
     WordStrings word = WordStrings::FlatList();
     word.Add("?");
-    const auto empty = fst::MakeFST<SimpleFstContext>(LetterModel(), std::move(word));
+    const auto empty = NewRef<SimpleFstContext>(LetterModel(), std::move(word));
     std::uint32_t loads = 0;
     std::uint32_t updates = 0;
     for (int step = 0; step < 60; ++step) {
@@ -263,7 +263,7 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
   auto& inner = *guest->QueryInterface<ICtxGuestMerge>();
   const auto third = LoadGrammar(StoreGrammar(ListGrammar(random, "third"), Form::Compiled));
   EXPECT_THROW(inner.AddGuest(third, 0), StateError);
-  const auto simple = fst::MakeFST<SimpleFstContext>(LetterModel(), GrammarWithOneWord().words);
+  const auto simple = NewRef<SimpleFstContext>(LetterModel(), GrammarWithOneWord().words);
   simple->SetFst(GrammarWithOneWord().fst.Finish());
   slots.AddGuest("town", simple, false);
   EXPECT_THROW(simple->SetFst(GrammarWithOneWord().fst.Finish()), StateError);

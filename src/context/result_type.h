@@ -20,7 +20,8 @@ enum class ResultType : std::uint32_t {
 constexpr bool IsResultType(ParamValue value) {
   const auto type = static_cast<ResultType>(value);
   return type == ResultType::NBest || type == ResultType::Tag || type == ResultType::FMSem ||
-         type == ResultType::SpelledLetters || type == ResultType::Lattice;
+         type == ResultType::SpelledLetters || type == ResultType::Lattice ||
+         type == ResultType::UserWord;
 }
 
 }  // namespace tessal

@@ -54,9 +54,7 @@ TEST(SimpleFstContextTest, ShowsWhatItWasMadeOf) {
   EXPECT_EQ(context->GetDecodingStrategy(), 0u);
 
   SimpleFstContext& grammar = *context;
-  EXPECT_THROW(
-      MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), nullptr)->FetchSearchFst(),
-      StateError);
+  EXPECT_THROW(NewRef<SimpleFstContext>(nullptr)->FetchSearchFst(), StateError);
   // Two searches at once see the same states; the grammar stays as it is meanwhile.
   SearchFst first = grammar.FetchSearchFst();
   const fst::StateId target =

@@ -283,8 +283,7 @@ TEST(CtxIdMapTest, ReadsAnEntryOnce) {
   writer.WriteSection(kCtxIdMapSection, kVersion, entries);
   writer.Close();
   const auto reader =
-      MakeRef<fst::CountingReader>(std::pmr::new_delete_resource(),
-                                   std::vector<std::byte>(out.bytes().begin(), out.bytes().end()));
+      NewRef<fst::CountingReader>(std::vector<std::byte>(out.bytes().begin(), out.bytes().end()));
   const auto map = CtxIdMap::FromStream({reader, std::pmr::new_delete_resource()}, true);
   for (std::uint32_t word = 0; word < 2; ++word) {
     const auto before = reader->reads;

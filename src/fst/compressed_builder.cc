@@ -205,8 +205,8 @@ bool Builder::WriteRecords(const ChainGroups& groups) {
 Ref<FSTCompressed> FSTCompressed::FromFST(FST& source) {
   Builder builder;
   builder.Build(source);
-  auto compressed = MakeFST<FSTCompressed>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())),
-                                           source.statePool());
+  auto compressed = NewRef<FSTCompressed>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())),
+                                          source.statePool());
   compressed->SetStateMap(builder.ReleaseStateMap());
   InheritStoredProperties(*compressed, source);
   return compressed;

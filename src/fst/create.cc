@@ -22,11 +22,11 @@ Ref<FST> FSTCreateFromRandomReader(Ref<RandomReader> reader, Ref<FSTStatePool> p
     case FSTKIND_SCALEWEIGHTS:
       return FSTFlat::FromStored(stored, std::move(pool));
     case FSTKIND_PACKED3:
-      return MakeFST<FSTPacked3>(std::move(stored), std::move(pool));
+      return NewRef<FSTPacked3>(std::move(stored), std::move(pool));
     case FSTKIND_FIELDSYNTAX:
-      return MakeFST<FSTFieldSyntax>(std::move(stored), std::move(pool));
+      return NewRef<FSTFieldSyntax>(std::move(stored), std::move(pool));
     case FSTKIND_COMPRESSED:
-      return MakeFST<FSTCompressed>(std::move(stored), std::move(pool));
+      return NewRef<FSTCompressed>(std::move(stored), std::move(pool));
     case FSTKIND_INCREMENTALMINIMIZATION:
     case kKindEarlyIncrementalMinimization:
       return FSTIncrementalMinimization::FromStored(stored, std::move(pool));

@@ -22,8 +22,8 @@ constexpr std::uint32_t kLongRecord = 32;
 Ref<FSTFieldSyntax> FSTFieldSyntax::FromFST(FST& source) {
   FSTFieldSyntaxBuilder builder;
   builder.Build(source);
-  auto encoded = MakeFST<FSTFieldSyntax>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())),
-                                         source.statePool());
+  auto encoded = NewRef<FSTFieldSyntax>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())),
+                                        source.statePool());
   encoded->SetStateMap(builder.ReleaseStateMap());
   InheritStoredProperties(*encoded, source);
   return encoded;

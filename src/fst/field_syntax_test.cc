@@ -160,7 +160,7 @@ TEST(FSTFieldSyntaxTest, LongRecordsAreNotReadAgainForEveryStateWithTheirTarget)
     builder.AddArc(id, {kEnd, 3 * id, 3 * id, 0});
   }
   const Ref<FSTFlat> source = builder.Finish();
-  const auto reader = MakeFST<CountingReader>(FSTFieldSyntax::FromFST(*source)->FillBuffer());
+  const auto reader = NewRef<CountingReader>(FSTFieldSyntax::FromFST(*source)->FillBuffer());
   EXPECT_EQ(DifferenceOf(*source, *FSTCreateFromRandomReader(reader, nullptr)), "");
   EXPECT_LT(reader->bytesRead, 500 * kNbrStates);
 }

@@ -207,7 +207,7 @@ void FSTFlatBuilder::Reserve(std::uint32_t nbrStates, std::size_t nbrArcs) {
 }
 
 Ref<FSTFlat> FSTFlatBuilder::Finish(std::uint32_t kindId) {
-  auto flat = MakeFST<FSTFlat>(pool_);
+  auto flat = NewRef<FSTFlat>(pool_);
   flat->SetKindId(kindId);
   if (states_.empty()) return flat;
   if (initial_ == kNoState || states_.Find(initial_) == States::kNone) {

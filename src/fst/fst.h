@@ -134,10 +134,4 @@ class FST : public RefCounted {
   FSTProperties properties_;
 };
 
-// Makes an FST of class T, or anything else that is shared like one.
-template <class T, class... Args>
-Ref<T> MakeFST(Args&&... args) {
-  return MakeRef<T>(std::pmr::new_delete_resource(), std::forward<Args>(args)...);
-}
-
 }  // namespace tessal::fst

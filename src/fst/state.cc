@@ -16,7 +16,7 @@ constexpr std::size_t BlockBytes(std::size_t arcs) { return (1 + arcs) * sizeof(
 }  // namespace
 
 Ref<FSTStatePool> FSTStatePool::Create(std::uint32_t sizeLimit) {
-  return MakeRef<FSTStatePool>(std::pmr::new_delete_resource(), sizeLimit);
+  return NewRef<FSTStatePool>(sizeLimit);
 }
 
 FSTStatePool::~FSTStatePool() {

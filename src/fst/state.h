@@ -70,13 +70,10 @@ class FSTArcBlock {
 // Keeps blocks of arcs for reuse. It lives as long as an FST or a state needs it.
 class FSTStatePool : public RefCounted {
  public:
-  // `sizeLimit` as in SetSizeLimit.
+  // Keeps about `sizeLimit` small states that nobody uses; of large ones fewer, the larger they are.
   static Ref<FSTStatePool> Create(std::uint32_t sizeLimit = 1000);
   explicit FSTStatePool(std::uint32_t sizeLimit) noexcept : sizeLimit_(sizeLimit) {}
   ~FSTStatePool() override;
-
-  // Keeps about `states` small states that nobody uses; of large ones fewer, the larger they are.
-  void SetSizeLimit(std::uint32_t states) noexcept { sizeLimit_ = states; }
 
   // A block with room for at least `arcs` arcs.
   FSTArcBlock Take(std::size_t arcs) {

@@ -62,10 +62,6 @@ void FSTBufferBuilder::WriteU8(std::uint8_t value) { WriteItem(AsBytes(&value, 1
 
 void FSTBufferBuilder::WriteU32(std::uint32_t value) { WriteItem(AsBytes(&value, sizeof value)); }
 
-void FSTBufferBuilder::WriteLittleEndian(std::uint32_t value, std::size_t size) {
-  WriteBytes(AsBytes(&value, size));
-}
-
 void FSTBufferBuilder::WriteBigEndian(std::uint32_t value, std::size_t size) {
   std::array<std::byte, 4> bytes;
   for (std::size_t i = 0; i < size; ++i) {
@@ -81,13 +77,6 @@ void FSTBufferBuilder::Pad() {
 void FSTBufferBuilder::Seek(std::uint32_t offset) {
   offset_ = offset;
   if (callbacks_.pfseek(callbacks_.user, offset, 0) != 0) throw CallbackError("pfseek");
-}
-
-void FSTBufferBuilder::PatchU32(std::uint32_t at, std::uint32_t value) {
-  const std::uint32_t back = offset_;
-  Seek(at);
-  WriteU32(value);
-  Seek(back);
 }
 
 void FSTBufferBuilder::WriteHeader(const FSTHeader& header) {

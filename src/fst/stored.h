@@ -97,14 +97,11 @@ class FSTBufferBuilder {
   void WriteU8(std::uint8_t value);
   void WriteU32(std::uint32_t value);
   // The low `size` bytes of the value. REQUIRES: size is at most 4.
-  void WriteLittleEndian(std::uint32_t value, std::size_t size);
   void WriteBigEndian(std::uint32_t value, std::size_t size);
   // Bytes 0xAB up to the next multiple of 4.
   void Pad();
 
   void Seek(std::uint32_t offset);
-  // Overwrites a word that was written before, and comes back to the present offset.
-  void PatchU32(std::uint32_t at, std::uint32_t value);
 
   // Writes the header at the start of the output and goes on behind it.
   void WriteHeader(const FSTHeader& header);

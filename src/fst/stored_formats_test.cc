@@ -146,7 +146,7 @@ TEST_P(StoredFormatsTest, ReadOnlyWhatTheyNeed) {
   options.nbrStates = 5000;
   const Ref<FSTFlat> source = MakeSource(3, options);
   const std::vector<std::byte> buffer = GetParam().encode(*source, 0)->FillBuffer();
-  const auto reader = MakeFST<CountingReader>(buffer);
+  const auto reader = NewRef<CountingReader>(buffer);
   const Ref<FST> elsewhere = FSTCreateFromRandomReader(reader, nullptr);
   // Tables are loaded, records aren't.
   EXPECT_LT(reader->bytesRead, buffer.size() * 3 / 4);

@@ -41,10 +41,10 @@ void StoredArcCount::Count(StateId id, std::uint64_t nbrArcs) {
 }
 
 Ref<RandomReader> MakeBufferReader(std::vector<std::byte> buffer) {
-  return MakeFST<BufferReader<std::vector<std::byte>>>(std::move(buffer));
+  return NewRef<BufferReader<std::vector<std::byte>>>(std::move(buffer));
 }
 Ref<RandomReader> MakeBufferReader(Buffer buffer) {
-  return MakeFST<BufferReader<Buffer>>(std::move(buffer));
+  return NewRef<BufferReader<Buffer>>(std::move(buffer));
 }
 
 StoredFST::StoredFST(Ref<RandomReader> reader)

@@ -35,16 +35,19 @@ TEST(FSTBufferBuilderTest, WritesNumbersPadsAndGoesBack) {
   builder.WriteHeader({FSTKIND_PACKED3, 2, {}, 1});
   builder.WriteU32(0);
   builder.WriteBigEndian(0x010203, 3);
-  builder.WriteLittleEndian(0xAABBCC, 2);
+  builder.WriteBigEndian(0xAABBCC, 2);
   builder.Pad();
   builder.Pad();
-  builder.PatchU32(kFSTHeaderSize, 7);
+  const std::uint32_t end = builder.offset();
+  builder.Seek(kFSTHeaderSize);
+  builder.WriteU32(7);
+  builder.Seek(end);
   builder.WriteU8(9);
   builder.WriteHeader({FSTKIND_FIELDSYNTAX, 3, {0x101, 0x100}, 6});
   EXPECT_EQ(builder.offset(), kFSTHeaderSize);
   EXPECT_EQ(builder.ReleaseBuffer(),
             Bytes({'T', 'F', 'S', 'T', 32, 0, 0, 0, 3, 0, 0, 0, 1,    1,    0,    0,    0,    1, 0,
-                   0,   6,   0,   0,   0,  7, 0, 0, 0, 1, 2, 3, 0xCC, 0xBB, 0xAB, 0xAB, 0xAB, 9}));
+                   0,   6,   0,   0,   0,  7, 0, 0, 0, 1, 2, 3, 0xBB, 0xCC, 0xAB, 0xAB, 0xAB, 9}));
 }
 
 TEST(FSTBufferBuilderTest, ReportsTheFailuresOfItsOutputAndStaysBelowTwoGigabytes) {
@@ -71,7 +74,7 @@ TEST(FSTBufferBuilderTest, ReportsTheFailuresOfItsOutputAndStaysBelowTwoGigabyte
   builder.Seek(0);
   // One item of four bytes, but four items of one.
   EXPECT_STREQ(MessageOf([&] { builder.WriteU32(1); }), "");
-  EXPECT_STREQ(MessageOf([&] { builder.WriteLittleEndian(1, 4); }), "pfwrite");
+  EXPECT_STREQ(MessageOf([&] { builder.WriteBigEndian(1, 4); }), "pfwrite");
   output.accepted = 0;
   EXPECT_STREQ(MessageOf([&] { builder.WriteU32(1); }), "pfwrite");
   output.seekResult = 1;
@@ -87,7 +90,7 @@ TEST(RecordReaderTest, ReadsTheSameFromMemoryAndElsewhere) {
     buffer[i] = static_cast<std::byte>(random());
   }
   const StoredFST inMemory(MakeBufferReader(buffer));
-  const auto counting = MakeFST<CountingReader>(buffer);
+  const auto counting = NewRef<CountingReader>(buffer);
   const StoredFST elsewhere(counting);
   ASSERT_EQ(elsewhere.memory(), nullptr);
 

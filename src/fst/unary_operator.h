@@ -46,8 +46,6 @@ class FSTUnaryOperator : public FST {
   }
 
   FST& source() const noexcept { return *source_; }
-  const Ref<FST>& sourceRef() const noexcept { return source_; }
-  void SetSource(Ref<FST> source) noexcept { source_ = std::move(source); }
 
   // `set` are known and true from now on, `cleared` known and false, `forgotten` unknown, and
   // `inherited` what the source says.

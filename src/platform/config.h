@@ -25,6 +25,11 @@ class IConfig {
   virtual std::pmr::vector<ParamId> ListAllParams() const = 0;
 };
 
+// For a parameter that not every object has.
+inline ParamValue ParamOr(const IConfig& config, ParamId id, ParamValue otherwise) {
+  return config.HasParam(id) ? config.GetParam(id) : otherwise;
+}
+
 // An IConfig over a database of its own. A derived class adds its parameters and may refuse changes
 // or act on them.
 class ConfigObject : public IConfig {

@@ -90,9 +90,10 @@ class ResourceError : public Error {
 // `state` is the id of the state in which the object refused.
 class StateError : public Error {
  public:
-  explicit StateError(std::uint32_t state) noexcept
-      : Error(ErrorKind::State, CodeOf(ErrorKind::State), "Not possible in this state"),
-        state_(state) {}
+  // `message` says what is missing or too early, for hosts that can't read the state.
+  explicit StateError(std::uint32_t state,
+                      const char* message = "Not possible in this state") noexcept
+      : Error(ErrorKind::State, CodeOf(ErrorKind::State), message), state_(state) {}
   std::uint32_t state() const noexcept { return state_; }
 
  private:

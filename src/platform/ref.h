@@ -2,7 +2,7 @@
 //
 // RefCounted is for objects that stay on one thread, SharedRefCounted for the few that threads
 // share, such as the acoustic model. Objects are made with MakeRef, which takes their memory from
-// an explicit resource; the last Ref gives it back there.
+// an explicit resource, or with NewRef; the last Ref gives it back there.
 #pragma once
 
 #include <atomic>
@@ -88,6 +88,12 @@ auto MakeRef(MemoryResource* resource, Args&&... args) {
   Owned<T> owned = MakeOwned<T>(resource, std::forward<Args>(args)...);
   owned->deleter_ = owned.get_deleter();
   return Ref<T>(owned.release());
+}
+
+// For what takes its memory from the ordinary heap.
+template <class T, class... Args>
+Ref<T> NewRef(Args&&... args) {
+  return MakeRef<T>(std::pmr::new_delete_resource(), std::forward<Args>(args)...);
 }
 
 }  // namespace tessal

@@ -141,7 +141,7 @@ class GateTest : public ::testing::Test {
                      ParamValue wordScore = 300) {
     GateRec gate(searches_, tables_);
     Recorder consumer;
-    const auto grammar = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+    const auto grammar = NewRef<CtxDouble>();
     grammar->words[1].text = "hello";
     grammar->params().AddPublicParam(GATE_CTXPARAM_TAGSCORE, tagScore, ParameterCheck_NoCheck);
     grammar->params().AddPublicParam(GATE_CTXPARAM_WORDSCORE, wordScore, ParameterCheck_NoCheck);

@@ -22,10 +22,6 @@ constexpr EventId kContextRefused = 0xa1bde349;
 constexpr std::string_view kTags[] = {"#WUW", "#GC", "#GCSTOP"};
 constexpr std::string_view kAnythingBehind = "<...>";
 
-ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
-  return config.HasParam(id) ? config.GetParam(id) : otherwise;
-}
-
 bool IsTag(const NBestItem& item, std::string_view tag) {
   return item.kind != ItemKind::Word && item.text && item.text->ends_with(tag);
 }

@@ -107,7 +107,7 @@ TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
     testing::ScriptedSearches searches;
     RecPlusBackendFX recognizer(searches, task.tables);
     const auto grammar = testing::PhraseTask::MakeGrammar(task.MakeModel(), false);
-    const auto plugin = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+    const auto plugin = NewRef<CtxDouble>();
     searches.scripts[plugin.get()] = {"a", {.finishesAt = 1}};
     if (isPluginFirst) recognizer.AddCtx(plugin);
     recognizer.AddCtx(grammar);
@@ -124,7 +124,7 @@ TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
 // Of an endless stream only the running utterance is kept, frame by frame as it came.
 TEST(RecPlusBackendFXFrames, AreThoseOfTheUtterance) {
   testing::ScriptedSearches searches;
-  const auto grammar = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+  const auto grammar = NewRef<CtxDouble>();
   searches.scripts[grammar.get()] = {"a", {.finishesAt = 150}};
   const testing::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
   RecPlusBackendFX recognizer(searches, fst::MakeBufferReader(testing::BuildFxConfig(specs)));

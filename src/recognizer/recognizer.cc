@@ -80,22 +80,33 @@ bool Recognizer::IsRunning() const noexcept {
 }
 
 void Recognizer::RequireRunning() const {
-  if (!IsRunning()) throw StateError(state_);
+  if (!IsRunning()) throw StateError(state_, "No utterance is running");
+}
+
+void Recognizer::RequireIdleWithCtx() const {
+  if (IsRunning()) throw StateError(state_, "An utterance is running");
+  if (contexts_.empty()) throw StateError(state_, "The recogniser has no grammar");
 }
 
 void Recognizer::Open() {
-  if (state_ != RECSTATE_IDLE && state_ != RECSTATE_CTXLOADED) throw StateError(state_);
+  if (state_ != RECSTATE_IDLE && state_ != RECSTATE_CTXLOADED) {
+    throw StateError(state_, "The recogniser is open already");
+  }
   state_ = state_ == RECSTATE_IDLE ? RECSTATE_OPEN : RECSTATE_READY;
 }
 
 void Recognizer::Close() {
-  if (state_ != RECSTATE_OPEN && state_ != RECSTATE_READY) throw StateError(state_);
+  if (state_ != RECSTATE_OPEN && state_ != RECSTATE_READY) {
+    throw StateError(state_, IsRunning() ? "An utterance is running" : "The recogniser isn't open");
+  }
   state_ = state_ == RECSTATE_OPEN ? RECSTATE_IDLE : RECSTATE_CTXLOADED;
   SetAudioType(AudioType());
 }
 
 void Recognizer::SetAudioType(const AudioType& type) {
-  if (IsRunning() && state_ != RECSTATE_WAITCONSUMER) throw StateError(state_);
+  if (IsRunning() && state_ != RECSTATE_WAITCONSUMER) {
+    throw StateError(state_, "An utterance is running");
+  }
   type.CheckByteOrder();
   inputType_ = type;
   mapper_.SetTiming(type.Timing());
@@ -133,7 +144,7 @@ void Recognizer::AddCtx(Ref<ICtx> context) {
   } else if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) {
     next = RECSTATE_READY;
   } else {
-    throw StateError(state_);
+    throw StateError(state_, "An utterance is running");
   }
   (void)CheckCtx(*context);  // one that can't be searched yet may come in
   contexts_.reserve(contexts_.size() + 1);
@@ -143,7 +154,7 @@ void Recognizer::AddCtx(Ref<ICtx> context) {
 }
 
 void Recognizer::RemoveCtx(ICtx& context) {
-  if (state_ != RECSTATE_CTXLOADED && state_ != RECSTATE_READY) throw StateError(state_);
+  RequireIdleWithCtx();
   const auto found = std::ranges::find(contexts_, &context, &Ref<ICtx>::get);
   if (found == contexts_.end()) throw ArgError("hCtx");
   context.UnloadFromRecognizer();
@@ -165,7 +176,7 @@ std::uint32_t Recognizer::NbrContextsWithModel() const noexcept {
 }
 
 Ref<FxNNSections> Recognizer::CheckCtxCompatibility() {
-  if (state_ != RECSTATE_CTXLOADED && state_ != RECSTATE_READY) throw StateError(state_);
+  RequireIdleWithCtx();
   Ref<FxNNSections> common;
   for (const Ref<ICtx>& context : contexts_) {
     AcMod* const model = context->BorrowAcMod();
@@ -297,7 +308,8 @@ void Recognizer::EndUse() {
 }
 
 void Recognizer::Start() {
-  if (state_ != RECSTATE_READY) throw StateError(state_);
+  RequireIdleWithCtx();
+  if (state_ != RECSTATE_READY) throw StateError(state_, "The recogniser isn't open");
   if (!inputType_.HasFormat()) throw InternalError(0x7de650a4);
   if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7de650a4, "Frames too short");
   AcMod* const model = FindModel();
@@ -705,7 +717,7 @@ void Recognizer::StartReplay() {
 // Results.
 
 Ref<IResult> Recognizer::FetchResult() {
-  if (state_ != RECSTATE_RESULTREADY) throw StateError(state_);
+  if (state_ != RECSTATE_RESULTREADY) throw StateError(state_, "No result is ready");
   const Ref<IResult>& result = ready_.front();
   if (NBestResult* const nBest = result->As<NBestResult>()) {
     if (utterance_.endCode == EndCode::Timeout) {
@@ -742,7 +754,7 @@ void Recognizer::SetUtteranceFlag() {
 }
 
 void Recognizer::SetResultConsumer(IResultConsumer& consumer) {
-  if (IsRunning()) throw StateError(state_);
+  if (IsRunning()) throw StateError(state_, "An utterance is running");
   if (consumer_ != nullptr) {
     throw InconsistentError("The ResultProducer has already a set ResultConsumer");
   }

@@ -174,6 +174,7 @@ class Recognizer final : public AudioConsumer,
   std::uint32_t Base() const noexcept { return frameOffset_ + earlierFrames_; }
   bool IsRunning() const noexcept;
   void RequireRunning() const;
+  void RequireIdleWithCtx() const;
   void RequireNoFrameYet() const;
   bool IsGeneration6() const noexcept;
   bool UsesPhoneLoop() const;

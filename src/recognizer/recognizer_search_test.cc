@@ -556,7 +556,7 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
   recognizer.Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
   recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, 8);
   recognizer.AddCtx(grammar);
-  recognizer.AddCtx(MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, &nbrSent));
+  recognizer.AddCtx(NewRef<PluginContext>(functions, &nbrSent));
   recognizer.Open();
   AudioTypeRecord record = type_.record();
   record.components[2] = {kSamples, 2, 1, 0};
@@ -658,8 +658,8 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
   spec.groups = {{1, 2, 3, 4, 5, 6}};
   spec.groupStates = {{{.group = 0, .offset = 80}}};
   const Ref<AcMod> model = testing::LoadModel(spec);
-  const auto grammar = fst::MakeFST<LayeredFstContext>(
-      model, WuwType{WuwType::BeforePause, false, false}, std::nullopt, std::nullopt);
+  const auto grammar = NewRef<LayeredFstContext>(model, WuwType{WuwType::BeforePause, false, false},
+                                                 std::nullopt, std::nullopt);
   const std::string_view phrase = "a.b_c";
   const WuwPhrases phrases{{&phrase, 1}, {}};
   grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);

@@ -17,9 +17,7 @@ namespace {
 using testing::ScriptedSearches;
 using testing::SearchScript;
 
-Ref<CtxDouble> MakeCtx(std::uint32_t kind = CTXKIND_FST) {
-  return MakeRef<CtxDouble>(std::pmr::new_delete_resource(), kind);
-}
+Ref<CtxDouble> MakeCtx(std::uint32_t kind = CTXKIND_FST) { return NewRef<CtxDouble>(kind); }
 
 // Writes down its calls.
 class Consumer final : public IResultConsumer {

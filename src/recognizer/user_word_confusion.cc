@@ -29,7 +29,7 @@ bool IsSameModel(const AcMod* a, const AcMod* b) {
 }
 
 Ref<TreeContext> MakeListOf(const UserWordResult& word, Ref<AcMod> model) {
-  const auto list = MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model));
+  const auto list = NewRef<TreeContext>(std::move(model));
   const TranscriptionItem item = *word.GetTranscription();
   const TreeCtxWord entry{.text = {}, .items = {&item, 1}};
   if (!list->AddStrings({&entry, 1}).complete) throw DataError("Invalid user word");

@@ -174,7 +174,7 @@ class UserWordTest : public ::testing::Test {
   }
 
   static Ref<UserWordResult> Learn(std::string_view text, std::size_t voice) {
-    const auto context = MakeRef<UserWordContext>(std::pmr::new_delete_resource(), voices_->model);
+    const auto context = NewRef<UserWordContext>(voices_->model);
     const Ref<IResult> result = Recognise(context, text, voice);
     return Ref<UserWordResult>(result->As<UserWordResult>());
   }
@@ -193,8 +193,7 @@ constexpr std::string_view kNewWords[] = {"yes",
                                           "take me to the nearest station"};
 
 TEST_F(UserWordTest, HearsAgainWhatWasSaidOnce) {
-  const auto list =
-      MakeRef<TreeContext>(std::pmr::new_delete_resource(), voices_->model, TREECTX_OPT_FLATLIST);
+  const auto list = NewRef<TreeContext>(voices_->model, TREECTX_OPT_FLATLIST);
   for (const std::string_view text : kNewWords) {
     const Ref<UserWordResult> word = Learn(text, 0);
     ASSERT_TRUE(word);
@@ -290,7 +289,7 @@ TEST_F(UserWordTest, HostsGetTheSoundOfTheWord) {
 
   SingleThreadRec recognizer(setup);
   host.recognizer = &recognizer;
-  recognizer.AddCtx(MakeRef<UserWordContext>(std::pmr::new_delete_resource(), voices_->model));
+  recognizer.AddCtx(NewRef<UserWordContext>(voices_->model));
   recognizer.SetParam(kFxEndpointing, 1);
   AudioType type;
   type.SetPCM16(kHz, kFrameMs);
@@ -358,8 +357,7 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
 
   testing::ModelSpec another;
   another.identity = "another";
-  const Ref<ICtx> foreign =
-      MakeRef<UserWordContext>(std::pmr::new_delete_resource(), testing::LoadModel(another));
+  const Ref<ICtx> foreign = NewRef<UserWordContext>(testing::LoadModel(another));
   EXPECT_THROW(FetchConfusionResult(*word, foreign), ArgError);
 }
 

@@ -20,9 +20,7 @@ std::uint32_t Below(TestRandom& random, std::uint32_t end) {
   return static_cast<std::uint32_t>(random.Between(0, static_cast<int>(end) - 1));
 }
 
-Ref<FMSemResult> NewResult() {
-  return MakeRef<FMSemResult>(std::pmr::new_delete_resource(), nullptr);
-}
+Ref<FMSemResult> NewResult() { return NewRef<FMSemResult>(nullptr); }
 
 // Every seventh id names nothing.
 const FMLookups kLookups = {.findText = [](std::uint32_t id) -> std::optional<std::string> {

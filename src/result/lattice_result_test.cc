@@ -55,7 +55,7 @@ TEST(LatticeResultTest, HoldsTheLatticeInTheOrderOfTime) {
   for (std::uint32_t seed = 0; seed < 100; ++seed) {
     const Ref<fst::FSTFlat> fst = fst::MakeRandomFST(seed, fst::AcyclicFST());
     FstLattice lattice(fst);
-    const LatticeResult result(lattice, dict, MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
+    const LatticeResult result(lattice, dict, NewRef<CtxDouble>());
     ASSERT_EQ(result.GetNbrStates(), fst->NbrStates());
     ASSERT_EQ(result.BorrowState(0).frame, fst->GetInitialStateId());
     std::set<std::uint32_t> seen;
@@ -77,7 +77,7 @@ TEST(LatticeResultTest, HoldsTheLatticeInTheOrderOfTime) {
 }
 
 TEST(LatticeResultTest, TellsWhatArcsMean) {
-  const Ref<GrammarDouble> ctx = MakeRef<GrammarDouble>(std::pmr::new_delete_resource());
+  const Ref<GrammarDouble> ctx = NewRef<GrammarDouble>();
   ctx->words[3] = {"three", {1, 33}};
   Ref<fst::FSTFlat> fst;
   {
@@ -128,8 +128,7 @@ TEST(LatticeResultTest, TellsWhatArcsMean) {
 
 TEST(LatticeResultTest, IsEmptyWhenTheSearchFoundNoWay) {
   FstLattice lattice(fst::FSTFlatBuilder().Finish());
-  const LatticeResult result(lattice, HMMDict(nullptr),
-                             MakeRef<CtxDouble>(std::pmr::new_delete_resource()));
+  const LatticeResult result(lattice, HMMDict(nullptr), NewRef<CtxDouble>());
   EXPECT_EQ(result.GetNbrStates(), 0u);
 }
 

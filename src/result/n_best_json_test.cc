@@ -15,8 +15,7 @@ namespace tessal {
 namespace {
 
 Ref<NBestResult> MakeResult(std::vector<NBestHypothesis> hypotheses, Ref<ICtx> ctx = nullptr) {
-  Ref<NBestResult> result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), hypotheses.size(), std::move(ctx));
+  Ref<NBestResult> result = NewRef<NBestResult>(hypotheses.size(), std::move(ctx));
   for (NBestHypothesis& hypothesis : hypotheses) {
     EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
   }
@@ -85,7 +84,7 @@ TEST(NBestJSONTest, TextIsTheStoredForm) {
 }
 
 TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
-  const Ref<CtxDouble> ctx = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+  const Ref<CtxDouble> ctx = NewRef<CtxDouble>();
   const Ref<NBestResult> result = MakeResult({Sentence({Word("a", 1)})}, ctx);
   result->SetFxFrames({3, 9});
   result->SetContrastMapScale(11);
@@ -121,8 +120,7 @@ TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
 }
 
 TEST(NBestJSONTest, TextIsKeptUntilItIsReleasedOrOutdated) {
-  const Ref<NBestResult> result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), 1u, nullptr);
+  const Ref<NBestResult> result = NewRef<NBestResult>(1u, nullptr);
   const std::string before = result->BorrowJSONString();
   result->SetTimeoutState(1);
   EXPECT_EQ(result->BorrowJSONString(), before);

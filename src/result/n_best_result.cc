@@ -226,8 +226,7 @@ IResult::Times NBestResult::GetTimesMs() const {
 }
 
 Ref<NBestResult> MakeEmptyNBestResult(Ref<ICtx> context, bool limitExceeded, bool stopped) {
-  const Ref<NBestResult> result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), 0u, std::move(context));
+  const Ref<NBestResult> result = NewRef<NBestResult>(0u, std::move(context));
   if (limitExceeded) result->SetStatus(NBestResult::Status::LimitExceeded);
   if (stopped) result->SetTimeoutState(3);
   return result;

@@ -23,7 +23,7 @@ NBestItem Marker(std::optional<std::string> name, CtxUserId id = {}) {
 }
 
 Ref<NBestResult> MakeResult(std::vector<NBestItem> items) {
-  Ref<NBestResult> result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 1u, nullptr);
+  Ref<NBestResult> result = NewRef<NBestResult>(1u, nullptr);
   NBestHypothesis hypothesis;
   hypothesis.items = std::move(items);
   EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
@@ -63,12 +63,12 @@ TEST(NBestResultTest, TellsWordsAndTags) {
 
 TEST(NBestResultTest, Verdicts) {
   using Result = NBestResult;
-  const Ref<Result> empty = MakeRef<Result>(std::pmr::new_delete_resource(), 0u, nullptr);
+  const Ref<Result> empty = NewRef<Result>(0u, nullptr);
   EXPECT_EQ(empty->GetIsInGrammar(), Result::IsInGrammar::No);
   empty->UpdateIsSpeech(0);
   EXPECT_EQ(empty->GetIsSpeech(), Result::IsSpeech::Yes);
 
-  const Ref<Result> result = MakeRef<Result>(std::pmr::new_delete_resource(), 2u, nullptr);
+  const Ref<Result> result = NewRef<Result>(2u, nullptr);
   NBestHypothesis hypothesis;
   hypothesis.conf = 5000;
   hypothesis.score = 300;
@@ -151,8 +151,7 @@ TEST(NBestResultTest, CarriesFrameScoresAndOtherResults) {
   EXPECT_EQ(result->FindFrameScores(RESULT_FRAMESCORES_GARBAGE), nullptr);
 
   EXPECT_EQ(result->As<ITagResult>(), nullptr);
-  const Ref<TagResult> tags = MakeRef<TagResult>(std::pmr::new_delete_resource(), 1u,
-                                                 std::vector<std::uint32_t>{}, nullptr);
+  const Ref<TagResult> tags = NewRef<TagResult>(1u, std::vector<std::uint32_t>{}, nullptr);
   result->AddCompanion(tags);
   IResult& any = *result;
   EXPECT_EQ(any.As<ITagResult>(), tags.get());

@@ -11,8 +11,7 @@ namespace tessal {
 namespace {
 
 Ref<SpelledLettersResult> MakeResult(std::size_t nbrSegments) {
-  return MakeRef<SpelledLettersResult>(std::pmr::new_delete_resource(), nbrSegments, 1u, 2u,
-                                       LetterScale::Cost, nullptr);
+  return NewRef<SpelledLettersResult>(nbrSegments, 1u, 2u, LetterScale::Cost, nullptr);
 }
 
 TEST(SpelledLettersResultTest, MergesSortsAndTellsLetters) {

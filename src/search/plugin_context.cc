@@ -82,8 +82,7 @@ void PluginContext::Cancel(bool isTimeout) {
 }
 
 Ref<IResult> PluginContext::MakeResult(std::string json, std::uint32_t flag) {
-  return MakeRef<PluginJSONResult>(std::pmr::new_delete_resource(), std::move(json),
-                                   IResult::Times{}, Ref<ICtx>(this), flag);
+  return NewRef<PluginJSONResult>(std::move(json), IResult::Times{}, Ref<ICtx>(this), flag);
 }
 
 Ref<IResult> PluginContext::FetchResult() {

@@ -45,9 +45,7 @@ constexpr ZR_PLUGINCTX_INTERFACE kFunctions{
     .pfreturnresult = [](void* user, const Result*) { return Of(user).Call("pfreturnresult"); },
     .pfsleep = [](void* user) { return Of(user).Call("pfsleep"); }};
 
-Ref<PluginContext> MakeContext(Host& host) {
-  return MakeRef<PluginContext>(std::pmr::new_delete_resource(), kFunctions, &host);
-}
+Ref<PluginContext> MakeContext(Host& host) { return NewRef<PluginContext>(kFunctions, &host); }
 
 std::string TextOf(const Ref<IResult>& result) {
   return result->As<IJSONResult>()->BorrowJSONString();

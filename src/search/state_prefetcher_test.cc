@@ -14,7 +14,7 @@ namespace tessal {
 namespace {
 
 Ref<SimpleFstContext> ContextOf(std::initializer_list<std::vector<UnitId>> entries) {
-  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), nullptr);
+  const auto context = NewRef<SimpleFstContext>(nullptr);
   const auto dictionary = std::make_shared<HMMDict>(nullptr);
   for (const std::vector<UnitId>& units : entries) dictionary->AddUnitSequence(units);
   context->SetHmmDict(dictionary);

@@ -11,7 +11,6 @@ namespace tessal {
 namespace {
 
 constexpr StreamVersion kStreamVersion = 0x20000;
-constexpr EventId kGuestRefused = 0x40b7c36c;
 constexpr ParamId kSyncedParams[] = {ZR_CTX_PARAM_TSILENCE_FX, ZR_CTX_PARAM_MAXNBEST,
                                      ZR_CTX_PRIVPARAM_SINGLEPASS};
 
@@ -130,7 +129,7 @@ std::optional<FuzzyMatchHostContext::Problem> FuzzyMatchHostContext::FindTablePr
     const SlotAssignments assigned = Parse(*text, *guest.QueryInterface<ITableCtx>());
     if (!assigned.IsValid()) {
       for (const std::string& finding : assigned.findings) {
-        if (logger() != nullptr) logger()->LogText(kGuestRefused, finding);
+        if (logger() != nullptr) logger()->LogText(kSlotRefused, finding);
       }
       return Problem{With("szSlotAssignments ", *text, " is invalid."), Arg,
                      "szSlotAssignments is invalid!"};
@@ -166,7 +165,7 @@ bool FuzzyMatchHostContext::CheckGuest(ICtx& guest, std::optional<std::string_vi
   }
   if (onProblem == OnProblem::Throw)
     throw Error(problem->kind, CodeOf(problem->kind), problem->raised);
-  if (logger() != nullptr) logger()->LogText(kGuestRefused, problem->logged);
+  if (logger() != nullptr) logger()->LogText(kSlotRefused, problem->logged);
   return false;
 }
 
@@ -180,7 +179,7 @@ void FuzzyMatchHostContext::AddGuest(std::string_view slot, Ref<ICtx> guest, boo
 }
 
 void FuzzyMatchHostContext::AddTable(std::string_view text, Ref<ICtx> guest) {
-  if (IsLoadedOnRecognizer()) throw StateError(GetState());
+  if (IsLoadedOnRecognizer()) throw StateError(GetState(), "A recogniser has the grammar");
   ITableCtx& table = *guest->QueryInterface<ITableCtx>();
   const SlotAssignments assigned = Parse(text, table);
   const auto columns = ToLabels(assigned.columns, *BorrowExtInfo());
@@ -245,7 +244,7 @@ void FuzzyMatchHostContext::Archive(BlockStreamWriter& writer) {
 void AddFuzzyMatchHostContext(CtxFactory& factory) {
   factory.Add(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
               [](const CtxFactory::Source& source) -> Ref<ICtx> {
-                return fst::MakeFST<FuzzyMatchHostContext>(source);
+                return NewRef<FuzzyMatchHostContext>(source);
               });
 }
 

@@ -19,7 +19,8 @@
 
 namespace tessal {
 
-inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_COLUMNSET = 0x6a38c684;
+// Each is a stream of a column set, and bears its type.
+inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_COLUMNSET = BINBLOCKCOLUMNSET_TYPE;
 inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_FUZZYSEARCH = 0x64b36d16;
 
 class Table {

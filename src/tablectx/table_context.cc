@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/fst_context.h"
+#include "context/result_type.h"
 #include "tablectx/int64_text.h"
 #include "tablectx/row_selection.h"
 #include "treectx/words/tree_ctx.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr StreamVersion kStreamVersion = 0x20600;
 constexpr StreamVersion kSectionVersion = 0x10000;
-constexpr ParamValue kRowResult = 0x74eeddf5;  // results that name rows
+constexpr auto kRowResult = static_cast<ParamValue>(ResultType::FMSem);
 
 // Parameters with which only the contexts inside do anything.
 struct HandedOverParam {
@@ -76,10 +77,9 @@ TableContext::TableContext(const CtxFactory::Source& source)
   const auto table = std::make_shared<Table>(stream, params_.GetParam(kLoadsStrings) != 0,
                                              ToIndexLoading(params_.GetParam(kTableLoading)));
   LoadSpeechContext(source);
-  fuzzy_ = MakeRef<FuzzySearchContext>(
-      std::pmr::new_delete_resource(), source.model,
-      *stream.OpenSubStream(BINBLOCKTABLECONTEXT_SECTIONID_FUZZYSEARCH, 0), *this, table,
-      stream.HasSection(BINBLOCKTABLECONTEXT_SECTIONID_TREECTX));
+  fuzzy_ = NewRef<FuzzySearchContext>(
+      source.model, *stream.OpenSubStream(BINBLOCKTABLECONTEXT_SECTIONID_FUZZYSEARCH, 0), *this,
+      table, stream.HasSection(BINBLOCKTABLECONTEXT_SECTIONID_TREECTX));
   HandOverParams();
 
   const auto name =
@@ -135,7 +135,7 @@ std::uint32_t TableContext::GetState() const {
 }
 
 void TableContext::LoadOnRecognizer() {
-  if (IsLoadedOnRecognizer()) throw StateError(GetState());
+  if (IsLoadedOnRecognizer()) throw StateError(GetState(), "A recogniser has the table");
   // A grammar that has taken the table is loaded by itself.
   const bool isGrammar = speech_.get() == fuzzy_->BorrowFirstPass().BorrowFirstPassContext();
   const Ref<ICtx> speech = isGrammar ? nullptr : speech_;
@@ -145,7 +145,7 @@ void TableContext::LoadOnRecognizer() {
 }
 
 void TableContext::UnloadFromRecognizer() {
-  if (!IsLoadedOnRecognizer()) throw StateError(GetState());
+  if (!IsLoadedOnRecognizer()) throw StateError(GetState(), "No recogniser has the table");
   if (loadedSpeech_) loadedSpeech_->UnloadFromRecognizer();
   loadedSpeech_ = nullptr;
   // Of an utterance that was broken off. They hold this table.
@@ -154,12 +154,12 @@ void TableContext::UnloadFromRecognizer() {
 }
 
 void TableContext::BeginUpdate() {
-  if (GetState() != TABLECTX_STATE_READY) throw StateError(GetState());
+  if (GetState() != TABLECTX_STATE_READY) throw StateError(GetState(), "The table is in use");
   isInUpdate_ = true;
 }
 
 void TableContext::CommitUpdate() {
-  if (GetState() != TABLECTX_STATE_UPDATE) throw StateError(GetState());
+  if (GetState() != TABLECTX_STATE_UPDATE) throw StateError(GetState(), "No update was begun");
   ResetFirstPassContext();
   isInUpdate_ = false;
 }
@@ -363,7 +363,7 @@ std::pmr::vector<ParamId> TableContext::ListComputableParams() const {
 void AddTableContext(CtxFactory& factory) {
   factory.Add(BINBLOCKTABLECONTEXT_TYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
     try {
-      return MakeRef<TableContext>(std::pmr::new_delete_resource(), source);
+      return NewRef<TableContext>(source);
     } catch (const StreamInterrupted&) {
       throw DataError("Stream can not be interrupted");
     }

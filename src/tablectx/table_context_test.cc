@@ -516,7 +516,7 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
 Ref<NBestResult> SpeakAbout(const PlainTable& table, TestRandom& random) {
   constexpr std::uint32_t kWordFrames = 20;
   const PlainTable::Row& meant = table.rows[random() % table.rows.size()];
-  auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 2, nullptr);
+  auto result = NewRef<NBestResult>(2, nullptr);
   std::vector<std::uint32_t> anySpeech = {0};
   for (int i = 0; i < 200; ++i) anySpeech.push_back(anySpeech.back() + 50);
   result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);

@@ -8,14 +8,13 @@
 namespace tessal {
 namespace {
 
-constexpr EventId kMergeChannel = 0x4a2429d9;
 constexpr std::size_t kMaxMerged = 255;
 
 }  // namespace
 
 // Tells the host why.
 bool TableContext::Refuse(const char* reason) const {
-  if (logger_ != nullptr) logger_->LogText(kMergeChannel, reason);
+  if (logger_ != nullptr) logger_->LogText(kMergeRefused, reason);
   return false;
 }
 
@@ -109,8 +108,7 @@ Ref<ICtx> TableContext::LoadTreeAgain() const {
   const Ref<AcMod> model(BorrowAcMod());
   const std::shared_ptr<IStringPool> noStrings;
   const std::function<Ref<ICtx>(const BlockStreamReader&)> noGuests;
-  auto tree = MakeRef<TreeContext>(std::pmr::new_delete_resource(),
-                                   CtxFactory::Source{*treeStream_, model, noStrings, noGuests});
+  auto tree = NewRef<TreeContext>(CtxFactory::Source{*treeStream_, model, noStrings, noGuests});
   const ParamDB& from = dynamic_cast<Context&>(*speech_).Params();
   ParamDB& to = tree->Params();
   for (const ParamId id : from.ListAllParams()) {

@@ -79,7 +79,7 @@ GrammarData::GrammarData() : GrammarData(LetterModel(), std::string(kLetters)) {
 GrammarData::GrammarData(Ref<AcMod> acMod, std::string letters)
     : model(std::move(acMod)),
       phones(std::move(letters)),
-      transcriptions(fst::MakeFST<FstTranscriptions>(0u)),
+      transcriptions(NewRef<FstTranscriptions>(0u)),
       dict(std::make_shared<HMMDict>(model.get())),
       extInfo(std::make_shared<ExtInfo>()),
       words(WordStrings::FlatList()) {
@@ -107,14 +107,14 @@ std::vector<std::uint16_t> GrammarData::Spell(const std::string& text) {
 
 std::vector<std::byte> StoreGrammar(GrammarData data, Form form, const std::string& identity,
                                     StreamType type) {
-  const auto grammar = fst::MakeFST<SimpleFstContext>(data.model, std::move(data.words));
+  const auto grammar = NewRef<SimpleFstContext>(data.model, std::move(data.words));
   const Ref<fst::FSTFlat> words = data.fst.Finish();
   if (form == Form::Units) {
     grammar->SetFst(words);
   } else if (form == Form::Words) {
     grammar->SetSyntaxFst(words, data.transcriptions);
   } else {
-    const auto compiler = fst::MakeFST<fst::FSTCompiler>(words, data.transcriptions, 0);
+    const auto compiler = NewRef<fst::FSTCompiler>(words, data.transcriptions, 0);
     StateIdMap ids;
     auto states = data.extInfo->FetchStateIds();
     if (data.fieldInfo)

@@ -106,12 +106,11 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   }
 
   const auto pronunciations =
-      fst::MakeFST<FstTranscriptions>(static_cast<std::uint32_t>(transcriptions.size()));
+      NewRef<FstTranscriptions>(static_cast<std::uint32_t>(transcriptions.size()));
   for (std::uint32_t i = 0; i < transcriptions.size(); ++i) {
     pronunciations->Set(i, transcriptions[i]);
   }
-  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), std::move(model),
-                                                 std::move(texts));
+  const auto context = NewRef<SimpleFstContext>(std::move(model), std::move(texts));
   context->SetHmmDict(dictionary);
   context->SetSyntaxFst(builder.Finish(), pronunciations);
   context->SetIdTable(std::move(userIds));

@@ -42,7 +42,7 @@ class IndexedTable final : public CtxDouble, public IFuzzySearchCtx {
     params().AddPublicParam(kFuzzyBeam, 1000, ParameterCheck_NoCheck);
     params().AddPublicParam(kMaxFuzzyCandidates, 1000, ParameterCheck_NoCheck);
     params().AddPublicParam(kFuzzyFrameBonus, 20, ParameterCheck_NoCheck);
-    SetParentCtx(fst::MakeFST<CtxDouble>(CTXKIND_FUZZYMATCHGUEST));
+    SetParentCtx(NewRef<CtxDouble>(CTXKIND_FUZZYMATCHGUEST));
     for (const DomainWord& word : spec_.domainWords) {
       AddEntry(word.word, {word.keyWord, 1, 0}, word.domain);
     }

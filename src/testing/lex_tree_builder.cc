@@ -83,8 +83,7 @@ Ref<LexTreeContext> MakeLexTree(Ref<AcMod> model, const GrammarSpec& spec, std::
   options.treeType = treeType;
   options.isLoop = spec.isLoop;
   options.hasUserIds = true;
-  const auto ctx =
-      MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), std::move(model), options);
+  const auto ctx = NewRef<LexTreeContext>(std::move(model), options);
   std::map<std::string, const GrammarWord*> words;
   for (const GrammarWord& word : spec.words) words.emplace(word.text, &word);
   for (const std::string& phrase : spec.phrases) {

@@ -172,8 +172,7 @@ class ScriptedSearches final : public ISearchServices {
     Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t) override {
       owner_.CountCall();
       const auto& scripted = dynamic_cast<Decoder&>(decoder);
-      const auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 1u,
-                                               Ref<ICtx>(decoder.BorrowContext()));
+      const auto result = NewRef<NBestResult>(1u, Ref<ICtx>(decoder.BorrowContext()));
       NBestHypothesis hypothesis;
       hypothesis.conf = scripted.conf();
       hypothesis.endFrame = scripted.nbrFrames();

@@ -35,8 +35,7 @@ Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::ui
   if (phrases.empty()) {
     for (const GrammarWord& word : spec.words) phrases.push_back(word.text);
   }
-  const auto list = MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model),
-                                         options | TREECTX_OPT_FLATLIST, treeType);
+  const auto list = NewRef<TreeContext>(std::move(model), options | TREECTX_OPT_FLATLIST, treeType);
   for (const std::string& phrase : phrases) {
     std::istringstream texts(phrase);
     std::vector<TreeCtxWord> words;

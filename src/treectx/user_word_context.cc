@@ -5,11 +5,6 @@
 #include "platform/error.h"
 
 namespace tessal {
-namespace {
-
-constexpr auto kUserWordType = static_cast<ParamValue>(ResultType::UserWord);
-
-}  // namespace
 
 UserWordContext::UserWordContext(Ref<AcMod> model)
     : ConfigObject(std::pmr::new_delete_resource()), acMod_(std::move(model)) {
@@ -17,9 +12,8 @@ UserWordContext::UserWordContext(Ref<AcMod> model)
   params_.AddPublicParam(ZR_CTX_PARAM_TSILENCE_FX, 0, [](ParamValue value) {
     return value == 0 || (value >= 100 && value <= 5000);
   });
-  params_.AddPublicParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kUserWordType, [](ParamValue value) {
-    return value == kUserWordType || IsResultType(value);
-  });
+  params_.AddPublicParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::UserWord),
+                         IsResultType);
 }
 
 void UserWordContext::LoadOnRecognizer() {

@@ -15,7 +15,7 @@ void* CtxLayerFields::QueryInterface(InterfaceId id) {
 CtxChanges CtxLayerFields::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & (kFstChanged | kFieldInfoChanged)) != 0) {
     const bool hasFields = view.fieldInfo && view.fst;
-    auto partial = hasFields ? fst::MakeFST<fst::FSTPartial>(view.fst) : nullptr;
+    auto partial = hasFields ? NewRef<fst::FSTPartial>(view.fst) : nullptr;
     std::vector<FieldStatus> status(hasFields ? view.fieldInfo->size() : 0);
     if (partial) partial->SetKeepsInitialState(true);
     partial_ = std::move(partial);

@@ -27,9 +27,9 @@ CtxChanges CtxLayerFstCache::Rebuild(CtxChanges changes, CtxView& view) {
   Syntax syntax;
   syntax.extInfo = view.extInfo ? view.extInfo : std::make_shared<const ExtInfo>();
   if (view.fst) {
-    auto conversion = fst::MakeFST<fst::FSTSearchToSyntax3>(view.fst, *syntax.extInfo);
+    auto conversion = NewRef<fst::FSTSearchToSyntax3>(view.fst, *syntax.extInfo);
     if (keepsBoundaries_) conversion->arcFilter = KeepBoundary;
-    syntax.fst = fst::MakeFST<fst::FSTCache>(std::move(conversion), kCachedStates);
+    syntax.fst = NewRef<fst::FSTCache>(std::move(conversion), kCachedStates);
   }
   syntax_ = std::move(syntax);
   return changes;

@@ -10,8 +10,6 @@
 namespace tessal {
 namespace {
 
-constexpr EventId kGuestRefused = 0x4a2429d9;
-
 constexpr CtxChanges kEverythingShown = kFstChanged | kExtInfoChanged | kLookupChanged |
                                         kFieldInfoChanged | kKindChanged | kHmmDictChanged;
 
@@ -20,7 +18,7 @@ constexpr CtxChanges kEverythingShown = kFstChanged | kExtInfoChanged | kLookupC
 CtxLayerGuestMerge::CtxLayerGuestMerge(CtxLink& inner, ICtxLayerHost& host)
     : CtxLayerGuests(
           inner, host,
-          {kGuestRefused, "hGuestCtx, can not merge itself.", true, kMergedGuestsFollow}) {}
+          {kMergeRefused, "hGuestCtx, can not merge itself.", true, kMergedGuestsFollow}) {}
 
 void* CtxLayerGuestMerge::QueryInterface(InterfaceId id) {
   if (id == ICtxGuestMerge::kInterfaceId) return static_cast<ICtxGuestMerge*>(this);
@@ -57,7 +55,7 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
       parts.push_back({shown.fst, guest.Labels()});
       last = &guest;
     }
-    merged.fst = fst::MakeFST<fst::FSTMerge>(std::move(parts));
+    merged.fst = NewRef<fst::FSTMerge>(std::move(parts));
     merged.lookup = MakeLookup(placed, view, false);
     merged.extInfo = nullptr;
     merged.fieldInfo = nullptr;

@@ -9,8 +9,6 @@
 namespace tessal {
 namespace {
 
-constexpr EventId kGuestRefused = 0x40b7c36c;
-
 // What guests bring along: words, labels, units and perhaps another kind of search.
 constexpr CtxChanges kGuestsChanged =
     kStateChanged | kHmmDictChanged | kKindChanged | kLookupChanged;
@@ -24,9 +22,9 @@ fst::Weight ScaleWeight(std::uint32_t weight, std::int32_t factor) noexcept {
 }  // namespace
 
 CtxLayerHostSlots::CtxLayerHostSlots(CtxLink& inner, ICtxLayerHost& host)
-    : CtxLayerGuests(
-          inner, host,
-          {kGuestRefused, "hGuestCtx, can not embed itself.", false, kSlotGuestsFollow}) {}
+    : CtxLayerGuests(inner, host,
+                     {kSlotRefused, "hGuestCtx, can not embed itself.", false, kSlotGuestsFollow}) {
+}
 
 void* CtxLayerHostSlots::QueryInterface(InterfaceId id) {
   if (id == ICtxHostSlots::kInterfaceId) return static_cast<ICtxHostSlots*>(this);
@@ -42,7 +40,7 @@ Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
   if (nbrSlots == 0) return nullptr;
   const AcMod* const model = host().AsCtx().BorrowAcMod();
   const std::uint16_t pause = model != nullptr ? model->BorrowPhoneticTree().pausePhone : 0;
-  auto inject = fst::MakeFST<fst::FSTInject>(view.fst, nbrSlots, pause);
+  auto inject = NewRef<fst::FSTInject>(view.fst, nbrSlots, pause);
 
   // The grammar says at its first slot whether results are to have the labels of slots.
   const auto& first = view.extInfo->GetSlotByIndex(0).entries;

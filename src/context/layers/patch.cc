@@ -52,10 +52,9 @@ std::optional<std::uint32_t> CtxLayerPatch::FirstWord() const noexcept {
 
 CtxChanges CtxLayerPatch::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & kFstChanged) != 0) {
-    patched_ = update_ && view.fst
-                   ? fst::MakeFST<fst::FSTPatched>(view.fst, update_->fst(), update_->firstState(),
-                                                   update_->map())
-                   : nullptr;
+    patched_ = update_ && view.fst ? NewRef<fst::FSTPatched>(view.fst, update_->fst(),
+                                                             update_->firstState(), update_->map())
+                                   : nullptr;
   }
   if (!patched_) return changes;
   view.fst = patched_;

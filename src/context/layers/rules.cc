@@ -13,7 +13,7 @@ CtxChanges CtxLayerRules::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & (kFstChanged | kExtInfoChanged)) != 0) {
     const bool hasRules = view.extInfo && view.fst &&
                           view.extInfo->GetNbrRules() + view.extInfo->GetNbrActivatables() != 0;
-    partial_ = hasRules ? fst::MakeFST<fst::FSTPartial>(view.fst) : nullptr;
+    partial_ = hasRules ? NewRef<fst::FSTPartial>(view.fst) : nullptr;
   }
   if (partial_) view.fst = partial_;
   return changes;

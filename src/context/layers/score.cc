@@ -5,7 +5,7 @@ namespace tessal {
 CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
   auto scaled = scaled_;
   if ((changes & kFstChanged) != 0) {
-    scaled = view.fst ? fst::MakeFST<fst::FSTScaleWeights>(view.fst) : nullptr;
+    scaled = view.fst ? NewRef<fst::FSTScaleWeights>(view.fst) : nullptr;
   }
   if (scaled && (changes & (kFstChanged | kScoreFactorChanged)) != 0) {
     scaled->factor = host_.ComputeScoreFactor();

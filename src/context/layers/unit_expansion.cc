@@ -25,7 +25,7 @@ CtxChanges CtxLayerUnitExpansion::Rebuild(CtxChanges changes, CtxView& view) {
     if (!view.hmmDict) throw DataError("FetchSpeechUnits returned invalid data");
     view.fst->Reset();
     const auto speech = GetSpeechUnitEntry(*view.hmmDict);
-    const auto replaced = fst::MakeFST<fst::FSTReplaceTagLabels>(view.fst, speech, slots_);
+    const auto replaced = NewRef<fst::FSTReplaceTagLabels>(view.fst, speech, slots_);
     flat_ = fst::FSTFlat::FromFST(*replaced);
   }
   view.fst = flat_;

@@ -90,8 +90,8 @@ WakeUpWords::WakeUpWords(const Target& target, const WuwType& type, std::optiona
       type_(WuwType::FromWord(type.ToWord())),
       onComplete_(std::move(onComplete)),
       anyPhone_(target.model.BorrowPhoneticTree().anyPhone),
-      fst_(fst::MakeFST<fst::FSTBuild>()),
-      transcriptions_(fst::MakeFST<FstTranscriptions>(nextLabel_)) {
+      fst_(NewRef<fst::FSTBuild>()),
+      transcriptions_(NewRef<FstTranscriptions>(nextLabel_)) {
   SetParams();
   const AcModPhonemeSet& phones = target.model.BorrowPhonemeSet();
   PhoneId hash = 0;

@@ -53,7 +53,7 @@ std::set<std::string> Spoken(ICtx& ctx) {
 
 Ref<LayeredFstContext> Make(WuwType type, std::optional<std::string> slot = std::nullopt,
                             std::optional<std::string> base = std::nullopt) {
-  return fst::MakeFST<LayeredFstContext>(Model(), type, slot, base);
+  return NewRef<LayeredFstContext>(Model(), type, slot, base);
 }
 
 void Add(ICtx& ctx, std::vector<std::string_view> phrases, std::string_view spellings = {}) {
@@ -189,7 +189,7 @@ class SearchedAgain final : public LayeredFstContext {
 };
 
 TEST(SearchedAgainTest, AnySpeechStandsInSlots) {
-  const auto ctx = fst::MakeFST<SearchedAgain>();
+  const auto ctx = NewRef<SearchedAgain>();
   Add(*ctx, {"a_b"});
   EXPECT_THAT(Spoken(*ctx), ElementsAre());
   ctx->expansion().SetSlotIds({0x40000004, 0x40000009});
@@ -219,7 +219,7 @@ class NeverSearchedAgain final : public LayeredFstContext {
 };
 
 TEST(SearchedAgainTest, LayersThatFailLeaveNothingBehind) {
-  const auto ctx = fst::MakeFST<NeverSearchedAgain>();
+  const auto ctx = NewRef<NeverSearchedAgain>();
   EXPECT_THROW(ctx->Expand(), DataError);
   Add(*ctx, {"a"});
   EXPECT_EQ(testing::PhrasesOf(*ctx).size(), 1u);

@@ -8,7 +8,6 @@
 #include "fst/stored.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
-#include "platform/missing_call.h"
 
 namespace tessal {
 namespace {
@@ -54,7 +53,7 @@ Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* mess
 
 ListContext::ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange)
     : FstContext(std::move(model), WordStrings(), LISTCTX_STATE_MODIFIED),
-      phrases_(fst::MakeFST<fst::FSTIncrementalMinimization>()) {
+      phrases_(NewRef<fst::FSTIncrementalMinimization>()) {
   AddListParams(userIdRange);
   hasStrings_ = ids == ListIds::Spellings || ids == ListIds::Both;
   hasIdMap_ = ids == ListIds::UserIds || ids == ListIds::Both;
@@ -129,7 +128,7 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
         FetchOnly(stream, kPronunciations,
                   "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS or "
                   "section occurs more than once");
-    pronunciations_ = fst::MakeFST<FstTranscriptionTable>(section.bytes());
+    pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
   }
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
   if (!stream.HasSection(kPhrases)) {
@@ -185,7 +184,7 @@ void ListContext::Archive(BlockStreamWriter& writer) {
 }
 
 void ListContext::CheckCommitted() const {
-  if (isModified_) throw MissingCallError(GetState(), "The list has changes to be committed");
+  if (isModified_) throw StateError(GetState(), "The list has changes to be committed");
 }
 
 void ListContext::ArchiveGuest(BlockStreamWriter& writer) {
@@ -266,17 +265,18 @@ void ListContext::BeginUse(CtxUse use) {
 }
 
 void ListContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw MissingCallError(GetState(), "No recogniser has the list");
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
   EndUse(CtxUse::Recognizer);
 }
 
 void ListContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw MissingCallError(GetState(), "A recogniser has the list");
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   BeginUse(CtxUse::Update);
 }
 
 void ListContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer) || !IsUsed(CtxUse::Update)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
+  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
   EndUse(CtxUse::Update);
 }
 
@@ -290,7 +290,7 @@ bool ListContext::IsParamValueValid(ParamId id, ParamValue value) const {
 
 void ListContext::SetParam(ParamId id, ParamValue value) {
   if (id == ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL) {
-    if (IsInUse()) throw MissingCallError(GetState(), "The list is in use");
+    if (IsInUse()) throw StateError(GetState(), "The list is in use");
     if (!isModified_ && value < committedLevel_) {
       throw NotSupportedError(
           "Multiple commit calls with lower optimization levels are not supported!");
@@ -301,7 +301,9 @@ void ListContext::SetParam(ParamId id, ParamValue value) {
   if (!isInternal && id != ZR_LISTCTX_PARAM_WORDPENALTY && id != ZR_FSTCTX_PARAM_WORDSCORE_MODE) {
     return FstContext::SetParam(id, value);
   }
-  if (GetState() != LISTCTX_STATE_MODIFIED) throw StateError(GetState());
+  if (GetState() != LISTCTX_STATE_MODIFIED) {
+    throw StateError(GetState(), "The list has been committed");
+  }
   if (id == ZR_FSTCTX_PARAM_WORDSCORE_MODE) return SetWordScoreMode(value);
   if (params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) != ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY) {
     throw NotSupportedError(
@@ -340,7 +342,7 @@ fst::Weight ListContext::GetCompiledWordPenalty() const {
 
 void AddListContext(CtxFactory& factory) {
   factory.Add(kListCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    return fst::MakeFST<ListContext>(source);
+    return NewRef<ListContext>(source);
   });
 }
 

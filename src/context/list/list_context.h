@@ -9,7 +9,7 @@
 // pronunciations (level 0), a smaller copy behind a compiler (level 1), or the whole network,
 // packed (levels 2 and 3). Only at level 0 can the list be edited afterwards.
 //
-//     auto list = fst::MakeFST<ListContext>(model, ListIds::Spellings, 32);
+//     auto list = NewRef<ListContext>(model, ListIds::Spellings, 32);
 //     const TranscriptionItem item{TranscriptionType::Text, "lIsn", {}};
 //     list->AddEntries({{{.spelling = "listen", .userId = {}, .items = {&item, 1}}}});
 //     list->Commit();
@@ -184,7 +184,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
 
   Ref<fst::FSTIncrementalMinimization> phrases_;  // null: no more editing
   Ref<fst::FST> compactPhrases_;                  // of level 1
-  Ref<FstTranscriptionTable> pronunciations_ = fst::MakeFST<FstTranscriptionTable>();
+  Ref<FstTranscriptionTable> pronunciations_ = NewRef<FstTranscriptionTable>();
   Ref<fst::FSTCompiler> compiler_;  // over either; null: the network is packed
 
   ParamValue committedLevel_ = 0;

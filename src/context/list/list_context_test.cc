@@ -23,7 +23,7 @@ using Match = fst::FSTIncrementalMinimization::Match;
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 
 Ref<ListContext> MakeList(ListIds ids = ListIds::Both, std::uint32_t range = 64) {
-  return fst::MakeFST<ListContext>(LetterModel(), ids, range);
+  return NewRef<ListContext>(LetterModel(), ids, range);
 }
 
 std::vector<std::byte> Save(ListContext& list) {

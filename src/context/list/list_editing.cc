@@ -85,7 +85,8 @@ class WordWalk final : public fst::FSTDfsContext {
 void ListContext::CheckEditable() const {
   const std::uint32_t state = GetState();
   const bool isEditable = state == LISTCTX_STATE_MODIFIED || state == LISTCTX_STATE_EDITABLE;
-  if (!isEditable || !phrases_ || IsSearched()) throw StateError(state);
+  if (!phrases_) throw StateError(state, "The list can't be edited any more");
+  if (!isEditable || IsSearched()) throw StateError(state, "The list is in use");
 }
 
 fst::Label ListContext::OutputOf(std::uint32_t word) const noexcept {
@@ -104,7 +105,7 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
     if (isNoLabel || (hasStrings_ && !entry.spelling)) return Refuse(i);
     records.push_back({entry.items, entry.kind != ListCtxEntry::Word});
   }
-  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  if (BorrowAcMod() == nullptr) throw StateError(GetState(), "The list has no acoustic model");
   const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
   if (!expansion.status().complete) return expansion.status();
   if (const auto bad = FindBadTag(phrase)) return *bad;
@@ -241,13 +242,13 @@ Ref<fst::FST> ListContext::Source() const {
 
 Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
   if (params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) == ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY) {
-    source = fst::MakeFST<fst::FSTBranchPenalty>(std::move(source));
+    source = NewRef<fst::FSTBranchPenalty>(std::move(source));
   }
   return CompileSyntaxFst(std::move(source), pronunciations_);
 }
 
 void ListContext::Commit() {
-  if (IsInUse() || IsSearched()) throw StateError(GetState());
+  if (IsInUse() || IsSearched()) throw StateError(GetState(), "The list is in use");
   const ParamValue level = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
   if (!isModified_) {
     if (level == committedLevel_) return;

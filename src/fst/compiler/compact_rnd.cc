@@ -76,7 +76,7 @@ class NetworkCopy {
 Ref<FSTFlat> FSTCompactRnd_CreateFromFST(Ref<FST> source, Ref<const Transcriptions> transcriptions,
                                          Weight wordPenalty, bool tagArcs) {
   const Ref<FSTCompiler> network =
-      MakeFST<FSTCompiler>(source, std::move(transcriptions), wordPenalty);
+      NewRef<FSTCompiler>(source, std::move(transcriptions), wordPenalty);
   if (!tagArcs) network->LeaveOutTagArcs();
   const Ref<FSTFlat> copy = NetworkCopy(*source, *network).Run(network->GetInitialStateId());
 

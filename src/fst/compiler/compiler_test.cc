@@ -48,7 +48,7 @@ class Spellings final : public Transcriptions {
 };
 
 Ref<Spellings> Spell(std::map<Label, std::vector<Symbols>> words, bool keepSilent = false) {
-  return MakeFST<Spellings>(std::move(words), keepSilent);
+  return NewRef<Spellings>(std::move(words), keepSilent);
 }
 
 struct GrammarArc {
@@ -149,7 +149,7 @@ TEST(FSTCompilerTest, NetworkIsTheGrammarSpelledOut) {
     const Weight penalty = random.Between(-10, 50);
     const std::size_t maxLength = 9;
 
-    const auto compiler = MakeFST<FSTCompiler>(grammar, spellings, penalty);
+    const auto compiler = NewRef<FSTCompiler>(grammar, spellings, penalty);
     const auto expected =
         WithoutRepeats(SpelledPaths(*grammar, *spellings, penalty, maxLength).paths());
     EXPECT_EQ(WithoutRepeats(ListPaths(*compiler, maxLength)), expected);
@@ -168,8 +168,8 @@ TEST(FSTCompilerTest, NetworkIsTheGrammarSpelledOut) {
 TEST(FSTCompilerTest, WordsThatBeginAlikeShareStatesAndTheirLeastWeight) {
   const Ref<FST> grammar =
       Grammar({{0, {1, 10, 10, 10}}, {0, {1, 11, 11, 4}}, {0, {1, 12, 12, 3}}}, 1);
-  const auto compiler = MakeFST<FSTCompiler>(
-      grammar, Spell({{10, {{5, 7}}}, {11, {{5, 9}}}, {12, {{6, 7, 8}}}}), 100);
+  const auto compiler =
+      NewRef<FSTCompiler>(grammar, Spell({{10, {{5, 7}}}, {11, {{5, 9}}}, {12, {{6, 7, 8}}}}), 100);
 
   const FSTState initial = compiler->FetchState(compiler->GetInitialStateId(), kQueryAny);
   ASSERT_EQ(initial.Arcs().size(), 2u);
@@ -196,8 +196,8 @@ TEST(FSTCompilerTest, WordsThatBeginAlikeShareStatesAndTheirLeastWeight) {
 TEST(FSTCompilerTest, RepeatedArcsGiveOnePathAmongWordsThatSoundTheSame) {
   const FSTArc red{1, 1, 1, 3};
   const FSTArc read{1, 2, 2, 3};
-  const auto compiler = MakeFST<FSTCompiler>(Grammar({{0, red}, {0, read}, {0, red}, {0, read}}, 1),
-                                             Spell({{1, {{5, 7, 8}}}, {2, {{5, 7, 8}}}}), 10);
+  const auto compiler = NewRef<FSTCompiler>(Grammar({{0, red}, {0, read}, {0, red}, {0, read}}, 1),
+                                            Spell({{1, {{5, 7, 8}}}, {2, {{5, 7, 8}}}}), 10);
   EXPECT_EQ(ListPaths(*compiler, 3),
             (std::vector<FSTPath>{{{5, 7, 8}, {1}, 13}, {{5, 7, 8}, {2}, 13}}));
 }
@@ -216,7 +216,7 @@ TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
     const Ref<FST> grammar =
         Grammar({{0, {1, 1, 1, c.first}}, {0, {1, 2, 2, c.second}}, {0, {1, 3, 3, c.third}}}, 1);
     const auto compiler =
-        MakeFST<FSTCompiler>(grammar, Spell({{1, {{5, 7}}}, {2, {{5, 9}}}, {3, {{6, 7}}}}), 0);
+        NewRef<FSTCompiler>(grammar, Spell({{1, {{5, 7}}}, {2, {{5, 9}}}, {3, {{6, 7}}}}), 0);
     std::map<Label, std::int64_t> weights;
     for (const FSTPath& path : ListPaths(*compiler, 5)) weights[path.output[0]] = path.weight;
     EXPECT_EQ(weights,
@@ -232,7 +232,7 @@ TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
     expected[word] = random.Between(-1000, 1000);
     arcs.push_back({0, {1, word, word, static_cast<Weight>(expected[word])}});
   }
-  const auto large = MakeFST<FSTCompiler>(Grammar(arcs, 1), Spell(words), 0);
+  const auto large = NewRef<FSTCompiler>(Grammar(arcs, 1), Spell(words), 0);
   std::map<Label, std::int64_t> weights;
   for (const FSTPath& path : ListPaths(*large, 3)) weights[path.output[0]] = path.weight;
   EXPECT_EQ(weights, expected);
@@ -246,7 +246,7 @@ TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
   }
 
   // The limit is that of the word, not of the penalty on top.
-  const auto expensive = MakeFST<FSTCompiler>(
+  const auto expensive = NewRef<FSTCompiler>(
       Grammar({{0, {1, 1, 1, 32760}}, {0, {1, 2, 2, 3}}, {0, {1, 3, 3, 32760}}}, 1),
       Spell({{1, {{5, 7}}}, {2, {{6, 7}}}, {3, {{6, 9, 9}}}}), 50000);
   for (const FSTPath& path : ListPaths(*expensive, 5)) {
@@ -256,7 +256,7 @@ TEST(FSTCompilerTest, WeightsOfAnySizeAddUp) {
   // No way stays no way.
   const Ref<FST> blocked =
       Grammar({{0, {1, 1, 1, kWeightBlocked}}, {0, {1, 2, 2, kWeightBlocked}}}, 1);
-  const auto compiler = MakeFST<FSTCompiler>(blocked, Spell({{1, {{5, 7}}}, {2, {{6, 9}}}}), 10);
+  const auto compiler = NewRef<FSTCompiler>(blocked, Spell({{1, {{5, 7}}}, {2, {{6, 9}}}}), 10);
   EXPECT_TRUE(ListPaths(*compiler, 5).empty());
 }
 
@@ -265,7 +265,7 @@ TEST(FSTCompilerTest, ArcsWithoutPronunciation) {
   const Ref<FST> grammar = Grammar(
       {{0, {1, FST_LABEL_EPSILON, 9, 1}}, {0, {1, kLabelNoInput, tag, 2}}, {0, {1, 50, 50, 3}}}, 1,
       FSTFlagStateIsTagged);
-  const auto kept = MakeFST<FSTCompiler>(grammar, Spell({}, true), 100);
+  const auto kept = NewRef<FSTCompiler>(grammar, Spell({}, true), 100);
   const FSTState state = kept->FetchState(kept->GetInitialStateId(), kQueryHasEpsilonArcs);
   ASSERT_TRUE(state);
   const StateId end = kept->GetMappedStateId(1);
@@ -275,7 +275,7 @@ TEST(FSTCompilerTest, ArcsWithoutPronunciation) {
                                  {end, kLabelNoInput, 50, 3},
                                  {state.id(), 0, 0, 0}}));
 
-  const auto dropped = MakeFST<FSTCompiler>(grammar, Spell({}), 100);
+  const auto dropped = NewRef<FSTCompiler>(grammar, Spell({}), 100);
   EXPECT_EQ(dropped->FetchState(dropped->GetInitialStateId(), kQueryAny).Arcs().size(), 3u);
 
   const Ref<FSTFlat> untagged = FSTCompactRnd_CreateFromFST(grammar, Spell({}), 100, false);
@@ -284,7 +284,7 @@ TEST(FSTCompilerTest, ArcsWithoutPronunciation) {
 
 TEST(FSTCompilerTest, EntryStatesKeepTheirIds) {
   const Ref<FST> grammar = Grammar({{0, {1, 1, 1, 0}}, {1, {2, 1, 1, 0}}, {5, {2, 1, 1, 0}}}, 2);
-  const auto compiler = MakeFST<FSTCompiler>(grammar, Spell({{1, {{5, 7, 8}}}}), 0);
+  const auto compiler = NewRef<FSTCompiler>(grammar, Spell({{1, {{5, 7, 8}}}}), 0);
   FSTCount(*compiler);
   const StateId bound = compiler->GetMaxStateId();
   EXPECT_EQ(compiler->AddEntryState(2), 0u);
@@ -340,8 +340,8 @@ TEST(FSTCompilerTest, NoIdIsAboveTheBound) {
                                     {3, {4, 1, 1, 0}},
                                     {4, {5, 1, 1, 0}}},
                                    5);
-  for (const Ref<FST>& source : {grammar, Ref<FST>(MakeFST<UnmeasuredFST>(grammar))}) {
-    const auto compiler = MakeFST<FSTCompiler>(source, Spell({{1, {{5}}}}), 0);
+  for (const Ref<FST>& source : {grammar, Ref<FST>(NewRef<UnmeasuredFST>(grammar))}) {
+    const auto compiler = NewRef<FSTCompiler>(source, Spell({{1, {{5}}}}), 0);
     EXPECT_LE(LargestIdOf(*compiler), compiler->GetMaxStateId());
     for (const StateId entry : {2, 80, 81, 82}) compiler->AddEntryState(entry);
     EXPECT_LE(LargestIdOf(*compiler), compiler->GetMaxStateId());
@@ -350,7 +350,7 @@ TEST(FSTCompilerTest, NoIdIsAboveTheBound) {
 
 TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimit) {
   const Ref<CountingFST> grammar =
-      MakeFST<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {1, {2, 1, 1, 0}}, {2, {3, 1, 1, 0}}}, 3));
+      NewRef<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {1, {2, 1, 1, 0}}, {2, {3, 1, 1, 0}}}, 3));
   const GrammarSource source{grammar, Spell({{1, {{5}}}}), 0};
   GrammarRecordCache cache(2);
   for (const StateId state : {0, 1, 2}) cache.Fetch(source, state);
@@ -365,8 +365,8 @@ TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimit) {
 
 TEST(FSTCompilerTest, FetchedStatesAreKeptUntilWhatTheyComeFromChanges) {
   const Ref<CountingFST> grammar =
-      MakeFST<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {0, {1, FST_LABEL_EPSILON, 9, 0}}}, 1));
-  const auto compiler = MakeFST<FSTCompiler>(grammar, Spell({{1, {{5, 7}, {5, 8}}}}), 0);
+      NewRef<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {0, {1, FST_LABEL_EPSILON, 9, 0}}}, 1));
+  const auto compiler = NewRef<FSTCompiler>(grammar, Spell({{1, {{5, 7}, {5, 8}}}}), 0);
   const auto paths = ListPaths(*compiler, 5);
   const StateId end = compiler->GetMappedStateId(1);
   grammar->fetches = 0;
@@ -393,10 +393,10 @@ TEST(FSTCompilerTest, FetchedStatesAreKeptUntilWhatTheyComeFromChanges) {
 TEST(FSTCompilerTest, ResetForgetsWhatTheGrammarWas) {
   const Ref<FST> words = Grammar({{0, {1, 1, 1, 100}}, {1, {2, 2, 2, 50}}, {0, {2, 3, 3, 7}}}, 2);
   const Ref<FST> guest = Grammar({{0, {1, 4, 4, 9}}, {1, {2, 1, 1, 3}}}, 2);
-  const auto scaled = MakeFST<FSTScaleWeights>(words);
-  const auto partial = MakeFST<FSTPartial>(words);
+  const auto scaled = NewRef<FSTScaleWeights>(words);
+  const auto partial = NewRef<FSTPartial>(words);
   partial->ModifyState(1, 0, 0, true);
-  const auto injected = MakeFST<FSTInject>(words, 1, 0);
+  const auto injected = NewRef<FSTInject>(words, 1, 0);
   injected->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
   injected->InitializeGroupInstance(0, 0, 0, 2, 5);
 
@@ -413,14 +413,14 @@ TEST(FSTCompilerTest, ResetForgetsWhatTheGrammarWas) {
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.name);
-    const auto compiler = MakeFST<FSTCompiler>(c.grammar, spellings, 10);
+    const auto compiler = NewRef<FSTCompiler>(c.grammar, spellings, 10);
     const auto before = ListPaths(*compiler, 12);
     compiler->GetMaxStateId();
     c.change();
     compiler->Reset();
     const auto after = ListPaths(*compiler, 12);
     EXPECT_NE(after, before);
-    EXPECT_EQ(after, ListPaths(*MakeFST<FSTCompiler>(c.grammar, spellings, 10), 12));
+    EXPECT_EQ(after, ListPaths(*NewRef<FSTCompiler>(c.grammar, spellings, 10), 12));
     EXPECT_LE(FSTCount(*compiler).maxStateId, compiler->GetMaxStateId());
   }
 }
@@ -428,12 +428,12 @@ TEST(FSTCompilerTest, ResetForgetsWhatTheGrammarWas) {
 TEST(FSTCompilerTest, SizesAreArchivedAndLoaded) {
   const Ref<FST> grammar = Grammar({{0, {1, 1, 1, 0}}}, 1);
   const Ref<Spellings> words = Spell({{1, {{5, 7, 8}, {5, 9}}}});
-  const auto compiler = MakeFST<FSTCompiler>(grammar, words, 0);
+  const auto compiler = NewRef<FSTCompiler>(grammar, words, 0);
   const StateId maxStateId = compiler->GetMaxStateId();
   std::vector<std::byte> stored = compiler->ArchiveSizes();
 
-  const Ref<CountingFST> counted = MakeFST<CountingFST>(grammar);
-  const auto other = MakeFST<FSTCompiler>(counted, words, 0);
+  const Ref<CountingFST> counted = NewRef<CountingFST>(grammar);
+  const auto other = NewRef<FSTCompiler>(counted, words, 0);
   other->LoadSizes(stored);
   counted->fetches = 0;
   EXPECT_EQ(other->GetMaxBranchFactor(), 2u);
@@ -441,7 +441,7 @@ TEST(FSTCompilerTest, SizesAreArchivedAndLoaded) {
   EXPECT_EQ(other->GetMaxStateId(), maxStateId);
 
   stored.resize(stored.size() - 4);
-  const auto partly = MakeFST<FSTCompiler>(counted, words, 0);
+  const auto partly = NewRef<FSTCompiler>(counted, words, 0);
   partly->LoadSizes(stored);
   EXPECT_EQ(partly->GetMaxBranchFactor(), 2u);  // computed
   EXPECT_GT(counted->fetches, 0u);

@@ -80,7 +80,7 @@ Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state
   if (state >= kMaxGrammarStates) {
     throw LimitError("FSTCompilerGrammarState: state ID too large");
   }
-  Ref<GrammarRecord> record = MakeFST<GrammarRecord>();
+  Ref<GrammarRecord> record = NewRef<GrammarRecord>();
   record->wordPenalty = source.wordPenalty;
   const FSTState grammarState = source.grammar->FetchState(state, kQueryAny);
   if (!grammarState) return record;

@@ -103,7 +103,7 @@ Ref<FST> MakeNetwork(const WordGrammar& grammar, Dictionary& units) {
       words.push_back(SpellWord(arc.units, units));
     }
   }
-  auto network = MakeFST<FSTCompiler>(builder.Finish(), MakeFST<Spellings>(std::move(words)), 0);
+  auto network = NewRef<FSTCompiler>(builder.Finish(), NewRef<Spellings>(std::move(words)), 0);
   if (!grammar.hasLoops) network->LeaveOutTagArcs();
   return network;
 }

@@ -96,7 +96,7 @@ TEST(FSTSearchToSyntax3Test, GivesGrammarsBackFromTheirNetworks) {
     words.SetInitialState(0);
     expected.SetInitialState(0);
     const TagTable info;
-    const auto network = MakeFST<FSTCompiler>(words.Finish(), MakeFST<Spellings>(9u), 0);
+    const auto network = NewRef<FSTCompiler>(words.Finish(), NewRef<Spellings>(9u), 0);
     FSTSearchToSyntax3 grammar(network, info);
     ASSERT_EQ(DifferenceOf(*expected.Finish(), grammar), "");
   }

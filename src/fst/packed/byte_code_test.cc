@@ -83,7 +83,7 @@ class Recorder {
   };
 
   static Ref<FSTFlat> MakeSorted() {
-    auto source = MakeFST<FSTFlat>(nullptr);
+    auto source = NewRef<FSTFlat>(nullptr);
     source->properties().Set(kPropertyArcsSorted, true);
     return source;
   }
@@ -184,7 +184,7 @@ TEST(FSTByteCodeTest, ExampleIsAsDocumented) {
   EXPECT_TRUE(std::ranges::equal(std::span(buffer).subspan(states, std::size(kRecords)),
                                  std::as_bytes(std::span(kRecords))));
   // Its tables are empty, but they are there.
-  const Ref<FST> elsewhere = FSTCreateFromRandomReader(MakeFST<CountingReader>(buffer), nullptr);
+  const Ref<FST> elsewhere = FSTCreateFromRandomReader(NewRef<CountingReader>(buffer), nullptr);
   EXPECT_EQ(DifferenceOf(*source, *elsewhere), "");
 }
 

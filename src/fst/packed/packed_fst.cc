@@ -13,7 +13,7 @@ Ref<FSTPacked3> FSTPacked3::FromFST(FST& source, std::uint32_t options) {
   FSTPacked3Builder builder(options);
   builder.Build(source);
   auto packed =
-      MakeFST<FSTPacked3>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())), source.statePool());
+      NewRef<FSTPacked3>(StoredFST(MakeBufferReader(builder.ReleaseBuffer())), source.statePool());
   packed->SetStateMap(builder.ReleaseStateMap());
   InheritStoredProperties(*packed, source);
   return packed;

@@ -299,7 +299,7 @@ Ref<FSTIncrementalMinimization> FSTIncrementalMinimization::FromStored(const Sto
   const FSTTopoSort order = SortTopologically(*flat);
   CheckFSTBuffer(!order.isCyclic);
 
-  auto read = MakeFST<FSTIncrementalMinimization>(std::move(pool));
+  auto read = NewRef<FSTIncrementalMinimization>(std::move(pool));
   // Each state is made after those to which it leads. So the buffer needn't be minimal.
   std::vector<StateId> ids(flat->NbrStates(), kNoState);
   for (const StateId storedId : order.finished) {

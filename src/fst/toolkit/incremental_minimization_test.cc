@@ -60,7 +60,7 @@ TEST(FSTIncrementalMinimizationTest, AgreesWithASet) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     TestRandom random(seed);
     const std::uint32_t nbrLetters = 1 + seed % 10;
-    auto fst = MakeFST<FSTIncrementalMinimization>();
+    auto fst = NewRef<FSTIncrementalMinimization>();
     std::set<std::string> texts;
     for (std::uint32_t step = 0; step < 300; ++step) {
       const std::string text = RandomText(random, 7, nbrLetters);
@@ -94,7 +94,7 @@ TEST(FSTIncrementalMinimizationTest, AgreesWithASet) {
 
 TEST(FSTIncrementalMinimizationTest, StaysAsItWasWhenMemoryRunsOut) {
   TestRandom random(1);
-  auto fst = MakeFST<FSTIncrementalMinimization>();
+  auto fst = NewRef<FSTIncrementalMinimization>();
   std::set<std::string> texts;
   std::uint32_t nbrFailures = 0;
   for (int step = 0; step < 3000; ++step) {
@@ -130,7 +130,7 @@ TEST(FSTIncrementalMinimizationTest, StaysAsItWasWhenMemoryRunsOut) {
 }
 
 TEST(FSTIncrementalMinimizationTest, LeavesFetchedStatesAlone) {
-  auto fst = MakeFST<FSTIncrementalMinimization>();
+  auto fst = NewRef<FSTIncrementalMinimization>();
   std::vector<FSTState> fetched;
   for (Label label = 1; label <= 300; ++label) {
     const FSTLabels labels[] = {{label, label, 0}};
@@ -167,7 +167,7 @@ TEST(FSTIncrementalMinimizationTest, RemovesAlternatives) {
   };
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.alternatives);
-    auto fst = MakeFST<FSTIncrementalMinimization>();
+    auto fst = NewRef<FSTIncrementalMinimization>();
     for (const char* text : kTexts) fst->AddSequence(Spell(text));
     auto removed = fst->RemoveSequences(Spell(c.alternatives), c.ends, c.match);
     EXPECT_EQ(removed.nbrSequences, std::size(kTexts) - c.left.size());
@@ -179,7 +179,7 @@ TEST(FSTIncrementalMinimizationTest, RemovesAlternatives) {
 
 TEST(FSTIncrementalMinimizationTest, CanBeStoredAndEditedAgain) {
   TestRandom random(1);
-  auto fst = MakeFST<FSTIncrementalMinimization>();
+  auto fst = NewRef<FSTIncrementalMinimization>();
   EXPECT_EQ(DifferenceOf(*fst, *FSTCreateFromBuffer(fst->FillBuffer(), {})), "");
   std::set<std::string> texts;
   for (int i = 0; i < 200; ++i) {

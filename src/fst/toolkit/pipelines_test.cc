@@ -41,7 +41,7 @@ std::uint32_t FindText(FST& fst, const std::string& text) {
 TEST(FSTPipelineTest, NumbersTheTextsOfATable) {
   TestRandom random(1);
   std::vector<std::string> texts;
-  auto list = MakeFST<FSTIncrementalMinimization>();
+  auto list = NewRef<FSTIncrementalMinimization>();
   for (int i = 0; i < 3000; ++i) {
     std::string text;
     std::vector<FSTLabels> labels;
@@ -70,7 +70,7 @@ TEST(FSTPipelineTest, NumbersTheTextsOfATable) {
 
 TEST(FSTPipelineTest, StoresPhrasesInFieldSyntax) {
   TestRandom random(2);
-  auto list = MakeFST<FSTIncrementalMinimization>();
+  auto list = NewRef<FSTIncrementalMinimization>();
   for (int size = 0; size < 300; ++size) {
     const Ref<FST> stored = FSTFieldSyntax::FromFST(*FSTNormalize(*FSTMinimize(*list)));
     ASSERT_EQ(ListPaths(*list, 10), ListPaths(*stored, 10)) << size;

@@ -68,7 +68,4 @@ class FSTCache final : public FSTUnaryOperator {
   bool keepsStates_ = false;
 };
 
-// The name under which searches know it.
-using FSTSearchCache = FSTCache;
-
 }  // namespace tessal::fst

@@ -16,8 +16,8 @@ namespace {
 struct Cached {
   Cached(std::uint32_t seed, std::uint32_t size)
       : source(MakeRandomFST(seed, CyclicFST())),
-        counted(MakeFST<CountingFST>(source)),
-        cache(MakeFST<FSTCache>(counted, size)) {}
+        counted(NewRef<CountingFST>(source)),
+        cache(NewRef<FSTCache>(counted, size)) {}
   Ref<FSTFlat> source;
   Ref<CountingFST> counted;
   Ref<FSTCache> cache;
@@ -108,7 +108,7 @@ TEST(FSTCacheTest, ResetDropsStatesUnlessTheyAreKept) {
 // A grammar whose states are kept is restricted for one utterance.
 TEST(FSTCacheTest, ShowsNoStatesOfASourceThatHasChanged) {
   const Ref<FSTFlat> source = MakeRandomFST(5, CyclicFST());
-  const auto partial = MakeFST<FSTPartial>(source);
+  const auto partial = NewRef<FSTPartial>(source);
   FSTCache cache(partial, 100, true);
   ASSERT_EQ(DifferenceOf(*source, cache), "");
 
@@ -126,11 +126,11 @@ TEST(FSTCacheTest, ShowsNoStatesOfASourceThatHasChanged) {
 // The virtual start of the partial FST has the id that the first state of the guest gets.
 TEST(FSTCacheTest, LetsTheSourceNumberItsStatesAnewAfterAChange) {
   const auto host = MakeRandomFST(6, AcyclicFST());
-  const auto inject = MakeFST<FSTInject>(host, 1, 0);
+  const auto inject = NewRef<FSTInject>(host, 1, 0);
   const StateId initial = host->GetInitialStateId();
   inject->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
   inject->InitializeGroupInstance(0, 0, initial, host->GetMaxStateId(), 0);
-  const auto partial = MakeFST<FSTPartial>(inject);
+  const auto partial = NewRef<FSTPartial>(inject);
   partial->SetKeepsInitialState(true);
   partial->AddInitialStates(std::vector{host->GetMaxStateId()});
   FSTCache cache(partial, 1000, true);
@@ -160,8 +160,8 @@ class Recursive final : public FSTUnaryOperator {
 TEST(FSTCacheTest, TheSourceMayFetchThroughTheCache) {
   const Ref<FSTFlat> flat = MakeRandomFST(4, CyclicFST());
   for (const std::uint32_t size : {1u, 4u, 100u}) {
-    const auto source = MakeFST<Recursive>(flat);
-    const auto cache = MakeFST<FSTCache>(source, size);
+    const auto source = NewRef<Recursive>(flat);
+    const auto cache = NewRef<FSTCache>(source, size);
     source->cache = cache.get();
     ASSERT_EQ(DifferenceOf(*flat, *cache), "") << size;
   }

@@ -145,7 +145,7 @@ TEST(FSTInjectTest, IsSubstitution) {
         for (Label& label : path.output) label += 50;
         path.output.insert(path.output.begin(), kSlotLabel + group);
       }
-      if (group == 1) guest = MakeFST<NumberedWhenMet>(guest);
+      if (group == 1) guest = NewRef<NumberedWhenMet>(guest);
       inject.SetGroupFst(group, guest, kNoState, {{100, 99, 98, 97, 96, 95}, 50, 1000});
     }
     const Paths marked = ListPaths(*host.withMarks, kAnyLength);
@@ -209,8 +209,8 @@ TEST(FSTInjectTest, InstancesCanBeChanged) {
 }
 
 TEST(FSTInjectTest, FetchesOnlyWhatIsAskedFor) {
-  const auto host = MakeFST<CountingFST>(MakeRandomFST(1, LargeFST()));
-  const auto guest = MakeFST<CountingFST>(MakeRandomFST(2, LargeFST()));
+  const auto host = NewRef<CountingFST>(MakeRandomFST(1, LargeFST()));
+  const auto guest = NewRef<CountingFST>(MakeRandomFST(2, LargeFST()));
   const StateId initial = host->GetInitialStateId();
   FSTInject inject(host, 1, 0);
   inject.InitializeGroup(0, FST_LABEL_EPSILON, kSlotLabel, 2);

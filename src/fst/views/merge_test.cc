@@ -48,7 +48,7 @@ TEST(FSTMergeTest, IsTheUnion) {
 }
 
 TEST(FSTMergeTest, PartsWithoutStatesAddNothing) {
-  const auto empty = MakeFST<FSTFlat>(nullptr);
+  const auto empty = NewRef<FSTFlat>(nullptr);
   const Ref<FSTFlat> full = MakeRandomFST(1, AcyclicFST());
   FSTMerge merge({{empty, {}}, {full, {}}});
   EXPECT_EQ(ListPaths(merge, 100), ListPaths(*full, 100));
@@ -64,13 +64,13 @@ TEST(FSTMergeTest, ArcsThatLeadNowhereStillDo) {
   builder.AddArc(0, {1, 2, 2, 0});
   builder.AddState(1, FSTFlagStateIsFinal);
   const Ref<FSTFlat> part = builder.Finish();
-  FSTMerge merge({{MakeFST<FSTFlat>(nullptr), {}}, {part, {}}});
+  FSTMerge merge({{NewRef<FSTFlat>(nullptr), {}}, {part, {}}});
   EXPECT_EQ(ListPaths(merge, 9), ListPaths(*part, 9));
 }
 
 TEST(FSTMergeTest, FetchesOnlyWhatIsAskedFor) {
-  const auto a = MakeFST<CountingFST>(MakeRandomFST(1, LargeFST()));
-  const auto b = MakeFST<CountingFST>(MakeRandomFST(2, LargeFST()));
+  const auto a = NewRef<CountingFST>(MakeRandomFST(1, LargeFST()));
+  const auto b = NewRef<CountingFST>(MakeRandomFST(2, LargeFST()));
   FSTMerge merge({{a, {}}, {b, {{}, 5, 5}}});
   const FSTState start = merge.FetchState(merge.GetInitialStateId(), kQueryAny);
   EXPECT_EQ(a->fetches + b->fetches, 0u);

@@ -142,7 +142,7 @@ TEST(FSTPartialTest, BeginsAboveStatesThatOnlyAddedOnesLeadTo) {
   builder.AddArc(1, {2, 5, 5, 0});
   builder.AddArc(2, {3, 6, 6, 0});
   builder.AddState(3, FSTFlagStateIsFinal);
-  FSTPartial partial(MakeFST<WithoutMaxStateId>(builder.Finish()));
+  FSTPartial partial(NewRef<WithoutMaxStateId>(builder.Finish()));
   partial.SetKeepsInitialState(true);
   for (const StateId added : {2u, 1u}) {
     partial.AddInitialStates(std::vector{added});
@@ -185,7 +185,7 @@ TEST(FSTPartialTest, TellsWhatWasModified) {
 }
 
 TEST(FSTPartialTest, ChangesFetchNothing) {
-  const auto source = MakeFST<CountingFST>(MakeRandomFST(1, LargeFST()));
+  const auto source = NewRef<CountingFST>(MakeRandomFST(1, LargeFST()));
   FSTPartial partial(source);
   for (StateId id = 0; id < 1000; ++id) partial.ModifyState(id, FSTFlagStateIsFinal, 0, true);
   partial.AddInitialStates(std::vector<StateId>{7, 8, 9});

@@ -28,7 +28,7 @@ class Patches {
   // Replaces some states, by deltas or whole, and adds others.
   void AddPatch() {
     constexpr StateId kNbrStates = 6;
-    const auto patch = MakeFST<FSTBuild>();
+    const auto patch = NewRef<FSTBuild>();
     std::vector<FSTPatched::Replacement> map;
     for (const StateId id : ids_) {
       const bool isLater = !map.empty() && map.back().state >= id;
@@ -60,7 +60,7 @@ class Patches {
         graph.AddArc(id, arc);
       }
     }
-    patched = MakeFST<FSTPatched>(patched, patch, firstId_, map);
+    patched = NewRef<FSTPatched>(patched, patch, firstId_, map);
     firstId_ += kNbrStates;
   }
 
@@ -103,7 +103,7 @@ TEST(FSTPatchedTest, IsTheChangedGraph) {
 TEST(FSTPatchedTest, RefusesAWrongMap) {
   const Ref<FSTFlat> base = MakeRandomFST(1, CyclicFST());
   const auto make = [&](std::vector<FSTPatched::Replacement> map) {
-    MakeFST<FSTPatched>(base, base, 100u, std::move(map));
+    NewRef<FSTPatched>(base, base, 100u, std::move(map));
   };
   EXPECT_THROW(make({{5, 0}, {4, 1}}), DataError);
   EXPECT_THROW(make({{5, 0}, {5, 1}}), DataError);
@@ -111,8 +111,8 @@ TEST(FSTPatchedTest, RefusesAWrongMap) {
 }
 
 TEST(FSTPatchedTest, FetchesOnlyWhatIsAskedFor) {
-  const auto base = MakeFST<CountingFST>(MakeRandomFST(1, LargeFST()));
-  const auto patch = MakeFST<CountingFST>(MakeRandomFST(2, CyclicFST()));
+  const auto base = NewRef<CountingFST>(MakeRandomFST(1, LargeFST()));
+  const auto patch = NewRef<CountingFST>(MakeRandomFST(2, CyclicFST()));
   const StateId replaced = base->GetInitialStateId();
   const StateId by = patch->GetInitialStateId();
   FSTPatched patched(base, patch, base->GetMaxStateId() + 1, {{replaced, by}});

@@ -51,7 +51,7 @@ TEST(FSTScaleWeightsTest, RoundsDownAndClamps) {
 
 TEST(FSTScaleWeightsTest, LeavesTheSourceAloneAndCanBeStored) {
   const Ref<FSTFlat> source = MakeRandomFST(3, CyclicFST());
-  const auto scaled = MakeFST<FSTScaleWeights>(source, 300);
+  const auto scaled = NewRef<FSTScaleWeights>(source, 300);
   const Ref<FST> read = FSTCreateFromBuffer(scaled->FillBuffer(), nullptr);
   EXPECT_EQ(read->kindId(), FSTKIND_SCALEWEIGHTS);
   EXPECT_EQ(DifferenceOf(*scaled, *read), "");

@@ -13,10 +13,6 @@ namespace {
 constexpr std::uint32_t kMinSilenceMs = 100;
 constexpr std::uint32_t kMaxWaitMs = 50;  // behind the begin of a silence that is long enough
 
-ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
-  return config.HasParam(id) ? config.GetParam(id) : otherwise;
-}
-
 }  // namespace
 
 DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSetup& setup,

@@ -31,7 +31,7 @@ class SearchNet {
   DecoderSetup SetupFor(Ref<ICtx> context) const;
   template <class Node, class... Args>
   Ref<Node> Make(Args&&... args) {
-    return MakeRef<Node>(std::pmr::new_delete_resource(), setup_, std::forward<Args>(args)...);
+    return NewRef<Node>(setup_, std::forward<Args>(args)...);
   }
 
   SearchNetSetup setup_;

@@ -26,15 +26,14 @@ ITableCtxData* FindTable(ICtx& context) {
 Ref<IResult> MakeEmptyResult(const IDecoder& search) {
   const Ref<ICtx> context(search.BorrowContext());
   if (const ITableCtxData* const table = FindTable(*context)) {
-    auto rows = MakeRef<FMSemResult>(std::pmr::new_delete_resource(), context);
+    auto rows = NewRef<FMSemResult>(context);
     rows->SetStartRule(table->GetStartRuleName());
     return rows;
   }
   if (context->GetKind() != CTXKIND_WRAPPEDLEXTREE) {
     return MakeEmptyNBestResult(context, search.IsLimitExceeded(), search.IsStopped());
   }
-  auto letters = MakeRef<SpelledLettersResult>(std::pmr::new_delete_resource(), 0u, 0u, 0u,
-                                               LetterScale::Cost, context);
+  auto letters = NewRef<SpelledLettersResult>(0u, 0u, 0u, LetterScale::Cost, context);
   letters->Finalize();
   return letters;
 }

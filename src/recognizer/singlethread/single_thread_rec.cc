@@ -5,7 +5,6 @@
 
 #include "platform/error.h"
 #include "platform/first_failure.h"
-#include "platform/missing_call.h"
 #include "result/user_word_result.h"
 
 namespace tessal {
@@ -55,7 +54,7 @@ SingleThreadRec::~SingleThreadRec() {
 }
 
 void SingleThreadRec::Require(bool holds, const char* message) const {
-  if (!holds) throw MissingCallError(flags_, message);
+  if (!holds) throw StateError(flags_, message);
 }
 
 void SingleThreadRec::SetLogger(EventLogger* logger) {

@@ -162,7 +162,7 @@ struct Plugin {
         },
         .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 0; },
         .pfsleep = [](void*) -> std::uint32_t { return 0; }};
-    return MakeRef<PluginContext>(std::pmr::new_delete_resource(), functions, this);
+    return NewRef<PluginContext>(functions, this);
   }
 };
 
@@ -422,7 +422,7 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   EXPECT_EQ(explain([&] { recognizer.FetchResult(); }), "No result is ready");
   EXPECT_THROW(recognizer.AddCtx(nullptr), ArgError);
   EXPECT_THROW(SingleThreadRec(SingleThreadRec::Setup{}), ArgError);
-  const auto list = fst::MakeFST<ListContext>(task_.MakeModel(), ListIds::Spellings, 32);
+  const auto list = NewRef<ListContext>(task_.MakeModel(), ListIds::Spellings, 32);
   EXPECT_EQ(explain([&] { recognizer.AddCtx(list); }), "The list has changes to be committed");
 }
 
@@ -433,8 +433,7 @@ TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
   testing::RandomMixtures mixtures(2, 9, 2, 24);
   mixtures.FillIn(spec);
   spec.frontEnd.noiseMode = 2;
-  const auto stranger =
-      MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, testing::LoadModel(spec));
+  const auto stranger = NewRef<CtxDouble>(CTXKIND_FST, testing::LoadModel(spec));
   EXPECT_FALSE(recognizer_->CheckCtx(*stranger));
   const std::uint32_t state = recognizer_->GetState();
   const auto expectRefusal = [](auto call) {
@@ -543,11 +542,9 @@ TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
   testing::ScriptedSearches searches;
   host.setup.services = &searches;
   model_ = task_.MakeModel();
-  searches.makeContext = [this] {
-    return Ref<ICtx>(MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_));
-  };
-  const auto phrase = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_);
-  const auto command = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_FST, model_);
+  searches.makeContext = [this] { return Ref<ICtx>(NewRef<CtxDouble>(CTXKIND_FST, model_)); };
+  const auto phrase = NewRef<CtxDouble>(CTXKIND_FST, model_);
+  const auto command = NewRef<CtxDouble>(CTXKIND_FST, model_);
   std::vector<NBestItem> items(4);
   items[0].kind = items[2].kind = ItemKind::Tag;
   items[0].text = items[2].text = "hi#WUW";

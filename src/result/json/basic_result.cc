@@ -54,8 +54,7 @@ Ref<IResult> JSONBasicResultBuilder::Parse(std::string_view text) {
     return nullptr;
   }
   resultType_ = std::move(reader.resultType);
-  return MakeRef<JSONBasicResult>(std::pmr::new_delete_resource(), std::string(text),
-                                  IResult::Times{}, nullptr, 1u);
+  return NewRef<JSONBasicResult>(std::string(text), IResult::Times{}, nullptr, 1u);
 }
 
 }  // namespace tessal

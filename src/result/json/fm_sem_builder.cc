@@ -256,7 +256,7 @@ class FMSemReader final : public JSONHandler {
   }
 
   Place place_ = Place::Outside;
-  Ref<FMSemResult> result_ = MakeRef<ReadFMSemResult>(std::pmr::new_delete_resource());
+  Ref<FMSemResult> result_ = NewRef<ReadFMSemResult>();
   FMInterpretation interpretation_;
   std::set<std::string> slotNames_;  // in interpretation_
   SlotReader slot_;

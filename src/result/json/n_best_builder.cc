@@ -445,8 +445,7 @@ void NBestReader::EndItem() {
 }
 
 Ref<NBestResult> NBestReader::MakeResult() {
-  const Ref<NBestResult> result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), hypotheses_.size(), nullptr);
+  const Ref<NBestResult> result = NewRef<NBestResult>(hypotheses_.size(), nullptr);
   for (NBestHypothesis& hypothesis : hypotheses_) {
     (void)result->AddHypothesis(std::move(hypothesis));
   }

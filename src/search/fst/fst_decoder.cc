@@ -14,10 +14,6 @@ constexpr std::int32_t kBeamReserve = 512;
 // Paths that are so much worse than the best one never win.
 constexpr std::int32_t kMostBeam = 30000;
 
-ParamValue ParamOr(IConfig& config, ParamId id, ParamValue otherwise) {
-  return config.HasParam(id) ? config.GetParam(id) : otherwise;
-}
-
 std::uint32_t ChooseSpace(ICtx& context) {
   ICtx* const parent = context.BorrowParentCtx();
   if (parent != nullptr) {

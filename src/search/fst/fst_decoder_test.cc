@@ -162,7 +162,7 @@ TEST_F(FstSearchTest, HearsPhrasesWhoseWeightsDontCount) {
 TEST_F(FstSearchTest, HearsThePhrasesOfAList) {
   for (ParamValue level = 0; level < 4; ++level) {
     SCOPED_TRACE(level);
-    const auto list = fst::MakeFST<ListContext>(model_, ListIds::Both, 32u);
+    const auto list = NewRef<ListContext>(model_, ListIds::Both, 32u);
     const TranscriptionItem on{TranscriptionType::Text, "on", {}};
     const TranscriptionItem kat{TranscriptionType::Text, "kat", {}};
     const ListCtxEntry animal{"animal", {0, 5}, {}, ListCtxEntry::Tag};
@@ -297,7 +297,7 @@ TEST_F(FstSearchTest, WakeUpWordsEndInSilence) {
     spec_.pausePhone = pause;
     model_ = testing::LoadModel(spec_);
     const auto grammar =
-        fst::MakeFST<LayeredFstContext>(model_, WuwType{WuwType::BeforePause}, std::nullopt, "my");
+        NewRef<LayeredFstContext>(model_, WuwType{WuwType::BeforePause}, std::nullopt, "my");
     const std::string_view phrases[] = {"t.e_l"};
     const WuwPhrases words{phrases, {}};
     grammar->QueryInterface<ICtxWuw>()->AddWords(&words);

@@ -311,8 +311,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
     result = MakeEmptyNBestResult(Ref<ICtx>(&root), search.IsLimitExceeded(), search.IsStopped());
   } else {
     ICtx* const parent = context.BorrowParentCtx();
-    result =
-        fst::MakeFST<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
+    result = NewRef<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
     auto* const view = dynamic_cast<ICtxFst*>(root.QueryInterface<ICtxFstView>());
     const bool marksSpeech =
         root.Config().HasParam(kMarksSpeech) && root.Config().GetParam(kMarksSpeech) != 0;
@@ -345,7 +344,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
   const auto type = static_cast<ResultType>(root.Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
   if (type == ResultType::Lattice) {
     SearchLatticeView lattice(search.lattice(), search.IsBackward());
-    result->AddCompanion(fst::MakeFST<LatticeResult>(lattice, dictionary, Ref<ICtx>(&root)));
+    result->AddCompanion(NewRef<LatticeResult>(lattice, dictionary, Ref<ICtx>(&root)));
   }
   return result;
 }

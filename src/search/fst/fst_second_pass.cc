@@ -54,11 +54,11 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
   Ref<fst::FST> grammar = Tidy(*MakePathGrammar(search.lattice(), paths, isBackward));
   grammar = Tidy(*fst::FSTRemoveEpsilonLocal(*grammar));
   const PhoneticTree& tree = model.BorrowPhoneticTree();
-  const Ref<fst::FST> expanded = fst::MakeFST<fst::FSTContextExpand>(
+  const Ref<fst::FST> expanded = NewRef<fst::FSTContextExpand>(
       grammar, *dictionary, fst::NeutralUnits{tree.pausePhone, tree.anyPhone},
       fst::CTXEXPAND_MODE_BOUNDARYUNIT | fst::CTXEXPAND_MODE_NULLARCS);
 
-  const Ref<SimpleFstContext> context = fst::MakeFST<SimpleFstContext>(Ref<AcMod>(&model));
+  const Ref<SimpleFstContext> context = NewRef<SimpleFstContext>(Ref<AcMod>(&model));
   context->SetFst(Tidy(*expanded));
   context->SetHmmDict(dictionary);
   SetLmFactors(context->Config(), first.Config());

@@ -102,8 +102,7 @@ FuzzyCandidateDetails FetchCandidateDetails(const CandidateNames& names,
 Ref<NBestResult> FillNBestResult(const FuzzySearch& search, std::uint32_t confidenceScale) {
   const CandidateNames names(search.BorrowContext());
   const auto candidates = search.GetCandidates();
-  auto result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), candidates.size(), Ref<ICtx>());
+  auto result = NewRef<NBestResult>(candidates.size(), Ref<ICtx>());
   if (candidates.empty()) return result;
   CandidateConfidence confidence(search, search.GetWords().frameCount,
                                  names.FindConfidenceScale(confidenceScale));

@@ -214,8 +214,7 @@ Ref<FMSemResult> FillSemResult(const FuzzySearch& search, std::uint32_t nbrCandi
   CandidateConfidence confidence(search, endOfSpeechFrame,
                                  names.FindConfidenceScale(confidenceScale));
 
-  auto result =
-      MakeRef<FMSemResult>(std::pmr::new_delete_resource(), Ref<ICtx>(&names.BorrowHost()));
+  auto result = NewRef<FMSemResult>(Ref<ICtx>(&names.BorrowHost()));
   const std::size_t nbrUsed = std::min<std::size_t>(search.GetCandidates().size(), nbrCandidates);
   for (std::size_t i = 0; i != nbrUsed; ++i) {
     const FuzzySearchCandidate& candidate = search.GetCandidates()[i];

@@ -49,7 +49,7 @@ class FuzzySearchResultBuilderTest : public ::testing::Test {
 
   void Hear(const std::vector<Said>& words, ICtx* host = nullptr) {
     for (const PassFlag flag : {PassFlag::Table, PassFlag::Grammar}) {
-      const auto heard = MakeRef<NBestResult>(std::pmr::new_delete_resource(), 1u, Ref<ICtx>(host));
+      const auto heard = NewRef<NBestResult>(1u, Ref<ICtx>(host));
       NBestHypothesis hypothesis;
       hypothesis.endFrame = kNbrFrames;
       for (const Said& said : words) {
@@ -242,7 +242,7 @@ class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
 };
 
 TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
-  const auto host = MakeRef<Host>(std::pmr::new_delete_resource());
+  const auto host = NewRef<Host>();
   const FuzzyFirstPass::SlotAssignment columns[] = {{Host::kSlot, "street"}};
   const FuzzyFirstPass::SlotAssignment values[] = {{Host::kCount, "count"}};
   table_->SetFirstPassContext(*host, columns, values);

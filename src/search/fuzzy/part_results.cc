@@ -37,8 +37,7 @@ Ref<IResult> MergeNBestResults(std::span<const Ref<IResult>> results, ICtx& cont
     }
   }
   std::ranges::stable_sort(hypotheses, {}, &NBestHypothesis::score);
-  const auto merged =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), hypotheses.size(), Ref<ICtx>(&context));
+  const auto merged = NewRef<NBestResult>(hypotheses.size(), Ref<ICtx>(&context));
   for (const NBestHypothesis* const hypothesis : hypotheses) {
     NBestHypothesis copy = *hypothesis;
     for (NBestItem& item : copy.items) {

@@ -78,7 +78,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
       }
     }
     const fst::Weight penalty =
-        static_cast<fst::Weight>(ctx->Config().GetParam(kLexTreeWordPenalty));
+        static_cast<fst::Weight>(ctx->Config().GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
     const testing::LexTreeFst fst = testing::WriteAsFst(*ctx, *model, penalty);
     const testing::ReferencePath best =
         testing::FindBestPath(*fst.network, *fst.dictionary, matrix);

@@ -143,7 +143,7 @@ void CbMatcherContext::Archive(BlockStreamWriter& writer) {
 void AddCbMatcherContext(CtxFactory& factory) {
   factory.Add(kCbMatcherCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
     try {
-      return fst::MakeFST<CbMatcherContext>(source);
+      return NewRef<CbMatcherContext>(source);
     } catch (const StreamInterrupted&) {
       throw DataError("Stream can not be interrupted");
     }
@@ -159,22 +159,23 @@ std::uint32_t CbMatcherContext::GetState() const {
 }
 
 void CbMatcherContext::LoadOnRecognizer() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   BeginUse(CtxUse::Recognizer);
 }
 
 void CbMatcherContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
   EndUse(CtxUse::Recognizer);
 }
 
 void CbMatcherContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   BeginUse(CtxUse::Update);
 }
 
 void CbMatcherContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer) || !IsUsed(CtxUse::Update)) throw StateError(GetState());
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
+  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
   EndUse(CtxUse::Update);
 }
 
@@ -275,7 +276,7 @@ Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
   Log(RECEVENT_CBMATCHER_BUILD_ENTER);
   SearchFst built(InjectRules(network.Finish(), rules, request.units), answer_);
   Log(RECEVENT_CBMATCHER_BUILD_EXIT);
-  return fst::MakeFST<HeldFst>(std::move(built));
+  return NewRef<HeldFst>(std::move(built));
 }
 
 // A match with a word that nobody can pronounce is left out: the others may still be what was said.
@@ -331,9 +332,9 @@ Ref<fst::FST> CbMatcherContext::InjectRules(Ref<fst::FST> network,
                                             std::span<const fst::Label> units) {
   if (rules.empty()) return network;
   const PhoneId pause = BorrowAcMod()->BorrowPhoneticTree().pausePhone;
-  const auto inject = fst::MakeFST<fst::FSTInject>(std::move(network),
-                                                   static_cast<std::uint32_t>(rules.size()), pause);
-  const Ref<fst::FST> grammar = fst::MakeFST<HeldFst>(FetchSearchFst());
+  const auto inject =
+      NewRef<fst::FSTInject>(std::move(network), static_cast<std::uint32_t>(rules.size()), pause);
+  const Ref<fst::FST> grammar = NewRef<HeldFst>(FetchSearchFst());
   for (std::uint32_t i = 0; i < rules.size(); ++i) {
     inject->InitializeGroup(i, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 1);
     inject->InitializeGroupInstance(i, 0, rules[i].from, rules[i].to, 0);

@@ -162,7 +162,7 @@ class CbMatcherContext final : public FstContext,
   std::vector<PhoneId> letters_;
   std::uint32_t firstWord_ = 0;  // of the host
   MatchWords words_;
-  Ref<Answer> answer_ = fst::MakeFST<Answer>();
+  Ref<Answer> answer_ = NewRef<Answer>();
   std::optional<CbMatcherCallbacks> callbacks_;
   std::unique_ptr<void, std::function<void(void*)>> user_;
   EventLogger* logger_ = nullptr;

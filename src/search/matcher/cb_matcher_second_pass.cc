@@ -168,7 +168,7 @@ class MatchedGrammar {
 
   Ref<fst::FST> ExpandNetwork() {
     const PhoneticTree& tree = model_.BorrowPhoneticTree();
-    const Ref<fst::FST> expanded = fst::MakeFST<fst::FSTContextExpand>(
+    const Ref<fst::FST> expanded = NewRef<fst::FSTContextExpand>(
         network_.Finish(), dictionary_, fst::NeutralUnits{tree.pausePhone, tree.anyPhone},
         fst::CTXEXPAND_MODE_BOUNDARYUNIT | fst::CTXEXPAND_MODE_NULLARCS);
     return fst::FSTCompact(*fst::FSTNormalize(*expanded));
@@ -176,8 +176,8 @@ class MatchedGrammar {
 
   Ref<fst::FST> InjectGuests() {
     const auto inject =
-        fst::MakeFST<fst::FSTInject>(network_.Finish(), static_cast<std::uint32_t>(groups_.size()),
-                                     model_.BorrowPhoneticTree().pausePhone);
+        NewRef<fst::FSTInject>(network_.Finish(), static_cast<std::uint32_t>(groups_.size()),
+                               model_.BorrowPhoneticTree().pausePhone);
     std::vector<const ICbMatcherCtx*> asked;
     for (const Group& group : groups_) {
       if (group.matcher != nullptr && !IsAsked(group)) continue;
@@ -208,7 +208,7 @@ class MatchedGrammar {
     if (group.matcher == nullptr) {
       auto* const view = group.ctx->QueryInterface<ICtxFst>();
       if (view == nullptr) throw ArgError("hGuestCtx");
-      return fst::MakeFST<HeldFst>(view->FetchSearchFst());
+      return NewRef<HeldFst>(view->FetchSearchFst());
     }
     std::span<const fst::Label> units;
     if (group.guest != nullptr) units = group.guest->units;
@@ -236,7 +236,7 @@ Ref<fst::FST> MakeSilentGrammar() {
 // Without a reference on the context, which keeps it.
 Ref<NBestResult> MakeResult(const std::vector<LatticePath>& paths, const HMMDict& dictionary,
                             ICtx& context) {
-  const auto result = fst::MakeFST<NBestResult>(paths.size(), Ref<ICtx>());
+  const auto result = NewRef<NBestResult>(paths.size(), Ref<ICtx>());
   for (const LatticePath& path : paths) {
     NBestHypothesis hypothesis;
     hypothesis.score = static_cast<std::uint32_t>(path.cost);
@@ -289,7 +289,7 @@ Ref<ICtx> CbMatcherSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbr
   Ref<fst::FST> grammar = MatchedGrammar(first, *dictionary, *heard, paths, letters.get()).Build();
   const bool hasAnswer = grammar != nullptr;
 
-  const auto context = fst::MakeFST<SimpleFstContext>(Ref<AcMod>(first.BorrowAcMod()));
+  const auto context = NewRef<SimpleFstContext>(Ref<AcMod>(first.BorrowAcMod()));
   context->SetFst(hasAnswer ? std::move(grammar) : MakeSilentGrammar());
   context->SetHmmDict(dictionary);
   IConfig& from = first.Config();

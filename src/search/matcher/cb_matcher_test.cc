@@ -372,7 +372,7 @@ TEST_F(CbMatcherTest, CompletesWordsFromTheFirstResult) {
   NBestHypothesis first;
   first.items = {word(7, {}, {}), word(1, {5, 5}, {2}), word(2, {}, {3})};
   first.items[0].kind = ItemKind::Tag;
-  const auto stored = fst::MakeFST<NBestResult>(1, Ref<ICtx>());
+  const auto stored = NewRef<NBestResult>(1, Ref<ICtx>());
   ASSERT_TRUE(stored->AddHypothesis(first));
   matcher->SetResult(stored);
   for (const std::uint32_t last : {2u, 3u}) {

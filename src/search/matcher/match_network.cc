@@ -5,7 +5,7 @@
 namespace tessal {
 
 MatchNetwork::MatchNetwork(fst::Weight wordPenalty)
-    : fst_(fst::MakeFST<fst::FSTBuild>()), wordPenalty_(wordPenalty) {
+    : fst_(NewRef<fst::FSTBuild>()), wordPenalty_(wordPenalty) {
   AddBoundary(kEnd, fst::FSTFlagStateIsFinal);
   AddBoundary(kBegin);
   fst_->AddState(kBegin, fst::FSTFlagStateIsTagged, 0, true);

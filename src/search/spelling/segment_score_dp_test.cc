@@ -27,8 +27,7 @@ class SegmentScoreTest : public ::testing::Test {
     frames_.Clear();
     for (std::uint32_t i = 0; i < scores_->nbrFrames(); ++i) *frames_.Append() = std::byte{0};
     DecoderSetup setup;
-    setup.context = MakeRef<LetterDouble>(std::pmr::new_delete_resource(), model_,
-                                          std::vector<PhoneId>{1, 2, 3, 4}, type);
+    setup.context = NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2, 3, 4}, type);
     setup.scores = scores_.get();
     setup.frames = &frames_;
     setup.audioType.SetPCM16(16000, 10);

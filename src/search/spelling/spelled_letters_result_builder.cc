@@ -98,9 +98,9 @@ std::uint32_t ScoreOf(const SegmentScoreDP& search) {
 }
 
 Ref<IResult> MakeLetters(const SegmentScoreDP& search, const std::vector<Segment>& segments) {
-  const auto result = MakeRef<SpelledLettersResult>(
-      std::pmr::new_delete_resource(), segments.size(), 0u, ScoreOf(search),
-      LetterScale::Probability, Ref<ICtx>(search.BorrowContext()));
+  const auto result =
+      NewRef<SpelledLettersResult>(segments.size(), 0u, ScoreOf(search), LetterScale::Probability,
+                                   Ref<ICtx>(search.BorrowContext()));
   for (std::size_t i = 0; i < segments.size(); ++i) {
     const std::vector<std::uint32_t> shares = Weigh(search, segments[i]);
     std::vector<SpelledLetter> letters;
@@ -115,8 +115,7 @@ Ref<IResult> MakeLetters(const SegmentScoreDP& search, const std::vector<Segment
 
 Ref<IResult> MakeNBest(const SegmentScoreDP& search, const std::vector<Segment>& segments) {
   const std::size_t nbrHypotheses = segments.empty() ? 0 : 1;
-  const auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), nbrHypotheses,
-                                           Ref<ICtx>(search.BorrowContext()));
+  const auto result = NewRef<NBestResult>(nbrHypotheses, Ref<ICtx>(search.BorrowContext()));
   if (segments.empty()) return result;
   NBestHypothesis hypothesis;
   hypothesis.score = ScoreOf(search);

@@ -67,9 +67,9 @@ TwoCtxDP::TwoCtxDP(const DecoderSetup& setup)
 
 void TwoCtxDP::OnStart() {
   running_.clear();
-  result_ = MakeRef<SpelledLettersResult>(std::pmr::new_delete_resource(), plan_.places.size(),
-                                          plan_.confidence, plan_.score, LetterScale::Cost,
-                                          Ref<ICtx>(BorrowContext()->BorrowParentCtx()));
+  result_ = NewRef<SpelledLettersResult>(plan_.places.size(), plan_.confidence, plan_.score,
+                                         LetterScale::Cost,
+                                         Ref<ICtx>(BorrowContext()->BorrowParentCtx()));
 }
 
 std::uint32_t TwoCtxDP::Step(std::uint32_t frame) {

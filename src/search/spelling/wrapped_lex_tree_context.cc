@@ -27,10 +27,9 @@ const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
 }
 
 Ref<LexTreeContext> LoadLetters(const CtxFactory::Source& source) {
-  const auto stream = source.stream.OpenSubStream(BINBLOCKLEXTREECONTEXT_STREAMTYPE, 0);
+  const auto stream = source.stream.OpenSubStream(kLexTreeCtxStream, 0);
   if (!stream) throw DataError("Missing lexical tree in wrapped context");
-  return MakeRef<LexTreeContext>(
-      std::pmr::new_delete_resource(),
+  return NewRef<LexTreeContext>(
       CtxFactory::Source{*stream, source.model, source.strings, source.loadGuest});
 }
 
@@ -108,8 +107,7 @@ WrappedLexTreeContext::WrappedLexTreeContext(const CtxFactory::Source& source)
       letters_(LoadLetters(source)) {
   if (BorrowAcMod() == nullptr) throw ArgError("acMod");
   SetLetterParams();
-  singleLetter_ = MakeRef<WordPairContext>(std::pmr::new_delete_resource(),
-                                           Ref<AcMod>(BorrowAcMod()), ParamValue{1});
+  singleLetter_ = NewRef<WordPairContext>(Ref<AcMod>(BorrowAcMod()), ParamValue{1});
   SingleLetterMaker(*BorrowAcMod(), *letters_).Fill(*singleLetter_);
   singleLetter_->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);
   singleLetter_->SetParentCtx(letters_);
@@ -119,10 +117,11 @@ WrappedLexTreeContext::WrappedLexTreeContext(const CtxFactory::Source& source)
 void WrappedLexTreeContext::SetLetterParams() {
   ParamDB& params = letters_->Params();
   for (const ParamId id :
-       {kLexTreeWordPenalty, ZR_CTX_PARAM_MAXNBEST, ZR_CTX_PARAM_MAXNBEST_SECONDPASS}) {
+       {ZR_LISTCTX_PARAM_WORDPENALTY, ZR_CTX_PARAM_MAXNBEST, ZR_CTX_PARAM_MAXNBEST_SECONDPASS}) {
     params.RemoveParam(id);
   }
-  params.AddPrivateReadOnlyParam(kLexTreeWordPenalty, BorrowAcMod()->GetHeader().secondWordPenalty);
+  params.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
+                                 BorrowAcMod()->GetHeader().secondWordPenalty);
   params.AddPublicReadOnlyParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, kNbrSentences);
   params.SetFactoryParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
                          static_cast<ParamValue>(ResultType::SpelledLetters));
@@ -159,7 +158,7 @@ void* WrappedLexTreeContext::QueryInterfaceById(InterfaceId id) {
 void AddWrappedLexTreeContext(CtxFactory& factory) {
   factory.Add(kWrappedLexTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
     try {
-      return MakeRef<WrappedLexTreeContext>(std::pmr::new_delete_resource(), source);
+      return NewRef<WrappedLexTreeContext>(source);
     } catch (const StreamInterrupted&) {
       throw DataError("Stream can not be interrupted");
     }

@@ -50,7 +50,7 @@ Ref<ICtx> WrappedLexTreeSecondPassBuilder::Build(IDecoder& decoder, std::uint32_
       FindLetterPlaces(sentences, search.audioType().Timing().MsToFrames(kShortestLetterMs));
   plan.confidence = GetConfidence(search, sentences.front());
   plan.score = static_cast<std::uint32_t>(std::max<std::int64_t>(sentences.front().score, 0));
-  auto context = MakeRef<TwoCtxContext>(std::pmr::new_delete_resource(), std::move(plan));
+  auto context = NewRef<TwoCtxContext>(std::move(plan));
   context->SetParentCtx(Ref<ICtx>(wrapped));
   return context;
 }

@@ -131,7 +131,7 @@ TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
       return units;
     };
     const Units root = unitsOf(kNbrStates, 3);
-    const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, root);
+    const auto list = NewRef<ListDouble>(model_, root);
     list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
     std::map<std::uint32_t, std::vector<Units>> words;  // all ways to say them
     for (std::uint32_t word = 0; word < 12; ++word) {
@@ -206,7 +206,7 @@ TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
 //                 | ab     | ac     |     | ab     |
 TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
   constexpr UnitId kGarbage = 0, kA = 1, kB = 2, kC = 3, kAnySpeech = 11;
-  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{kAnySpeech});
+  const auto list = NewRef<ListDouble>(model_, Units{kAnySpeech});
   list->Add(7, {{kA}, {kB}});
   list->Add(8, {{kA}, {kC}});
   list->Add(9, {{kB}, {kC}});
@@ -255,7 +255,7 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
 
 // While nobody speaks, only the beginnings of words are searched.
 TEST_F(TreeSearchTest, IsNarrowInPauses) {
-  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  const auto list = NewRef<ListDouble>(model_, Units{0});
   std::mt19937 random(1);
   for (std::uint32_t word = 0; word < 500; ++word) {
     std::vector<Units> phones;
@@ -286,7 +286,7 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
 // In sound that fits nothing, all paths cost the same. The search neither follows them all nor
 // forgets that a word may still come.
 TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
-  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  const auto list = NewRef<ListDouble>(model_, Units{0});
   std::mt19937 random(1);
   std::vector<std::vector<Units>> words(3000);
   for (std::uint32_t word = 0; word < words.size(); ++word) {
@@ -314,7 +314,7 @@ TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
 }
 
 TEST_F(TreeSearchTest, EndsBehindAWord) {
-  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  const auto list = NewRef<ListDouble>(model_, Units{0});
   list->Add(0, {{1}});
   list->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
   Matrix matrix(10, std::vector<Score>(kNbrStates, 500));
@@ -332,7 +332,7 @@ TEST_F(TreeSearchTest, EndsBehindAWord) {
 }
 
 TEST_F(TreeSearchTest, StartsAgainAfterMemoryRanOut) {
-  const auto list = MakeRef<ListDouble>(std::pmr::new_delete_resource(), model_, Units{0});
+  const auto list = NewRef<ListDouble>(model_, Units{0});
   for (std::uint32_t word = 0; word < 9; ++word) {
     list->Add(word, {{static_cast<UnitId>(1 + word)}, {static_cast<UnitId>(9 - word)}});
   }

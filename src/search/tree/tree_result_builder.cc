@@ -48,8 +48,7 @@ Ref<IResult> TreeResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypoth
                                       std::uint32_t endOfSpeechFrame) {
   auto& search = dynamic_cast<TreeDP&>(decoder);
   const std::vector<TreeWordEnd> best = search.FetchBest(nbrHypotheses);
-  const auto result = MakeRef<NBestResult>(std::pmr::new_delete_resource(), best.size(),
-                                           Ref<ICtx>(search.BorrowContext()));
+  const auto result = NewRef<NBestResult>(best.size(), Ref<ICtx>(search.BorrowContext()));
   result->SetFxFrames({0, endOfSpeechFrame});
   if (search.IsStopped()) {
     result->SetTimeoutState(3);

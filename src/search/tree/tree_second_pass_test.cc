@@ -68,8 +68,7 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
   const Ref<AcMod> model = testing::LoadModel(spec);
 
   std::mt19937 random(1);
-  const auto grammar =
-      MakeRef<ListContext>(std::pmr::new_delete_resource(), model, ListIds::Spellings, 32u);
+  const auto grammar = NewRef<ListContext>(model, ListIds::Spellings, 32u);
   testing::GrammarSpec words;
   while (words.words.size() < 1000) {
     std::string word;

@@ -50,7 +50,7 @@ class UserWordDecoderTest : public ::testing::Test {
 
   static DecoderSetup SetupFor(const Ref<AcMod>& model, const FrameArray& frames) {
     DecoderSetup setup;
-    setup.context = MakeRef<UserWordContext>(std::pmr::new_delete_resource(), model);
+    setup.context = NewRef<UserWordContext>(model);
     setup.audioType = testing::FeatureTypeOf(*model);
     setup.frames = &frames;
     return setup;

@@ -65,8 +65,7 @@ Ref<IResult> UswResultBuilder::Build(IDecoder& decoder, std::uint32_t, std::uint
   if (frameShiftMs == 0) throw InternalError(kNoFrameLength, "Frames have no length");
   ICtx* const context = search.BorrowContext();
   const AcModHeader& header = context->BorrowAcMod()->GetHeader();
-  return MakeRef<UserWordResult>(
-      std::pmr::new_delete_resource(),
+  return NewRef<UserWordResult>(
       MakeUserWord(search.path(), header.userWordBoundaryState, header.silenceState,
                    search.minSpeechMs() / frameShiftMs),
       search.frames(), search.audioType(), Ref<ICtx>(context));

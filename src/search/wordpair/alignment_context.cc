@@ -19,8 +19,7 @@ Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesi
   const AcModHeader& header = model->GetHeader();
   if (pauseUnits.empty()) pauseUnits.push_back(static_cast<UnitId>(header.silenceState));
 
-  const auto context =
-      MakeRef<WordPairContext>(std::pmr::new_delete_resource(), std::move(model), 1u);
+  const auto context = NewRef<WordPairContext>(std::move(model), 1u);
   const auto add = [&](std::uint32_t id, std::uint32_t flags, std::vector<UnitId> units) {
     WordPairContext::Word word{id, flags, 0, {std::move(units)}, {}};
     if ((flags & WordPairContext::kEndsUtterance) == 0) {

@@ -161,7 +161,7 @@ Ref<WordPairContext> MakeSequenceContext(Ref<ICtx> parent, const IWordPronunciat
   const Ref<AcMod> model(parent->BorrowAcMod());
   SequenceContextMaker maker(*model, words, found, maxNBest);
   if (maker.IsEmpty()) return nullptr;
-  auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model, maxNBest);
+  auto context = NewRef<WordPairContext>(model, maxNBest);
   maker.Fill(*context);
   context->SetParentCtx(std::move(parent));
   return context;

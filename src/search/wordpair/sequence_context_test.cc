@@ -65,7 +65,7 @@ void ListSentences(const WordPairContext& context, std::uint32_t word, std::stri
 TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefg");
   const PhoneticTree& tree = model->BorrowPhoneticTree();
-  const auto parent = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_TREE, model);
+  const auto parent = NewRef<CtxDouble>(CTXKIND_TREE, model);
   for (std::uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
@@ -165,8 +165,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
 }
 
 TEST(SequenceContextTest, NeedsPronunciations) {
-  const auto parent = MakeRef<CtxDouble>(std::pmr::new_delete_resource(), CTXKIND_TREE,
-                                         testing::LoadNeighbourModel("ab"));
+  const auto parent = NewRef<CtxDouble>(CTXKIND_TREE, testing::LoadNeighbourModel("ab"));
   Words words;
   words.words.resize(1);
   EXPECT_FALSE(MakeSequenceContext(parent, words, {{{0}, {1}}}, 5));

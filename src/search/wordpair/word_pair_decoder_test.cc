@@ -126,7 +126,7 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
     };
     const bool maySkip = seed % 2 != 0;
     MakeModel(maySkip);
-    const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 10u);
+    const auto context = NewRef<WordPairContext>(model_, 10u);
     const std::uint32_t nbrWords = 2 + below(4);
     for (std::uint32_t w = 0; w < nbrWords; ++w) {
       WordPairContext::Word word{w,
@@ -235,8 +235,8 @@ TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
 TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
-  const auto parent = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
-  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto parent = NewRef<WordPairContext>(model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
   context->SetParentCtx(parent);
   context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2}});
   context->AddWord({11, kShown, 0, {{unit(0), unit(1)}, {unit(0), unit(2)}}, {3, 4}});
@@ -274,8 +274,8 @@ TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
 TEST_F(WordPairSearchTest, WhatIsNotListedLeavesNoTrace) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
-  const auto parent = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
-  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto parent = NewRef<WordPairContext>(model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
   context->SetParentCtx(parent);
   context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2, 3}});
   context->AddWord({0, 0, 0, {{unit(7)}}, {2, 3}});
@@ -315,7 +315,7 @@ TEST_F(WordPairSearchTest, CountsItsFramesItself) {
   constexpr std::uint32_t kEarlier = 25;
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
-  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
   context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2}});
   context->AddWord({11, kShown, 0, {{unit(0), unit(1)}}, {3}});
   context->AddWord({12, kShown, 0, {{unit(3), unit(1)}}, {3}});
@@ -351,7 +351,7 @@ TEST_F(WordPairSearchTest, CountsItsFramesItself) {
 
 TEST_F(WordPairSearchTest, StartsAgainAfterMemoryRanOut) {
   MakeModel(false);
-  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
   std::vector<UnitId> said;
   for (std::uint32_t word = 0; word < 8; ++word) {
     said.push_back(static_cast<UnitId>(firstUnit_ + word));
@@ -383,7 +383,7 @@ TEST_F(WordPairSearchTest, StartsAgainAfterMemoryRanOut) {
 TEST_F(WordPairSearchTest, EndsAfterEnoughSilence) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
-  const auto context = MakeRef<WordPairContext>(std::pmr::new_delete_resource(), model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
   context->AddWord({1, kShown, 0, {{unit(0)}}, {1}});
   context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
   context->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
@@ -418,8 +418,7 @@ TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
 
 TEST(WordPairContextTest, ComputesTheSizeOfTheSearch) {
   const auto maxActive = [](std::vector<std::size_t> nbrFollowers, ParamValue maxNBest) {
-    const auto context =
-        MakeRef<WordPairContext>(std::pmr::new_delete_resource(), nullptr, maxNBest);
+    const auto context = NewRef<WordPairContext>(nullptr, maxNBest);
     for (const std::size_t count : nbrFollowers) {
       context->AddWord({0, 0, 0, {{0}}, std::vector<std::uint32_t>(count)});
     }

@@ -143,9 +143,9 @@ std::uint64_t GetWordId(const WordPairContext& grammar, std::uint32_t word) {
 Ref<TagResult> MakeTagResult(const WordPairDP& search, std::span<const HistoryPath> paths) {
   const WordPairContext& grammar = search.grammar();
   const ScoreTotals totals = search.totals().reference();
-  const auto result = MakeRef<TagResult>(std::pmr::new_delete_resource(), paths.size(),
-                                         std::vector<std::uint32_t>(totals.begin(), totals.end()),
-                                         Ref<ICtx>(grammar.BorrowParentCtx()));
+  const auto result =
+      NewRef<TagResult>(paths.size(), std::vector<std::uint32_t>(totals.begin(), totals.end()),
+                        Ref<ICtx>(grammar.BorrowParentCtx()));
   for (const HistoryPath& path : paths) {
     std::vector<TagRecord> records(1);
     for (const HistoryElement& element : path.elements) {
@@ -172,8 +172,7 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
       parent != nullptr ? parent->Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS) : 1;
   const std::span<const HistoryPath> paths = search.FetchNBest().Fetch(nbrPaths);
 
-  const auto result =
-      MakeRef<NBestResult>(std::pmr::new_delete_resource(), nbrHypotheses, Ref<ICtx>(parent));
+  const auto result = NewRef<NBestResult>(nbrHypotheses, Ref<ICtx>(parent));
   result->SetFxFrames({0, endOfSpeechFrame});
   if (search.IsStopped()) {
     result->SetTimeoutState(3);

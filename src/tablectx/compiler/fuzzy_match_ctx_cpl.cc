@@ -125,7 +125,7 @@ void FuzzyMatchCtxCpl::Setup() {
   }
   // The words are heard anywhere in a sentence.
   if (wantsTree) {
-    tree_ = MakeRef<TreeContext>(std::pmr::new_delete_resource(), model_, TREECTX_OPT_PLACEHOLDER);
+    tree_ = NewRef<TreeContext>(model_, TREECTX_OPT_PLACEHOLDER);
   }
   if (version > kOneStringTable) others_ = std::make_unique<TableStringBuilder>();
   index_.SetCompressed(params_.GetParam(kIsTablePacked) != 0);

@@ -27,17 +27,17 @@ std::string Split(testing::IndexedTable& table, ICtx& grammar, const NBestResult
 }
 
 TEST(FstFirstPassTest, TellsValuesOfTheTableFromWordsOfTheGrammar) {
-  const auto grammar = fst::MakeFST<CtxDouble>();
+  const auto grammar = NewRef<CtxDouble>();
   grammar->words = {{1, {"to", {0, 10}}},
                     {2,
                      {"rome\xEF\xBF\xBD"
                       "city",
                       {0, 20}}},
                     {3, {"oslo\xEF\xBF\xBD", {1, 30}}}};
-  const auto table = fst::MakeFST<testing::IndexedTable>(
+  const auto table = NewRef<testing::IndexedTable>(
       testing::IndexedTable::Spec{.nbrWords = 10, .keyWords = {}, .rows = {}});
   table->texts = {{"rome", 5}};
-  const auto result = fst::MakeFST<NBestResult>(1u, Ref<ICtx>(grammar));
+  const auto result = NewRef<NBestResult>(1u, Ref<ICtx>(grammar));
   NBestHypothesis hypothesis;
   for (const std::uint32_t word : {1u, 2u, 3u}) {
     hypothesis.items.emplace_back().label = word;
@@ -49,8 +49,7 @@ TEST(FstFirstPassTest, TellsValuesOfTheTableFromWordsOfTheGrammar) {
   table->hasCompiledTree = false;
   EXPECT_EQ(Split(*table, *grammar, *result), "table: rome/5 oslo/4294967295 grammar: to/10");
   table->hasCompiledTree = true;
-  EXPECT_THROW(MatchFstResult(*table, *fst::MakeFST<NBestResult>(1u, nullptr), *table),
-               InternalError);
+  EXPECT_THROW(MatchFstResult(*table, *NewRef<NBestResult>(1u, nullptr), *table), InternalError);
 }
 
 }  // namespace

@@ -126,7 +126,7 @@ Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHo
 }
 
 Ref<NBestResult> MakeResult(const Utterance& spoken) {
-  auto result = fst::MakeFST<NBestResult>(spoken.hypotheses.size(), nullptr);
+  auto result = NewRef<NBestResult>(spoken.hypotheses.size(), nullptr);
   for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
     EXPECT_TRUE(result->AddHypothesis(hypothesis));
   }
@@ -135,7 +135,7 @@ Ref<NBestResult> MakeResult(const Utterance& spoken) {
 }
 
 Ref<IndexedTable> MakeTable(IndexedTable::Spec spec) {
-  const auto table = fst::MakeFST<IndexedTable>(std::move(spec));
+  const auto table = NewRef<IndexedTable>(std::move(spec));
   for (std::uint32_t word = 1; word != 20; ++word) table->texts["w" + std::to_string(word)] = word;
   for (const std::uint32_t keyWord : table->spec().keyWords) {
     table->texts["column" + std::to_string(keyWord - kKeyWord)] = keyWord;
@@ -280,7 +280,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
     options.maxWeight = 60;
     options.maxFinalWeight = 60;
     const Ref<fst::FST> grammar = fst::MakeRandomFST(seed, options);
-    const auto host = fst::MakeFST<HostDouble>(grammar);
+    const auto host = NewRef<HostDouble>(grammar);
     IndexedTable::Spec spec = MakeSpec(random);
     spec.hasPlaces = random.Percent(50);
     const auto table = MakeTable(std::move(spec));
@@ -411,7 +411,7 @@ TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
   grammar.AddArc(2, {3, fst::FST_LABEL_EPSILON, 7, 5});
   grammar.AddArc(3, {2, fst::FST_LABEL_EPSILON, 7, 0});  // a circle
   grammar.AddArc(3, {4, 2, 2, 0});
-  const auto host = fst::MakeFST<HostDouble>(std::move(grammar).Finish());
+  const auto host = NewRef<HostDouble>(std::move(grammar).Finish());
   const auto table = MakeColumn({{11, 12}, {12, 13}, {14}});
   const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}};
   table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
@@ -419,7 +419,7 @@ TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
     Utterance ofTable;
     for (const PassFlag flag : {PassFlag::Table, PassFlag::Grammar}) {
       const Ref<NBestResult> all = Say(words);
-      const auto part = fst::MakeFST<NBestResult>(1, nullptr);
+      const auto part = NewRef<NBestResult>(1, nullptr);
       NBestHypothesis hypothesis = all->BorrowHypothesis(0);
       std::erase_if(hypothesis.items, [&](const NBestItem& item) {
         return (item.label > 10) != (flag == PassFlag::Table);

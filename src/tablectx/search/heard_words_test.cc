@@ -37,14 +37,14 @@ NBestItem Marker(std::string name) {
 class HeardWordsTest : public ::testing::Test {
  protected:
   HeardWordsTest()
-      : table_(fst::MakeFST<IndexedTable>(
-            IndexedTable::Spec{.nbrWords = 100, .keyWords = {}, .rows = {}})) {
+      : table_(
+            NewRef<IndexedTable>(IndexedTable::Spec{.nbrWords = 100, .keyWords = {}, .rows = {}})) {
     for (std::uint32_t frame = 0; frame <= 100; ++frame) anySpeech_.push_back(frame * 10);
   }
 
   HeardWords Hear(std::vector<std::vector<NBestItem>> sentences, PassFlag passFlag,
                   std::uint32_t kind, Ref<ICtx> context = nullptr) {
-    const auto result = fst::MakeFST<NBestResult>(sentences.size(), context);
+    const auto result = NewRef<NBestResult>(sentences.size(), context);
     for (auto& items : sentences) {
       NBestHypothesis hypothesis;
       for (const NBestItem& item : items) {
@@ -69,7 +69,7 @@ class HeardWordsTest : public ::testing::Test {
 
 // The score of a word list's hypothesis is that of the utterance, with any speech around the word.
 TEST_F(HeardWordsTest, TakesWordsOfAWordListFromTheTree) {
-  const auto tree = fst::MakeFST<CtxDouble>(CTXKIND_TREE);
+  const auto tree = NewRef<CtxDouble>(CTXKIND_TREE);
   tree->words = {{1, {std::nullopt, {0, 70}}}, {2, {std::nullopt, {0, 71}}}};
   const HeardWords words = Hear({{Word(1, 20, 30, 950)},
                                  {Word(2, 20, 24, 900)},   // too short
@@ -112,7 +112,7 @@ TEST_F(HeardWordsTest, JoinsWhatATagEnclosesToAValue) {
       return static_cast<ICtxSyntaxFstCache*>(this);
     }
   };
-  const auto host = fst::MakeFST<Host>();
+  const auto host = NewRef<Host>();
   const FuzzyFirstPass::SlotAssignment tags[] = {{7, "size#x"}};
   table_->firstPass.SetFirstPassContext(*host, *table_, {}, tags, {});
   const std::vector<NBestItem> sentence{

@@ -23,7 +23,7 @@ TableFstIndex::TableFstIndex(Ref<RandomReader> stored) {
   const bool isInMemory = !stored->InMemory().empty();
   fst_ =
       fst::FSTCreateFromRandomReader(std::move(stored), fst::FSTStatePool::Create(kPooledStates));
-  if (!isInMemory) fst_ = fst::MakeFST<fst::FSTCache>(std::move(fst_), kCachedStates);
+  if (!isInMemory) fst_ = NewRef<fst::FSTCache>(std::move(fst_), kCachedStates);
   initial_ = fst_->FetchState(fst_->GetInitialStateId(), fst::kQueryAny);
   fst::CheckFSTBuffer(static_cast<bool>(initial_));
 

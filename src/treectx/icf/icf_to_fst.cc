@@ -22,7 +22,7 @@ using NodeId = IcfGrammar::NodeId;
 Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId anyPhone,
                                           HMMDict& dictionary) {
   const std::uint32_t count = grammar.pronunciations.GetRange(grammar.GetNbrNodes() - 1).second;
-  const auto transcriptions = fst::MakeFST<FstTranscriptions>(count);
+  const auto transcriptions = NewRef<FstTranscriptions>(count);
   std::vector<std::uint16_t> symbols;
   for (std::uint32_t p = 0; p != count; ++p) {
     const TranscriptionType type = grammar.pronunciations.Fetch(p, symbols);
@@ -134,8 +134,7 @@ Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
   const Ref<fst::FST> packed = fst::FSTPacked3::FromFST(*network, fst::kPackedFast);
   auto info = MakeExtInfo(grammar, rules, states, *packed);
 
-  const auto context = MakeRef<SimpleFstContext>(std::pmr::new_delete_resource(), std::move(model),
-                                                 std::move(grammar.texts));
+  const auto context = NewRef<SimpleFstContext>(std::move(model), std::move(grammar.texts));
   context->SetHmmDict(std::move(dictionary));
   context->SetFst(packed);
   context->SetExtInfo(std::move(info));

@@ -71,8 +71,7 @@ Ref<LexTreeContext> CompileIcfToLexTree(IcfGrammar grammar, Ref<AcMod> model, st
   AddPronunciations(grammar, parts);
   parts.ReadRules(*grammar.rules);
   grammar.texts.UseKeysAsWords();
-  return MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), std::move(model),
-                                 std::move(grammar.texts), std::move(parts));
+  return NewRef<LexTreeContext>(std::move(model), std::move(grammar.texts), std::move(parts));
 }
 
 }  // namespace tessal

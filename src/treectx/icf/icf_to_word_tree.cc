@@ -91,8 +91,7 @@ Ref<TreeContext> CompileIcfToWordTree(IcfGrammar grammar, Ref<AcMod> model, std:
   parts.pronunciations = std::move(grammar.pronunciations);
   parts.userIds = std::move(grammar.userIds);
   parts.endWord = grammar.end;
-  return MakeRef<TreeContext>(std::pmr::new_delete_resource(), std::move(model),
-                              std::move(grammar.texts), std::move(parts));
+  return NewRef<TreeContext>(std::move(model), std::move(grammar.texts), std::move(parts));
 }
 
 }  // namespace tessal

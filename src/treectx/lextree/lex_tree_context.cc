@@ -27,7 +27,7 @@ auto ReadWhole(const Read& read) {
 }
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
-  stream.CheckType(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion, "Wrong Buffer Type");
+  stream.CheckType(kLexTreeCtxStream, kVersion, "Wrong Buffer Type");
   return stream;
 }
 
@@ -116,21 +116,21 @@ class SizeEstimate {
 LexTreeContext::LexTreeContext(Ref<AcMod> model, const LexTreeSpec& spec)
     : Context(std::move(model), MakeTexts(spec)),
       parts_(MakeEmptyParts(*BorrowAcMod(), spec, words_)),
-      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+      lease_(NewRef<Lease>()) {
   AddLexTreeParams();
 }
 
 LexTreeContext::LexTreeContext(Ref<AcMod> model, WordStrings texts, LexTreeParts parts)
     : Context(std::move(model), std::move(texts)),
       parts_(std::move(parts)),
-      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+      lease_(NewRef<Lease>()) {
   AddLexTreeParams();
 }
 
 LexTreeContext::LexTreeContext(const CtxFactory::Source& source)
     : Context(source.model, CheckType(source.stream), source.strings),
       parts_(LexTreeParts::Read(source.stream, BorrowAcMod())),
-      lease_(MakeRef<Lease>(std::pmr::new_delete_resource())) {
+      lease_(NewRef<Lease>()) {
   if (source.strings != nullptr && !HasStrings()) throw DataError("Missing string hashes in FSM");
   if (HasStrings() && !words_.HasStrings()) {
     throw DataError("Corrupted buffer, internal string pool section is missing!");
@@ -142,10 +142,11 @@ LexTreeContext::LexTreeContext(const CtxFactory::Source& source)
 
 void LexTreeContext::AddLexTreeParams() {
   const AcMod* const model = BorrowAcMod();
-  params_.AddPrivateReadOnlyParam(kLexTreeWordPenalty,
+  params_.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
                                   model != nullptr ? model->GetHeader().wordPenalty : 0);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
-  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
+                          IsResultType);
   constexpr std::pair<ParamId, ParamValue> kSearchParams[] = {
       {kLexTreeFixedQuota, 0},     {kLexTreeEvenShare, 90},       {kLexTreeOddShare, 60},
       {kLexTreeOddMinimum, 150},   {kLexTreeEvenMinimum, 30},     {kLexTreeBucketLimit, 0},
@@ -176,7 +177,7 @@ ParamValue LexTreeContext::ComputeMaxActive() {
 // Editing.
 
 void LexTreeContext::CheckCanChange() const {
-  if (IsSearched()) throw StateError(GetState());
+  if (IsSearched()) throw StateError(GetState(), "The grammar is being searched");
 }
 
 const RuleNames::Rule& LexTreeContext::FindRule(const RuleDef& ruleDef) const {
@@ -188,7 +189,7 @@ const RuleNames::Rule& LexTreeContext::FindRule(const RuleDef& ruleDef) const {
 TranscriptionStatus LexTreeContext::AddWords(const RuleDef& ruleDef,
                                              std::span<const LexTreeWord> words) {
   CheckCanChange();
-  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  if (BorrowAcMod() == nullptr) throw StateError(GetState(), "The grammar has no acoustic model");
   const RuleNames::Rule& rule = FindRule(ruleDef);
   std::vector<PronunciationRecord> records;
   for (const LexTreeWord& word : words) records.push_back({word.items});
@@ -263,14 +264,13 @@ void LexTreeContext::SwitchAllRules(bool on) {
 
 void LexTreeContext::Archive(BlockStreamWriter& writer) {
   if (!IsReadyToArchive()) throw StateError(GetState());
-  if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion);
+  if (!writer.IsTypeSet()) writer.SetStreamType(kLexTreeCtxStream, kVersion);
   WriteSections(writer);
 }
 
 void LexTreeContext::ArchiveAsDependency(BlockStreamWriter& writer) {
-  OutputStream& out = writer.BeginSubStream(BINBLOCKLEXTREECONTEXT_STREAMTYPE, kVersion);
-  BlockStreamWriter inner(out, std::pmr::new_delete_resource(), BINBLOCKLEXTREECONTEXT_STREAMTYPE,
-                          kVersion);
+  OutputStream& out = writer.BeginSubStream(kLexTreeCtxStream, kVersion);
+  BlockStreamWriter inner(out, std::pmr::new_delete_resource(), kLexTreeCtxStream, kVersion);
   WriteSections(inner);
   inner.Close();
   writer.EndSection();
@@ -286,11 +286,13 @@ void LexTreeContext::WriteSections(BlockStreamWriter& writer) {
 }
 
 void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
-  if (IsLoadedOnRecognizer() || IsSearched()) throw StateError(GetState());
+  if (IsLoadedOnRecognizer() || IsSearched()) {
+    throw StateError(GetState(), "The grammar is in use");
+  }
   const BlockStreamReader stream(std::move(update), std::pmr::new_delete_resource());
   if (refusal != nullptr) {
     *refusal = UpdateRefusal::None;
-    if (stream.Type() != BINBLOCKLEXTREECONTEXT_STREAMTYPE)
+    if (stream.Type() != kLexTreeCtxStream)
       *refusal = UpdateRefusal::WrongType;
     else if (!IsVersionAccepted(stream.Version(), kVersion))
       *refusal = UpdateRefusal::WrongVersion;
@@ -315,9 +317,8 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
 }
 
 void AddLexTreeContext(CtxFactory& factory) {
-  factory.Add(BINBLOCKLEXTREECONTEXT_STREAMTYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    return ReadWhole(
-        [&] { return MakeRef<LexTreeContext>(std::pmr::new_delete_resource(), source); });
+  factory.Add(kLexTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+    return ReadWhole([&] { return NewRef<LexTreeContext>(source); });
   });
 }
 

@@ -22,8 +22,6 @@
 
 namespace tessal {
 
-inline constexpr StreamType BINBLOCKLEXTREECONTEXT_STREAMTYPE = 0x15a9a6ef;
-
 // A grammar with one rule and no phrases.
 struct LexTreeSpec {
   std::string grammar;

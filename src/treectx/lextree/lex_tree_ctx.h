@@ -14,6 +14,7 @@
 #include "context/ctx.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "distance/lexicon/transcription_expansion.h"
+#include "distance/model/ctx_stream_info.h"
 #include "distance/phones/transcription.h"
 #include "treectx/lextree/lexical_tree.h"
 #include "treectx/lextree/rule_names.h"
@@ -23,7 +24,6 @@ namespace tessal {
 
 // The private parameters with which the search is set. How they work together is told in the
 // decoder.
-inline constexpr ParamId kLexTreeWordPenalty = 0x17dfe9b0;       // read-only; of the model
 inline constexpr ParamId kLexTreeFixedQuota = 0x207653a5;        // 0
 inline constexpr ParamId kLexTreeEvenShare = 0x207653a6;         // percent; 90
 inline constexpr ParamId kLexTreeOddShare = 0x207653a7;          // percent; 60

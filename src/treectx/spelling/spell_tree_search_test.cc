@@ -22,7 +22,7 @@ struct Said {
 };
 
 Ref<SpellTree> MakeTree(const std::set<std::string>& names) {
-  const Ref<SpellTree> tree = MakeRef<SpellTree>(std::pmr::new_delete_resource(), 32u);
+  const Ref<SpellTree> tree = NewRef<SpellTree>(32u);
   const std::vector<std::string_view> views(names.begin(), names.end());
   std::vector<CtxUserId> ids;
   for (std::uint32_t i = 0; i < views.size(); ++i) ids.push_back({0, i});

@@ -16,15 +16,13 @@ namespace {
 
 using Bytes = std::vector<std::byte>;
 
-Ref<SpellTree> MakeTree(std::uint32_t nbrIdBits) {
-  return MakeRef<SpellTree>(std::pmr::new_delete_resource(), nbrIdBits);
-}
+Ref<SpellTree> MakeTree(std::uint32_t nbrIdBits) { return NewRef<SpellTree>(nbrIdBits); }
 Ref<RandomReader> Open(std::span<const std::byte> bytes) {
   return OpenMemoryReader(bytes, std::pmr::new_delete_resource());
 }
 Ref<SpellTree> Load(std::span<const std::byte> bytes) {
   const BlockStreamReader stream(Open(bytes), std::pmr::new_delete_resource());
-  return MakeRef<SpellTree>(std::pmr::new_delete_resource(), stream);
+  return NewRef<SpellTree>(stream);
 }
 void Add(SpellTree& tree, std::string_view name, std::uint32_t id) {
   tree.AddStrings({&name, 1}, std::vector<CtxUserId>{{0, id}});

@@ -108,7 +108,8 @@ TreeContext::TreeContext(const CtxFactory::Source& source)
 
 void TreeContext::AddTreeParams(ParamValue isForTables) {
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
-  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae, IsResultType);
+  params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
+                          IsResultType);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(kTreeKeepsRoot, isForTables, ParameterCheck_Boolean);
   params_.AddPrivateParam(kTreeCollectsWordEnds, isForTables, ParameterCheck_Boolean);
@@ -145,7 +146,7 @@ CtxUserId TreeContext::GetUserId(std::uint32_t word) {
 }
 
 void TreeContext::CheckCanChange() const {
-  if (IsLoadedOnRecognizer()) throw StateError(GetState());
+  if (IsLoadedOnRecognizer()) throw StateError(GetState(), "A recogniser has the list");
 }
 
 void TreeContext::CheckMode(const WordTree& other) const {
@@ -171,7 +172,7 @@ void TreeContext::AllOrNothing(const Change& change) {
 
 TranscriptionStatus TreeContext::AddStrings(std::span<const TreeCtxWord> words) {
   CheckCanChange();
-  if (BorrowAcMod() == nullptr) throw StateError(GetState());
+  if (BorrowAcMod() == nullptr) throw StateError(GetState(), "The list has no acoustic model");
   if (words.empty()) return {};
   std::vector<PronunciationRecord> records;
   for (const TreeCtxWord& word : words) records.push_back({word.items});
@@ -309,8 +310,7 @@ void TreeContext::Archive(BlockStreamWriter& writer) {
 
 void AddTreeContext(CtxFactory& factory) {
   factory.Add(kTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    return ReadAtOnce(
-        [&] { return MakeRef<TreeContext>(std::pmr::new_delete_resource(), source); });
+    return ReadAtOnce([&] { return NewRef<TreeContext>(source); });
   });
 }
 

@@ -69,8 +69,7 @@ TEST(TreeContextPartsTest, AreStoredAsTheyAlwaysWere) {
             FromHex("07 00 00 00  08 00 00 00  09 00 00 00"));
 
   // An empty list has an empty section of ids, and is read like any other.
-  const std::vector<std::byte> empty =
-      ArchiveToBytes(*MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model()));
+  const std::vector<std::byte> empty = ArchiveToBytes(*NewRef<TreeContext>(Model()));
   EXPECT_EQ(SectionOf(empty, kTreeIdMapSection).size(), 0u);
   EXPECT_TRUE(LoadWordList(empty, Model())->HasUserIds());
 }
@@ -132,7 +131,7 @@ TEST(TreeContextPartsTest, AreRefusedBeforeTheFirstByteWhenTooLarge) {
   EXPECT_THROW(write({1}, 0x8000), LimitError);
 
   // Words that sound the same: more than a node has room for.
-  const auto list = MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model());
+  const auto list = NewRef<TreeContext>(Model());
   const TranscriptionItem item{TranscriptionType::Text, "a", {}};
   for (std::uint32_t i = 0; i < 0x4000; ++i) {
     const TreeCtxWord word{"", i, {&item, 1}};

@@ -310,8 +310,8 @@ Ref<TreeContext> WithTexts(TreeContext& list, WordStrings texts) {
   const std::vector<std::byte> bytes = Save(list);
   const BlockStreamReader stream(OpenMemoryReader(bytes, std::pmr::new_delete_resource()),
                                  std::pmr::new_delete_resource());
-  return MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model(), std::move(texts),
-                              TreeContextParts::Read(stream, Model().get()));
+  return NewRef<TreeContext>(Model(), std::move(texts),
+                             TreeContextParts::Read(stream, Model().get()));
 }
 
 void MergeStream(TreeContext& list, TreeContext& other) {
@@ -340,8 +340,7 @@ TEST(TreeContextTest, TakesInStoredLists) {
 
 // With a pool of its own for the texts, as compiled lists have.
 Ref<TreeContext> ListWithPool(const std::string& text) {
-  const Ref<TreeContext> list = WithTexts(
-      *MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model()), WordStrings::OwnPool());
+  const Ref<TreeContext> list = WithTexts(*NewRef<TreeContext>(Model()), WordStrings::OwnPool());
   const TranscriptionItem item{TranscriptionType::Text, "a b", {}};
   for (const std::string& word : {text, std::string("both")}) {
     const TreeCtxWord added{word, 5, {&item, 1}};
@@ -360,8 +359,7 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
   EXPECT_EQ(loaded->FetchString(3), "both");
 
   const std::vector<std::string> before = Describe(*list);
-  MergeStream(*list, *WithTexts(*MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model()),
-                                WordStrings::OwnPool()));
+  MergeStream(*list, *WithTexts(*NewRef<TreeContext>(Model()), WordStrings::OwnPool()));
   EXPECT_EQ(Describe(*list), before);
   const Ref<TreeContext> flat = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
   EXPECT_THROW(MergeStream(*list, *flat), DataError);
@@ -463,7 +461,7 @@ TEST(TreeContextTest, SaysHowLargeItsSearchIs) {
   // The root, the phone and the leaf count one each.
   EXPECT_EQ(sizeOf(*MakeWordList(Model(), one)), 135u + 3);
   EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, 0, 2)), 138u + 69);
-  EXPECT_EQ(sizeOf(*MakeRef<TreeContext>(std::pmr::new_delete_resource(), Model())), 135u);
+  EXPECT_EQ(sizeOf(*NewRef<TreeContext>(Model())), 135u);
   EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, TREECTX_OPT_PLACEHOLDER)), 10000u);
 
   // Every way to say seven phones: more paths than are counted.
