@@ -118,7 +118,8 @@ std::vector<std::byte> WriteIcfNetwork(const IcfSpec& spec) {
   ByteWriter& out = numbers.out;
   numbers.U32(6);
   out.Fill(148);
-  for (const std::uint32_t word : {nbrPhones, nbrNodes, count, 0U, 0U, nbrNodes - 1, 0U, 0U}) {
+  for (const std::uint32_t word :
+       {nbrPhones, nbrNodes, count, 0U, spec.start, nbrNodes - 1, 0U, 0U}) {
     numbers.U32(word);
   }
   if (spec.hasBytes) out.U8(3);

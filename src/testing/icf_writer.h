@@ -20,9 +20,10 @@ struct IcfNode {
   bool isRule = false;
 };
 
-// Nodes are numbered by their place: the first is the silence at the start, the last one the end.
+// Nodes are numbered by their place. The last one is the end.
 struct IcfSpec {
   std::vector<IcfNode> nodes;
+  std::uint32_t start = 0;         // the silence at the beginning
   std::vector<std::byte> rules{};  // the section with their names; empty: none
   bool hasTexts = true;
   bool hasUserIds = true;

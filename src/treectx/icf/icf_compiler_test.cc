@@ -155,6 +155,30 @@ TEST(IcfCompilerTest, MakesTheSamePhrasesOfEveryKind) {
   }
 }
 
+// The start needn't be the first node.
+TEST(IcfCompilerTest, BeginsAtTheStart) {
+  const PhoneticTree& phones = Model()->BorrowPhoneticTree();
+  for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
+    IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
+    const auto end = static_cast<std::uint32_t>(spec.nodes.size() - 1);
+    for (IcfNode& node : spec.nodes) std::ranges::replace(node.followers, end, end + 1);
+    spec.start = end;
+    spec.nodes.insert(spec.nodes.end() - 1, spec.nodes.front());
+    spec.nodes.front() = {"nothing"};
+    if (target.kind == CTXKIND_FST) {
+      EXPECT_EQ(SaidIn(*Compile<SimpleFstContext>(spec, target)),
+                Expected(kGrammar, phones.anyPhone));
+    } else if (target.kind == CTXKIND_LEXTREE) {
+      EXPECT_EQ(SaidIn(*Compile<LexTreeContext>(spec, target)),
+                Expected(kGrammar, phones.anyPhone));
+    } else {
+      const Ref<TreeContext> list = Compile<TreeContext>(spec, target);
+      EXPECT_EQ(SaidIn(*list), Expected(kGrammar, phones.pausePhone));
+      EXPECT_EQ(list->GetStartWord(), end);
+    }
+  }
+}
+
 // The pause, a word that is phone 2, and the end.
 TEST(IcfCompilerTest, ReadsAStreamWrittenByHand) {
   IcfSpec spec;
@@ -217,6 +241,25 @@ Ref<T> SaveAndLoad(IArchivable& ctx) {
   return Ref<T>(dynamic_cast<T*>(factory.Create(reader, Model()).get()));
 }
 
+// What the stored network says of a node.
+bool IsFinal(LexTreeContext& ctx, WordNetwork::NodeId node) {
+  return ctx.GetNetwork().IsFinal(node);
+}
+
+// A sentence may end behind the last word of each phrase, which leads there through an exit. Where
+// an entry leads there alone, there are no phrases as yet, and no way.
+TEST(IcfCompilerTest, MarksTheLastWords) {
+  IcfSpec spec = MakeIcf(*Model(), kGrammar, true);
+  const Ref<LexTreeContext> tree = Compile<LexTreeContext>(spec, kToLexTree);
+  for (WordNetwork::NodeId node = 4; node + 1 != spec.nodes.size(); ++node) {
+    const bool isLast = std::ranges::count(spec.nodes[node].followers, 3u) != 0;
+    EXPECT_EQ(IsFinal(*tree, node), isLast) << node;
+  }
+  const auto end = static_cast<std::uint32_t>(spec.nodes.size() - 1);
+  spec.nodes[2].followers = {end};
+  EXPECT_FALSE(Compile<LexTreeContext>(spec, kToLexTree)->GetNetwork().IsActive(2));
+}
+
 TEST(IcfCompilerTest, MakesGrammarsThatCanBeStored) {
   const IcfSpec spec = MakeIcf(*Model(), kGrammar, true);
   const std::multiset<Said> expected = Expected(kGrammar, Model()->BorrowPhoneticTree().anyPhone);
@@ -264,20 +307,40 @@ TEST(IcfCompilerTest, TellsWhatAGrammarLacks) {
   EXPECT_THROW(Compile<ICtx>(ruled, {CTXKIND_LEXTREE, 5}), InternalError);
 }
 
+// Behind each of 40 words come two others, and the last of them can't be said.
+TEST(IcfCompilerTest, GivesUpWhereWaysLeadNowhere) {
+  IcfSpec spec;
+  spec.nodes = {{".START", 0, {{0}}, {1, 2}}};
+  for (std::uint32_t i = 1; i <= 80; ++i) {
+    const std::uint32_t next = i + 2 - (i + 1) % 2;
+    spec.nodes.push_back({"a", 0, {{1}}, {next, next + 1}});
+  }
+  spec.nodes.push_back({"b", 0, {}, {83}});
+  spec.nodes.push_back({"b", 0, {}, {83}});
+  spec.nodes.push_back({".STOP"});
+  EXPECT_THROW(Compile<TreeContext>(spec, {CTXKIND_TREE, 0, 100}), LimitError);
+}
+
+// Whatever a damaged stream says, there is an error, or a grammar that can be saved and loaded.
 TEST(IcfCompilerTest, RefusesDamagedStreams) {
   for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
     const IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
     const std::vector<std::byte> whole = WriteIcf(*Model(), spec);
-    for (std::size_t size = 0; size < whole.size(); size += 7) {
+    for (std::size_t size = 0; size < whole.size(); ++size) {
       EXPECT_THROW(Compile<ICtx>(std::span(whole).first(size), target), Error) << size;
     }
-    // Whatever a single byte says, there is a grammar or an error.
     for (std::size_t at = 0; at != whole.size(); ++at) {
-      std::vector<std::byte> damaged = whole;
-      damaged[at] ^= at % 2 == 0 ? std::byte{0x01} : std::byte{0xFF};
-      try {
-        Compile<ICtx>(damaged, target);
-      } catch (const Error&) {
+      for (const std::byte flip : {std::byte{0x01}, std::byte{0x20}, std::byte{0xFF}}) {
+        std::vector<std::byte> damaged = whole;
+        damaged[at] ^= flip;
+        Ref<ICtx> ctx;
+        try {
+          ctx = Compile<ICtx>(damaged, target);
+        } catch (const Error&) {
+          continue;
+        }
+        EXPECT_NO_THROW(SaveAndLoad<ICtx>(dynamic_cast<IArchivable&>(*ctx)))
+            << std::hex << target.kind << std::dec << ' ' << at;
       }
     }
   }

@@ -39,7 +39,7 @@ constexpr const char* kDamagedIds = "the word id section in the icf is invalid";
 class NumberReader {
  public:
   explicit NumberReader(std::span<const std::byte> network)
-      : in_(network, "Damaged icf context"), isSwapped_(in_.U32() != kFormat) {
+      : in_(network, kDamagedIcf), isSwapped_(in_.U32() != kFormat) {
     in_.Seek(0);
     in_.Check(Fetch<std::uint32_t>(1)[0] == kFormat);
     in_.Seek(0);
@@ -87,9 +87,9 @@ void ReadNetwork(std::span<const std::byte> network, IcfGrammar& grammar) {
   const std::uint32_t nbrPhones = header[38];
   const std::uint32_t nbrNodes = header[39];
   const std::uint32_t nbrPronunciations = header[40];
-  const std::uint32_t start = header[42];
+  grammar.start = header[42];
   grammar.end = header[43];
-  in.Check(start == 0 && grammar.end != start && grammar.end < nbrNodes);
+  in.Check(grammar.end != grammar.start && std::max(grammar.start, grammar.end) < nbrNodes);
 
   // The pronunciations as they would stand alone.
   ByteWriter words;

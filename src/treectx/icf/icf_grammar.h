@@ -1,8 +1,8 @@
 // A compiled grammar in the form that doesn't depend on what becomes of it.
 //
 // It is a network of words, as that of a lexical-tree grammar: every place of a word, and every
-// place where a rule is entered or left, is a node, and what is said is a way from node 0 to the
-// end node. Neither of these two is a word of the grammar: they are the silence around it.
+// place where a rule is entered or left, is a node, and what is said is a way from the start node to
+// the end node. Neither of these two is a word of the grammar: they are the silence around it.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +25,8 @@ inline constexpr SectionId kIcfWordIdSection = 0x155b0295;
 inline constexpr SectionId kIcfIdMappingSection = 0x3b81068c;
 inline constexpr SectionId BINBLOCKCTXICF_SECTIONID_CONTEXT = 0x155b027f;
 inline constexpr SectionId BINBLOCKCTXICF_SECTIONID_BNFINFO = 0x173e3d82;
+
+inline constexpr const char* kDamagedIcf = "Damaged icf context";
 
 struct IcfGrammar {
   using NodeId = std::uint32_t;
@@ -51,6 +53,7 @@ struct IcfGrammar {
   std::optional<std::vector<std::uint32_t>> userIds;
   std::optional<std::vector<std::uint32_t>> idMapping;
 
+  NodeId start = 0;
   NodeId end = 0;
   // A block as in rule_block.h.
   std::optional<std::vector<std::byte>> rules;

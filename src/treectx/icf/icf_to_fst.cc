@@ -35,7 +35,7 @@ Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId any
 Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rules,
                              const FstTranscriptions& transcriptions) {
   fst::FSTFlatBuilder builder;
-  builder.SetInitialState(0);
+  builder.SetInitialState(grammar.start);
   for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
     std::uint32_t flags = fst::FSTFlagStateIsTagged;
     for (const NodeId follower : grammar.followers[node]) {
@@ -44,6 +44,8 @@ Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rul
       } else if (grammar.IsRule(follower)) {
         builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
       } else {
+        // In results, word 0 is none.
+        if (follower == 0 && grammar.start != 0) throw DataError(kDamagedIcf);
         const auto [begin, end] = grammar.pronunciations.GetRange(follower);
         for (std::uint32_t p = begin; p != end; ++p) {
           // What makes no sound can't be said.
@@ -99,7 +101,7 @@ std::shared_ptr<const ExtInfo> MakeExtInfo(const IcfGrammar& grammar, FstCtxBnfI
   for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
     if (states[node] == fst::kNoState) continue;
     const fst::StateId state = network.GetMappedStateId(states[node]);
-    const bool isFirst = std::ranges::binary_search(grammar.followers[0], node);
+    const bool isFirst = std::ranges::binary_search(grammar.followers[grammar.start], node);
     records.push_back({node, state, state, 0, static_cast<std::uint16_t>(isFirst ? 1 : 0)});
   }
   rules.ResolveNodes(records);

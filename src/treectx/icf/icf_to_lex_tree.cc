@@ -21,7 +21,7 @@ void AddNodes(const IcfGrammar& grammar, WordNetwork& network) {
                     grammar.userIds ? (*grammar.userIds)[node] : WordNetwork::kNoId,
                     isRule ? WordNetwork::kActive | WordNetwork::kRule : WordNetwork::kActive);
   }
-  network.SetStartNode(0);
+  network.SetStartNode(grammar.start);
   network.SetStopNode(grammar.end);
 }
 
@@ -34,6 +34,34 @@ void AddFollowers(const IcfGrammar& grammar, WordNetwork& network) {
     // A rule without phrases is no way until it gets some.
     const bool isEmpty = network.IsRule(node) && followers.empty() && !isFinal;
     if (isEmpty && node != grammar.end) network.SetFlags(node, WordNetwork::kActive, false);
+  }
+}
+
+// Whoever reads the stored network looks at the last words alone, and not at the exits behind them.
+// Entries may lose their phrases later, and the words before them stay what they are.
+void MarkLastWords(LexTreeParts& parts) {
+  WordNetwork& network = parts.network;
+  std::vector<bool> isEntry(network.GetNodeLimit());
+  for (const RuleNames::Grammar& grammar : parts.rules.grammars()) {
+    for (const RuleNames::Rule& rule : grammar.rules) {
+      for (const RuleNames::Place& place : rule.places) isEntry[place.entry] = true;
+    }
+  }
+  std::vector<std::vector<NodeId>> before(network.GetNodeLimit());  // rules
+  std::vector<NodeId> final;
+  for (NodeId node = 0; node != network.GetNodeLimit(); ++node) {
+    for (const NodeId rule : network.RulesAfter(node)) before[rule].push_back(node);
+    if (network.IsRule(node) && network.IsFinal(node)) final.push_back(node);
+  }
+  while (!final.empty()) {
+    const NodeId rule = final.back();
+    final.pop_back();
+    if (isEntry[rule]) continue;
+    for (const NodeId node : before[rule]) {
+      if (network.IsFinal(node)) continue;
+      network.SetFlags(node, WordNetwork::kFinal, true);
+      if (network.IsRule(node)) final.push_back(node);
+    }
   }
 }
 
@@ -68,8 +96,11 @@ Ref<LexTreeContext> CompileIcfToLexTree(IcfGrammar grammar, Ref<AcMod> model, st
                                                grammar.userIds.has_value());
   AddNodes(grammar, parts.network);
   AddFollowers(grammar, parts.network);
+  const bool isStartInside = parts.network.GetNbrPredecessors(grammar.start) != 0;
+  if (isStartInside || parts.network.IsRule(grammar.start)) throw DataError(kDamagedIcf);
   AddPronunciations(grammar, parts);
   parts.ReadRules(*grammar.rules);
+  MarkLastWords(parts);
   grammar.texts.UseKeysAsWords();
   return NewRef<LexTreeContext>(std::move(model), std::move(grammar.texts), std::move(parts));
 }

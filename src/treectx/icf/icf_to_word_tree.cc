@@ -14,6 +14,10 @@ using NodeId = IcfGrammar::NodeId;
 constexpr std::uint32_t kUnknownTreeType = 0x7de650db;
 // A small grammar may have more phrases than a tree can hold.
 constexpr std::uint32_t kMaxWays = 1 << 22;
+// Many ways may lead to words that can't be said.
+constexpr std::uint32_t kMaxSteps = 1 << 26;
+
+constexpr const char* kTooMany = "Too many phrases";
 
 // Writes every way through the grammar into the tree.
 class TreeBuilder {
@@ -34,8 +38,8 @@ class TreeBuilder {
   }
 
   void Run(std::uint32_t maxWords) {
-    // The words said so far, behind node 0, and which of the last one's followers comes next.
-    std::vector<NodeId> nodes = {0};
+    // The words said so far, behind the start, and which of the last one's followers comes next.
+    std::vector<NodeId> nodes = {grammar_.start};
     std::vector<std::size_t> next = {0};
     while (!nodes.empty()) {
       const std::vector<NodeId>& followers = grammar_.followers[nodes.back()];
@@ -51,6 +55,7 @@ class TreeBuilder {
         if (nodes.size() > maxWords) {
           throw DataError("Loops are not supported in Tree context! ");
         }
+        if (++nbrSteps_ > kMaxSteps) throw LimitError(kTooMany);
         nodes.push_back(follower);
         next.push_back(0);
       }
@@ -63,7 +68,7 @@ class TreeBuilder {
     for (const NodeId word : words) paths.push_back(paths_[word]);
     const std::uint32_t value = tree_.AddValue(words);
     ForEachWay(paths, tree_.GetEntry(PrefixTree::kRoot), [&](const WordPath& way) {
-      if (++nbrWays_ > kMaxWays) throw LimitError("Too many phrases");
+      if (++nbrWays_ > kMaxWays) throw LimitError(kTooMany);
       tree_.AddWay(way, value);
     });
   }
@@ -72,6 +77,7 @@ class TreeBuilder {
   WordTree& tree_;
   std::vector<std::vector<WordPath>> paths_;  // by node
   std::uint32_t nbrWays_ = 0;
+  std::uint32_t nbrSteps_ = 0;
 };
 
 }  // namespace
@@ -90,6 +96,7 @@ Ref<TreeContext> CompileIcfToWordTree(IcfGrammar grammar, Ref<AcMod> model, std:
   TreeBuilder(grammar, model->BorrowPhoneticTree(), parts).Run(maxWords);
   parts.pronunciations = std::move(grammar.pronunciations);
   parts.userIds = std::move(grammar.userIds);
+  parts.startWord = grammar.start;
   parts.endWord = grammar.end;
   return NewRef<TreeContext>(std::move(model), std::move(grammar.texts), std::move(parts));
 }

@@ -141,6 +141,9 @@ void LexTreeParts::ReadRules(std::span<const std::byte> block) {
       for (const RuleNames::Place& place : rule.places) {
         network.SetFlags(place.entry, WordNetwork::kBoundary, true);
         network.SetFlags(place.exit, WordNetwork::kBoundary, true);
+        // An exit may stand at the end of the grammar. Behind an entry there must be phrases.
+        if (network.HasFollowers(place.entry)) continue;
+        network.SetFlags(place.entry, WordNetwork::kActive, false);
       }
     }
   }
