@@ -30,6 +30,7 @@ class TwoCtxContext final : public Context {
   struct Plan {
     Ref<ICtx> letters;                  // a lexical tree, whose nodes are the words of...
     Ref<WordPairContext> singleLetter;  // ...what each place is searched with
+    Ref<RefCounted> lease;              // of the lexical tree, whose nodes stay as they are
     LetterPlaces places;
     // Of the best sentence of the first search.
     std::uint32_t confidence = 0;

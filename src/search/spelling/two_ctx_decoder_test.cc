@@ -94,6 +94,27 @@ TEST(TwoCtxDPTest, DecidesEachLetterOfASpelling) {
   EXPECT_GT(result->GetInfo(), 9900u);
 }
 
+// Between two utterances, in the tree.
+TEST(TwoCtxDPTest, DecidesAmongTheLettersAsTheyAreNow) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  const Ref<WrappedLexTreeContext> letters = MakeLetters(model);
+  LexTreeContext& tree = letters->GetEmbeddedCtx();
+  const RuleDef rule{"grammar", "phrases"};
+  const auto hear = [&] {
+    MatrixScores scores(testing::ToScores(
+        *model, {{10, {{'.', 20}}}, {20, {{'b', 20}, {'c', 30}, {'a', 50}}}, {10, {{'.', 20}}}}));
+    return TextsOf(Hear(*letters, scores)->BorrowSegments()[0]);
+  };
+  EXPECT_THAT(hear(), ElementsAre("B", "C", "A", "D"));
+  const LexTreeWord removed{"B", 20, {}};
+  EXPECT_EQ(tree.RemoveWords(rule, std::span(&removed, 1), false), 1u);
+  EXPECT_THAT(hear(), ElementsAre("C", "A", "D"));
+  const TranscriptionItem item{TranscriptionType::Text, "b", {}};
+  const LexTreeWord added{"Beta", 50, std::span(&item, 1)};
+  ASSERT_TRUE(tree.AddWords(rule, std::span(&added, 1)).complete);
+  EXPECT_THAT(hear(), ElementsAre("Beta", "C", "A", "D"));
+}
+
 TEST(TwoCtxDPTest, HearsNothingInSilence) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
   const Ref<WrappedLexTreeContext> letters = MakeLetters(model);

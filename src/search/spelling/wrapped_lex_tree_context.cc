@@ -108,10 +108,18 @@ WrappedLexTreeContext::WrappedLexTreeContext(const CtxFactory::Source& source)
   if (BorrowAcMod() == nullptr) throw ArgError("acMod");
   SetLetterParams();
   singleLetter_ = NewRef<WordPairContext>(Ref<AcMod>(BorrowAcMod()), ParamValue{1});
-  SingleLetterMaker(*BorrowAcMod(), *letters_).Fill(*singleLetter_);
   singleLetter_->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);
   singleLetter_->SetParentCtx(letters_);
-  singleLetter_->SetLease(letters_->LeaseForSearch());
+  GetWordPairCtx();
+}
+
+WordPairContext& WrappedLexTreeContext::GetWordPairCtx() {
+  if (revision_ != letters_->GetRevision()) {
+    singleLetter_->Clear();
+    SingleLetterMaker(*BorrowAcMod(), *letters_).Fill(*singleLetter_);
+    revision_ = letters_->GetRevision();
+  }
+  return *singleLetter_;
 }
 
 void WrappedLexTreeContext::SetLetterParams() {

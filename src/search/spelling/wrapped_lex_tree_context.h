@@ -5,7 +5,7 @@
 // is decided once more, for each letter alone: for that the wrapper has a small grammar in which a
 // single letter stands between two pauses.
 //
-// Whoever sets a parameter of the wrapper sets it in the tree. The letters can't be changed.
+// Whoever sets a parameter of the wrapper sets it in the tree. The letters are changed there, too.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +27,8 @@ class WrappedLexTreeContext final : public Context, public IArchivable {
   explicit WrappedLexTreeContext(const CtxFactory::Source& source);
 
   LexTreeContext& GetEmbeddedCtx() const noexcept { return *letters_; }
-  // The words are nodes of the tree's network.
-  WordPairContext& GetWordPairCtx() const noexcept { return *singleLetter_; }
+  // The words are nodes of the tree's network, as that is now: keep a lease of the tree with it.
+  WordPairContext& GetWordPairCtx();
 
   // --- ICtx ---
   std::uint32_t GetKind() const override { return CTXKIND_WRAPPEDLEXTREE; }
@@ -50,6 +50,7 @@ class WrappedLexTreeContext final : public Context, public IArchivable {
 
   Ref<LexTreeContext> letters_;
   Ref<WordPairContext> singleLetter_;
+  std::uint64_t revision_ = 0;  // of the tree, from which that was made
 };
 
 // Makes `factory` know stored grammars of this kind.

@@ -53,9 +53,8 @@ TEST_F(WrappedLexTreeContextTest, SharesItsParametersWithTheTree) {
   EXPECT_THROW(context->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 5), ArgError);
 }
 
-TEST_F(WrappedLexTreeContextTest, KeepsItsLettersAndIsLoadedOnce) {
+TEST_F(WrappedLexTreeContextTest, IsLoadedOnce) {
   const auto context = testing::LoadWrappedLexTree(testing::WrapLexTree(*tree_), model_);
-  EXPECT_THROW(context->GetEmbeddedCtx().ClearRule({"grammar", "phrases"}), StateError);
   context->LoadOnRecognizer();
   EXPECT_TRUE(context->GetEmbeddedCtx().IsLoadedOnRecognizer());
   EXPECT_THROW(context->LoadOnRecognizer(), ArgError);

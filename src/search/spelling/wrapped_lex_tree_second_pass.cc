@@ -46,6 +46,7 @@ Ref<ICtx> WrappedLexTreeSecondPassBuilder::Build(IDecoder& decoder, std::uint32_
   plan.letters = Ref<ICtx>(search.BorrowContext());
   plan.singleLetter =
       Ref<WordPairContext>(&wrapped->QueryInterface<WrappedLexTreeContext>()->GetWordPairCtx());
+  plan.lease = search.grammar().LeaseForSearch();
   plan.places =
       FindLetterPlaces(sentences, search.audioType().Timing().MsToFrames(kShortestLetterMs));
   plan.confidence = GetConfidence(search, sentences.front());

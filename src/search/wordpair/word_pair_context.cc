@@ -27,6 +27,12 @@ void WordPairContext::AddWord(Word word) {
   ++nbrChanges_;
 }
 
+void WordPairContext::Clear() noexcept {
+  entries_.clear();
+  isEnabled_.clear();
+  ++nbrChanges_;
+}
+
 void WordPairContext::SetEnabled(std::uint32_t word, bool isEnabled) {
   isEnabled_[word] = isEnabled;
   ++nbrChanges_;

@@ -36,6 +36,8 @@ class WordPairContext final : public Context {
   // Utterances begin with the first word. Its index is the number of words before it. Followers may
   // be added later, but before the first search.
   void AddWord(Word word);
+  // Forgets all words. REQUIRES: nobody searches.
+  void Clear() noexcept;
   const std::vector<Word>& words() const noexcept { return entries_; }
 
   // Words are enabled until somebody switches them off. Searches notice it when they start.
