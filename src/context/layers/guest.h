@@ -52,6 +52,12 @@ struct Guest {
   bool HasWord(std::uint32_t word) const noexcept {
     return word >= firstWord && word - firstWord < nbrWords;
   }
+  // Whether a search of the host that reports the label has been in the guest.
+  bool HasLabel(fst::Label label) const noexcept {
+    if ((label & fst::kLabelTagBit) == 0) return HasWord(label);
+    const std::uint32_t number = label & ~fst::kLabelTagBit;
+    return number >= firstLabel && number - firstLabel < nbrLabels;
+  }
   fst::LabelMap Labels() const { return {units, firstWord, firstLabel}; }
 };
 

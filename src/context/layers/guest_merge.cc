@@ -90,6 +90,12 @@ ICtx* CtxLayerGuestMerge::BorrowGuest(std::uint32_t index) const {
   return index < guests().size() ? guests()[index].stay->ctx().get() : nullptr;
 }
 
+const Guest* CtxLayerGuestMerge::FindGuest(fst::Label label) const {
+  const auto found =
+      std::ranges::find_if(guests(), [&](const Guest& guest) { return guest.HasLabel(label); });
+  return found != guests().end() ? &*found : nullptr;
+}
+
 std::vector<Guest> CtxLayerGuestMerge::ListGroup(std::uint32_t group) const {
   std::vector<Guest> found;
   std::ranges::copy_if(guests(), std::back_inserter(found),

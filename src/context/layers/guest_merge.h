@@ -28,6 +28,8 @@ class ICtxGuestMerge {
   // Null: there are not so many.
   virtual ICtx* BorrowGuest(std::uint32_t index) const = 0;
   virtual std::uint32_t GetNbrGuests() const = 0;
+  // Whose label a search of the joined network reports. Null: that of the host, or of nobody.
+  virtual const Guest* FindGuest(fst::Label label) const = 0;
 };
 
 // While there are guests, nobody outside sees grammar or field information: their states are not
@@ -51,6 +53,7 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
   std::uint32_t GetNbrGuests() const override {
     return static_cast<std::uint32_t>(guests().size());
   }
+  const Guest* FindGuest(fst::Label label) const override;
 
   // For archives.
   std::vector<Guest> ListGroup(std::uint32_t group) const;

@@ -117,6 +117,7 @@ void CbMatcherContext::AddParams() {
 // The grammar information names states of the network that is stored, which may be one of words.
 void CbMatcherContext::EnterRules() {
   if (!extInfo_) return;
+  ruleStates_.clear();
   Ref<fst::FSTCompiler> compiler;
   if (syntaxFst_) fst_ = compiler = CompileSyntaxFst(syntaxFst_, transcriptions_);
   for (std::uint32_t i = 0; i < extInfo_->GetNbrRules2(); ++i) {
@@ -124,6 +125,12 @@ void CbMatcherContext::EnterRules() {
     ruleStates_.push_back(compiler && state != fst::kNoState ? compiler->AddEntryState(state)
                                                              : state);
   }
+}
+
+// Some parameters have the network compiled anew.
+Ref<fst::FST> CbMatcherContext::BuildSearchFst() {
+  if (fst_ == nullptr) EnterRules();
+  return FstContext::BuildSearchFst();
 }
 
 void CbMatcherContext::Archive(BlockStreamWriter& writer) {

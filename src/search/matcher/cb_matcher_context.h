@@ -143,6 +143,7 @@ class CbMatcherContext final : public FstContext,
   void AddParams();
   void LoadLetters(const BlockStreamReader& stream);
   void EnterRules();
+  Ref<fst::FST> BuildSearchFst() override;
   CtxView DescribeGrammar() const override;
   void* QueryInterfaceById(InterfaceId id) override;
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "context/fst_ctx_params.h"
+#include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "platform/error.h"
 #include "search/fst/search_space.h"
@@ -15,14 +16,19 @@ ICtx* FindMatcher(ICtx& context) {
   if (auto* const matcher = context.QueryInterface<ICbMatcherCtx>()) {
     return matcher->BorrowUnitList().empty() ? nullptr : &context;
   }
+  const auto findAmong = [](const auto* host, std::uint32_t count) -> ICtx* {
+    for (std::uint32_t i = 0; i < count; ++i) {
+      ICtx* const guest = host->BorrowGuest(i);
+      if (ICtx* const found = guest != nullptr ? FindMatcher(*guest) : nullptr) return found;
+    }
+    return nullptr;
+  };
   const auto* const slots = context.QueryInterface<ICtxHostSlots>();
-  const std::uint32_t nbrSlots = slots != nullptr ? slots->GetNbrSlots() : 0;
-  for (std::uint32_t i = 0; i < nbrSlots; ++i) {
-    ICtx* const guest = slots->BorrowGuest(i);
-    ICtx* const found = guest != nullptr ? FindMatcher(*guest) : nullptr;
-    if (found != nullptr) return found;
+  if (ICtx* const found = findAmong(slots, slots != nullptr ? slots->GetNbrSlots() : 0)) {
+    return found;
   }
-  return nullptr;
+  const auto* const joined = context.QueryInterface<ICtxGuestMerge>();
+  return findAmong(joined, joined != nullptr ? joined->GetNbrGuests() : 0);
 }
 
 }  // namespace

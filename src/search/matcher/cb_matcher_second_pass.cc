@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
+#include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/simple_fst_context.h"
 #include "fst/operators/context_expand.h"
@@ -26,15 +28,75 @@ namespace {
 // How many states of the grammar are worth keeping.
 constexpr ParamValue kCacheSize = 3000;
 
-bool IsWithin(fst::Label label, std::uint32_t first, std::uint32_t count) {
-  return label >= first && label - first < count;
-}
+// A grammar that took part in the search: the one that was searched, or one inside it.
+struct Member {
+  ICtx* ctx;
+  fst::LabelMap labels;  // under which the search knows its words, labels and units
 
-// Whether it was said in the place of a slot, by the guest there.
-bool IsOf(const Guest& guest, const LatticeElement& element) {
-  if ((element.label & fst::kLabelTagBit) == 0) return guest.HasWord(element.label);
-  return IsWithin(element.label & ~fst::kLabelTagBit, guest.firstLabel, guest.nbrLabels);
-}
+  fst::Label LabelOf(const LatticeElement& element) const noexcept {
+    return element.label - (element.isWord ? labels.wordOffset : labels.labelOffset);
+  }
+  Member Enter(const Guest& guest) const {
+    Member inner{guest.stay->ctx().get(), guest.Labels()};
+    inner.labels.wordOffset += labels.wordOffset;
+    inner.labels.labelOffset += labels.labelOffset;
+    for (fst::Label& unit : inner.labels.units) unit = labels.Input(unit);
+    return inner;
+  }
+};
+
+// The items of a sentence that a guest has said.
+struct GuestPart {
+  Member guest;
+  ICbMatcherCtx* matcher;  // null: a guest that says always the same
+  std::size_t begin, end;
+};
+
+// Finds the parts in the slots of a grammar, and in those of its guests. Of grammars that are joined
+// a sentence goes through one: it is a part, too, if that is a matcher.
+class PartFinder {
+ public:
+  explicit PartFinder(const std::vector<LatticeElement>& elements) : elements_(elements) {}
+
+  std::vector<GuestPart> Find(ICtx& searched) {
+    parts_.clear();
+    FindIn({&searched, {}}, 0, elements_.size());
+    return std::move(parts_);
+  }
+
+ private:
+  void FindIn(const Member& grammar, std::size_t begin, std::size_t end) {
+    if (begin == end) return;
+    const auto* const joined = grammar.ctx->QueryInterface<ICtxGuestMerge>();
+    const Guest* const member =
+        joined != nullptr ? joined->FindGuest(grammar.LabelOf(elements_[begin])) : nullptr;
+    if (member != nullptr) return Add(grammar.Enter(*member), begin, begin, end);
+
+    const auto* const slots = grammar.ctx->QueryInterface<ICtxHostSlots>();
+    for (std::size_t i = begin; slots != nullptr && i < end;) {
+      const std::size_t slot = i++;
+      const Guest* const guest =
+          elements_[slot].isWord ? nullptr : slots->FindGuest(grammar.LabelOf(elements_[slot]));
+      if (guest == nullptr) continue;
+      while (i < end && guest->HasLabel(grammar.LabelOf(elements_[i]))) ++i;
+      Add(grammar.Enter(*guest), slot, slot + 1, i);
+    }
+  }
+
+  // `words`: where those of the guest begin.
+  void Add(Member guest, std::size_t begin, std::size_t words, std::size_t end) {
+    auto* const matcher = guest.ctx->QueryInterface<ICbMatcherCtx>();
+    // A guest that has a matcher inside is of this kind, too.
+    if (matcher == nullptr && guest.ctx->GetKind() == CTXKIND_CBMATCHER) {
+      FindIn(guest, words, end);
+    } else if (matcher != nullptr || begin != words) {
+      parts_.push_back({std::move(guest), matcher, begin, end});
+    }
+  }
+
+  const std::vector<LatticeElement>& elements_;
+  std::vector<GuestPart> parts_;
+};
 
 // All paths of a first search, and what they are made into.
 class MatchedGrammar {
@@ -53,69 +115,61 @@ class MatchedGrammar {
   // Null: a host gave no answer.
   Ref<fst::FST> Build() {
     if (auto* const matcher = first_.QueryInterface<ICbMatcherCtx>()) {
-      groups_.push_back(
-          {&first_, matcher, nullptr, WholeOf(0), 0, MatchNetwork::kBegin, MatchNetwork::kEnd});
+      AddGroup({{&first_, {}}, matcher, 0, paths_[0].elements.size()}, 0, 0, MatchNetwork::kBegin);
     } else {
-      AddPaths(first_.QueryInterface<ICtxHostSlots>());
+      AddPaths();
     }
     return groups_.empty() ? ExpandNetwork() : InjectGuests();
   }
 
  private:
+  // What is said anew, between two states of the network.
   struct Group {
-    ICtx* ctx;
-    ICbMatcherCtx* matcher;  // null: a guest that says always the same
-    const Guest* guest;      // null: it is the grammar that was searched
+    Member guest;
+    ICbMatcherCtx* matcher;
     MatchGroup part;
     std::uint32_t rank;  // of the path, among those with something for a matcher
     fst::StateId from, to;
   };
 
-  MatchGroup WholeOf(std::uint32_t path) const {
-    return {0, path, 0, static_cast<std::uint32_t>(paths_[path].elements.size())};
-  }
-
-  void AddPaths(const ICtxHostSlots* slots) {
+  // A path without anything for a matcher is taken as it was heard.
+  void AddPaths() {
     std::uint32_t nbrWithMatcher = 0;
     for (std::uint32_t i = 0; i < paths_.size(); ++i) {
-      const std::vector<LatticeElement>& elements = paths_[i].elements;
-      const bool hasMatcher =
-          slots != nullptr && std::ranges::any_of(elements, [&](const LatticeElement& element) {
-            const Guest* const guest = GuestAt(*slots, element);
-            return guest != nullptr && guest->stay->ctx()->QueryInterface<ICbMatcherCtx>();
-          });
-      AddPath(i, hasMatcher ? slots : nullptr, hasMatcher ? nbrWithMatcher++ : 0);
+      const std::vector<GuestPart> parts = PartFinder(paths_[i].elements).Find(first_);
+      const auto isForMatcher = [](const GuestPart& part) { return part.matcher != nullptr; };
+      if (std::ranges::any_of(parts, isForMatcher)) {
+        AddPath(i, parts, nbrWithMatcher++);
+      } else {
+        AddPath(i, {}, 0);
+      }
     }
   }
 
-  static const Guest* GuestAt(const ICtxHostSlots& slots, const LatticeElement& element) {
-    return element.isWord ? nullptr : slots.FindGuest(element.label);
-  }
-
-  // Without `slots` the path is taken as it was heard.
-  void AddPath(std::uint32_t path, const ICtxHostSlots* slots, std::uint32_t rank) {
+  void AddPath(std::uint32_t path, std::span<const GuestPart> parts, std::uint32_t rank) {
     const std::vector<LatticeElement>& elements = paths_[path].elements;
     fst::StateId at = MatchNetwork::kBegin;
     for (std::size_t i = 0; i < elements.size();) {
-      const Guest* const guest = slots != nullptr ? GuestAt(*slots, elements[i]) : nullptr;
-      if (guest == nullptr) {
-        at = AddElement(elements, i, at);
-        ++i;
+      if (parts.empty() || parts.front().begin != i) {
+        at = AddElement(elements, i++, at);
         continue;
       }
-      std::size_t end = i + 1;
-      while (end < elements.size() && IsOf(*guest, elements[end])) ++end;
-      const auto number = static_cast<std::uint32_t>(groups_.size());
-      const fst::StateId to = network_.AddGap(at, number, end == elements.size()).first;
-      ICtx* const ctx = guest->stay->ctx().get();
-      groups_.push_back({ctx, ctx->QueryInterface<ICbMatcherCtx>(), guest,
-                         MatchGroup{number, path, static_cast<std::uint32_t>(i),
-                                    static_cast<std::uint32_t>(end - i)},
-                         rank, at, to});
-      at = to;
-      i = end;
+      at = AddGroup(parts.front(), path, rank, at);
+      i = parts.front().end;
+      parts = parts.subspan(1);
     }
     if (elements.empty()) network_.AddMarker(at, fst::FST_LABEL_EPSILON, true);
+  }
+
+  fst::StateId AddGroup(const GuestPart& part, std::uint32_t path, std::uint32_t rank,
+                        fst::StateId from) {
+    const auto number = static_cast<std::uint32_t>(groups_.size());
+    const bool isLast = part.end == paths_[path].elements.size();
+    const fst::StateId to = network_.AddGap(from, number, isLast).first;
+    const MatchGroup items{number, path, static_cast<std::uint32_t>(part.begin),
+                           static_cast<std::uint32_t>(part.end - part.begin)};
+    groups_.push_back({part.guest, part.matcher, items, rank, from, to});
+    return to;
   }
 
   fst::StateId AddElement(const std::vector<LatticeElement>& elements, std::size_t index,
@@ -188,7 +242,7 @@ class MatchedGrammar {
       Ref<fst::FST> network = NetworkOf(group);
       if (network == nullptr) return nullptr;
       // The units of a match are entries of this dictionary already.
-      fst::LabelMap labels = group.guest != nullptr ? group.guest->Labels() : fst::LabelMap();
+      fst::LabelMap labels = group.guest.labels;
       if (group.matcher != nullptr) labels.units.clear();
       const std::uint32_t number = group.part.number;
       inject->InitializeGroup(number, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 1);
@@ -199,21 +253,19 @@ class MatchedGrammar {
   }
 
   static bool IsAsked(const Group& group) {
-    IConfig& config = group.ctx->Config();
+    IConfig& config = group.guest.ctx->Config();
     return group.part.path < config.GetParam(kNbrPathsToMatch) &&
            group.rank < config.GetParam(kNbrMatchedPaths);
   }
 
   Ref<fst::FST> NetworkOf(const Group& group) {
     if (group.matcher == nullptr) {
-      auto* const view = group.ctx->QueryInterface<ICtxFst>();
+      auto* const view = group.guest.ctx->QueryInterface<ICtxFst>();
       if (view == nullptr) throw ArgError("hGuestCtx");
       return NewRef<HeldFst>(view->FetchSearchFst());
     }
-    std::span<const fst::Label> units;
-    if (group.guest != nullptr) units = group.guest->units;
-    return group.matcher->BuildFst(
-        {heard_, letters_, paths_[group.part.path], group.part, dictionary_, units});
+    return group.matcher->BuildFst({heard_, letters_, paths_[group.part.path], group.part,
+                                    dictionary_, group.guest.labels.units});
   }
 
   ICtx& first_;

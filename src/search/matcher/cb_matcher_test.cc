@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "platform/error.h"
 #include "result/n_best_result.h"
@@ -356,6 +357,52 @@ TEST_F(CbMatcherTest, FillsAllSlotsOfASentence) {
   EXPECT_TRUE(names->IsSearched()) << "nobody may change what the second search goes through";
   EXPECT_EQ(Finish(*commands, prepared, said),
             "play/1 Anna/70 now/2 call/3 zoe/9 play/1 Bob/71 now/2 ");
+}
+
+// A matcher may stand in a guest, or beside the grammar: its host is asked all the same.
+TEST_F(CbMatcherTest, AsksMatchersInsideOfGuests) {
+  for (const testing::Form form : {testing::Form::Words, testing::Form::Compiled}) {
+    const auto commands = testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), form));
+    const auto inner = testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), form));
+    const auto matcher = LoadMatcher(form);
+    host_.Serve(*matcher);
+    host_.heard.clear();
+    inner->QueryInterface<ICtxHostSlots>()->AddGuest("who", matcher, false);
+    inner->QueryInterface<ICtxHostSlots>()->AddGuest("what", LoadNames(), false);
+    commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", LoadNames(), false);
+    commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", inner, false);
+    ASSERT_EQ(commands->GetKind(), CTXKIND_CBMATCHER);
+    host_.matches = {{{"Anna", {"ana"}, 70}, {"digit", {}, 0, MatchRecord::Rule}}};
+    EXPECT_EQ(Recognise(*commands, ".play.call.ana.2.now."),
+              "play/1 what/4294967295 call/3 Anna/70 2/4294967295 now/2 ");
+    EXPECT_THAT(host_.heard, ElementsAre("play call [a n a ]now "));
+  }
+
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  const auto inSlot = LoadMatcher();
+  const auto beside = LoadMatcher();
+  MatcherHost other;
+  host_.Serve(*inSlot);
+  other.Serve(*beside);
+  host_.matches = {{{"Anna", {"ana"}, 70}}};
+  other.matches = {{{"Bob", {"bob"}, 71}}};
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", inSlot, false);
+  commands->QueryInterface<ICtxGuestMerge>()->AddGuest(beside, 0);
+  EXPECT_EQ(Recognise(*commands, ".bob."), "Bob/71 ");
+  EXPECT_THAT(other.heard, ElementsAre("[b o b ]"));
+  EXPECT_EQ(Recognise(*commands, ".call.ana."), "call/3 Anna/70 ");
+}
+
+// The network is compiled anew then, and rules must still be found in it.
+TEST_F(CbMatcherTest, KeepsItsRulesWhenWordsCostSomethingElse) {
+  const auto matcher = LoadMatcher();
+  host_.Serve(*matcher);
+  host_.matches = {{{"digit", {}, 0, MatchRecord::Rule}}};
+  const std::string before = Recognise(*matcher, ".2.");
+  EXPECT_EQ(before, "2/4294967295 ");
+  matcher->Config().SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 50);
+  EXPECT_EQ(Recognise(*matcher, ".2."), before);
 }
 
 // A second search may know less of a word than the first one, whose result the grammar keeps.
