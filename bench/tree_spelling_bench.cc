@@ -1,7 +1,8 @@
 // What it takes to find a misspelt name among 100,000, beside a look at each of them.
 //
-// A thousand names have a letter that is wrong, missing or doubled. Times are of one name;
-// `rightFirst` tells how many of the thousand come out as the best one, alone or with equals.
+// A thousand names have a letter that is wrong, missing or doubled, every other one has two. Times
+// are of one name; `rightFirst` tells how many of the thousand come out as the best one, alone or
+// with equals.
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -30,6 +31,18 @@ struct Spelling {
   std::string right, said;
 };
 
+void Misspell(std::string& said, std::mt19937& random) {
+  const std::size_t at = random() % said.size();
+  const std::uint_fast32_t kind = random() % 3;
+  if (kind == 0) {
+    said[at] = static_cast<char>('a' + (said[at] - 'a' + 1 + random() % 25) % 26);
+  } else if (kind == 1) {
+    said.erase(at, 1);
+  } else {
+    said.insert(at, 1, said[at]);
+  }
+}
+
 const std::vector<Spelling>& Spellings() {
   static const std::vector<Spelling> spellings = [] {
     std::mt19937 random(1);
@@ -37,14 +50,8 @@ const std::vector<Spelling>& Spellings() {
     for (std::uint32_t i = 0; i < 1000; ++i) {
       const std::string& name = Names()[random() % Names().size()];
       std::string said = name;
-      const std::size_t at = random() % said.size();
-      if (i % 3 == 0) {
-        said[at] = static_cast<char>('a' + (said[at] - 'a' + 1 + random() % 25) % 26);
-      } else if (i % 3 == 1) {
-        said.erase(at, 1);
-      } else {
-        said.insert(at, 1, said[at]);
-      }
+      Misspell(said, random);
+      if (i % 2 == 0) Misspell(said, random);
       all.push_back({name, said});
     }
     return all;

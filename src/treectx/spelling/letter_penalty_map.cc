@@ -1,6 +1,6 @@
 #include "treectx/spelling/letter_penalty_map.h"
 
-#include <algorithm>
+#include <string>
 
 #include "platform/error.h"
 #include "treectx/spelling/spell_alphabet.h"
@@ -19,13 +19,12 @@ LetterPenaltyMap::LetterPenaltyMap(std::string_view letters,
                       std::to_string(static_cast<unsigned char>(text[offset])) + " at " +
                       std::to_string(offset));
     }
-    penalties_.emplace_back(*letter, penalty);
+    penalties_[*letter] = penalty;
   }
 }
 
 std::uint32_t LetterPenaltyMap::Find(char32_t letter, std::uint32_t otherwise) const noexcept {
-  const auto found =
-      std::ranges::find(penalties_, letter, &decltype(penalties_)::value_type::first);
+  const auto found = penalties_.find(letter);
   return found != penalties_.end() ? found->second : otherwise;
 }
 

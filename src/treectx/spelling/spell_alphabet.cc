@@ -60,6 +60,10 @@ SpellAlphabet::SpellAlphabet(std::span<const std::byte> stored) {
     if (IsHigh(units_[i])) ++i;
     reader.Check(i < units_.size() && IsLow(units_[i]) == (i > 0 && IsHigh(units_[i - 1])));
   }
+  // A letter with two numbers would have no place in the order of names.
+  for (const LetterNumber letter : ListLetters()) {
+    reader.Check(FindLetter(GetLetter(letter)) == letter);
+  }
 }
 
 void SpellAlphabet::Write(ByteWriter& writer) const {

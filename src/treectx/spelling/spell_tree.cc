@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <exception>
+#include <iterator>
 #include <memory_resource>
 #include <tuple>
 #include <utility>
@@ -75,67 +75,68 @@ void SpellTree::CheckIsEdited() const {
 }
 
 void SpellTree::BeginEdit() {
-  if (!isReady_) throw StateError(GetState());
+  if (!isReady_ || isSearched_) throw StateError(GetState());
   isReady_ = false;
 }
 
 void SpellTree::EndEdit() {
   CheckIsEdited();
+  (void)GetNames();
   isReady_ = true;
 }
+
+void SpellTree::BeginSearch() {
+  EndEdit();
+  isSearched_ = true;
+}
+
+void SpellTree::EndSearch() noexcept { isReady_ = isSearched_ = false; }
 
 std::size_t SpellTree::GetHeaderSize() const {
   const ParamValue nbrIdBits = GetParam(SPELLTREE_PARAM_IDBITS);
   return nbrIdBits == 0 ? 5 : nbrIdBits <= 32 ? 9 : 13;
 }
 
-void SpellTree::CheckId(CtxUserId id) const {
+CtxUserId SpellTree::CheckId(CtxUserId id) const {
   const std::size_t header = GetHeaderSize();
   const bool fits = id == CtxUserId() || header == 13 || (header == 9 && id.high == 0);
-  // All ones in 32 bits mean that there is no id.
-  if (!fits || (header == 9 && id == CtxUserId{0, 0xFFFFFFFF})) {
-    throw LimitError("Some ID exceeds the set ID range.");
-  }
+  if (!fits) throw LimitError("Some ID exceeds the set ID range.");
+  // Also all ones in 32 bits mean that there is none.
+  return header == 9 && id.low == 0xFFFFFFFF ? CtxUserId() : id;
 }
 
 void SpellTree::AddStrings(std::span<const std::string_view> names,
                            std::span<const CtxUserId> ids) {
   CheckIsEdited();
   if (!ids.empty() && ids.size() != names.size()) throw ArgError("ids");
-  std::vector<SpellNames::Name> added;
-  std::exception_ptr failure;
-  try {
-    for (std::size_t i = 0; i < names.size(); ++i) {
-      const CtxUserId id = ids.empty() ? CtxUserId() : ids[i];
-      CheckId(id);
-      if (names[i].empty()) throw DataError("Input strings array contains empty string");
-      const auto beginsLetter = [](char byte) { return (byte & 0xC0) != 0x80; };
-      if (std::ranges::count_if(names[i], beginsLetter) > std::ptrdiff_t{SpellNames::kMaxLength}) {
-        throw LimitError("Name is too long");
-      }
-      added.push_back({alphabet_.AddText(names[i]), id});
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const CtxUserId id = CheckId(ids.empty() ? CtxUserId() : ids[i]);
+    if (names[i].empty()) throw DataError("Input strings array contains empty string");
+    const auto beginsLetter = [](char byte) { return (byte & 0xC0) != 0x80; };
+    if (std::ranges::count_if(names[i], beginsLetter) > std::ptrdiff_t{SpellNames::kMaxLength}) {
+      throw LimitError("Name is too long");
     }
-  } catch (const Error&) {
-    failure = std::current_exception();
+    added_.push_back({alphabet_.AddText(names[i]), id});
   }
-  Merge(std::move(added));
-  if (failure) std::rethrow_exception(failure);
 }
 
-void SpellTree::Merge(std::vector<SpellNames::Name> names) {
+const SpellNames& SpellTree::GetNames() const {
+  if (added_.empty()) return names_;
   const NameOrder isBefore(alphabet_);
-  std::ranges::sort(names, isBefore);
+  std::ranges::sort(added_, isBefore);
   SpellNames merged;
-  auto next = names.begin();
+  auto next = added_.begin();
   names_.ForEach([&](std::span<const LetterNumber> letters, CtxUserId id) {
-    for (; next != names.end() && isBefore(next->letters, next->id, letters, id); ++next) {
+    for (; next != added_.end() && isBefore(next->letters, next->id, letters, id); ++next) {
       merged.Append(next->letters, next->id);
     }
     merged.Append(letters, id);
   });
-  for (; next != names.end(); ++next) merged.Append(next->letters, next->id);
+  for (; next != added_.end(); ++next) merged.Append(next->letters, next->id);
   merged.Link();
   names_ = std::move(merged);
+  added_ = {};
+  return names_;
 }
 
 void SpellTree::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
@@ -148,7 +149,7 @@ void SpellTree::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
     if (*refusal != UpdateRefusal::None) return;
   }
   const SpellTree other(stream);
-  if (other.names_.size() == 0) return;
+  if (other.GetNames().size() == 0) return;
   if (other.GetHeaderSize() != GetHeaderSize()) {
     throw NotSupportedError("merging trees with different id sizes currently not supported");
   }
@@ -157,11 +158,11 @@ void SpellTree::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
   std::array<LetterNumber, SpellAlphabet::kMaxUnits> numbers{};
   for (std::size_t i = 0; i < theirs.size(); ++i) numbers[theirs[i]] = ours[i];
   std::vector<SpellNames::Name> names;
-  other.names_.ForEach([&](std::span<const LetterNumber> letters, CtxUserId id) {
+  other.GetNames().ForEach([&](std::span<const LetterNumber> letters, CtxUserId id) {
     names.push_back({{letters.begin(), letters.end()}, id});
     for (LetterNumber& letter : names.back().letters) letter = numbers[letter];
   });
-  Merge(std::move(names));
+  added_.insert(added_.end(), std::move_iterator(names.begin()), std::move_iterator(names.end()));
 }
 
 void SpellTree::ReadNames(std::span<const std::byte> stored) {
@@ -169,7 +170,9 @@ void SpellTree::ReadNames(std::span<const std::byte> stored) {
   const std::size_t header = GetHeaderSize();
   std::array<bool, SpellAlphabet::kMaxUnits + 1> isLetter{};
   for (const LetterNumber letter : alphabet_.ListLetters()) isLetter[letter] = true;
+  const NameOrder isBefore(alphabet_);
   LetterString name;
+  SpellNames::Name last;
   while (true) {
     const std::uint8_t depth = reader.U8();
     const std::uint8_t length = reader.U8();
@@ -190,22 +193,29 @@ void SpellTree::ReadNames(std::span<const std::byte> stored) {
       name.push_back(std::to_integer<LetterNumber>(letter));
       reader.Check(isLetter[name.back()]);
     }
-    names_.Append(name, id);
+    // Some sort by the number of a character, where those with four bytes come last.
+    if (isBefore(name, id, last.letters, last.id)) {
+      added_.push_back({name, id});
+    } else {
+      names_.Append(name, id);
+      last = {name, id};
+    }
   }
   names_.Link();
 }
 
 void SpellTree::Archive(BlockStreamWriter& writer) {
   const std::size_t header = GetHeaderSize();
+  const SpellNames& names = GetNames();
   std::vector<std::uint64_t> places;
   std::uint64_t size = 0;
-  for (std::uint32_t i = 0; i <= names_.size(); ++i) {
+  for (std::uint32_t i = 0; i <= names.size(); ++i) {
     places.push_back(size);
-    size += header + names_[i].length;
+    size += header + names[i].length;
   }
   ByteWriter records;
-  for (std::uint32_t i = 0; i < names_.size(); ++i) {
-    const SpellRecord& record = names_[i];
+  for (std::uint32_t i = 0; i < names.size(); ++i) {
+    const SpellRecord& record = names[i];
     const std::uint64_t skip = places[record.skip] - places[i];
     if (skip >= 1u << 24) throw LimitError("Too many names begin with the same letters");
     records.U8(static_cast<std::uint8_t>(record.depth));
@@ -214,7 +224,7 @@ void SpellTree::Archive(BlockStreamWriter& writer) {
     records.U8(static_cast<std::uint8_t>(skip >> 16));
     if (header > 5) records.U32(record.id.low);
     if (header > 9) records.U32(record.id.high);
-    records.Bytes(std::as_bytes(names_.GetLabel(record)));
+    records.Bytes(std::as_bytes(names.GetLabel(record)));
   }
   records.U8(kEnd);
   records.U8(kEnd);
@@ -230,34 +240,36 @@ void SpellTree::Archive(BlockStreamWriter& writer) {
 
 SpellTree::NameKind SpellTree::ClassifyName(std::string_view name) const {
   const std::optional<LetterString> letters = alphabet_.Find(name);
-  const auto place = letters ? names_.Find(*letters) : std::nullopt;
+  const SpellNames& names = GetNames();
+  const auto place = letters ? names.Find(*letters) : std::nullopt;
   if (!place) return NameKind::Unknown;
-  const bool isEnd = names_[place->record].end() == static_cast<int>(place->nbrLetters);
-  return isEnd ? NameKind::Branch : NameKind::Beginning;
+  const bool isEnd = names[place->record].end() == static_cast<int>(place->nbrLetters);
+  return isEnd ? NameKind::Name : NameKind::Beginning;
 }
 
 std::vector<SpellTreeMatch> SpellTree::FindPartialName(std::string_view beginning, bool inGroups,
                                                        bool withText) const {
   if (inGroups && !withText) throw ArgError("partialName");
   const std::optional<LetterString> letters = alphabet_.Find(beginning);
-  const auto place = letters ? names_.Find(*letters) : std::nullopt;
+  const SpellNames& names = GetNames();
+  const auto place = letters ? names.Find(*letters) : std::nullopt;
   std::vector<SpellTreeMatch> matches;
   if (!place) return matches;
 
   const int given = static_cast<int>(place->nbrLetters);
   LetterString name =
-      names_.FetchLetters({place->record, static_cast<std::uint32_t>(names_[place->record].depth)});
-  for (std::uint32_t i = place->record; i == place->record || names_[i].depth >= given;) {
-    const SpellRecord& record = names_[i];
-    const std::span<const LetterNumber> label = names_.GetLabel(record);
+      names.FetchLetters({place->record, static_cast<std::uint32_t>(names[place->record].depth)});
+  for (std::uint32_t i = place->record; i == place->record || names[i].depth >= given;) {
+    const SpellRecord& record = names[i];
+    const std::span<const LetterNumber> label = names.GetLabel(record);
     name.resize(static_cast<std::size_t>(record.depth));
     name.insert(name.end(), label.begin(), label.end());
     SpellTreeMatch match{.text = std::nullopt, .id = record.id};
     int end = record.end();
-    for (++i; inGroups && names_[i].depth > given; ++i) {
+    for (++i; inGroups && names[i].depth > given; ++i) {
       ++match.nbrNames;
-      if (names_[i].depth >= end) continue;
-      end = names_[i].depth;
+      if (names[i].depth >= end) continue;
+      end = names[i].depth;
       match.isCutShort = true;
       match.id = {};
     }

@@ -51,9 +51,13 @@ class SpellTree final : public RefCounted,
   }
   void BeginEdit();
   void EndEdit();
+  // The same for a search, which is the only one that can open the tree again.
+  void BeginSearch();
+  void EndSearch() noexcept;
 
   // Without `ids` no name has one. Names up to the first bad one are added. LimitError for too long
-  // an id or name, and for too many letters. Costs as much as there are names in the tree.
+  // an id or name, and for too many letters. The first look at the tree after that costs as much as
+  // there are names in it.
   void AddStrings(std::span<const std::string_view> names, std::span<const CtxUserId> ids);
   // Adds the names of a stored tree, whose ids must be as long.
   void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;
@@ -62,8 +66,8 @@ class SpellTree final : public RefCounted,
 
   enum class NameKind : std::uint32_t {
     Unknown = 0,
-    Beginning = 1,  // of names that all go on with the same letter
-    Branch = 2,     // a name, or where names go on differently
+    Beginning = 1,  // of longer names
+    Name = 2,
   };
   NameKind ClassifyName(std::string_view name) const;
   // The names that begin so. `inGroups`: those that go on with the same letter make one match,
@@ -72,18 +76,21 @@ class SpellTree final : public RefCounted,
                                               bool withText) const;
 
   const SpellAlphabet& GetAlphabet() const noexcept { return alphabet_; }
-  const SpellNames& GetNames() const noexcept { return names_; }
+  const SpellNames& GetNames() const;
 
  private:
   std::size_t GetHeaderSize() const;
   void CheckIsEdited() const;
-  void CheckId(CtxUserId id) const;
+  // The id as the tree keeps it.
+  CtxUserId CheckId(CtxUserId id) const;
   void ReadNames(std::span<const std::byte> stored);
-  void Merge(std::vector<SpellNames::Name> names);
 
   SpellAlphabet alphabet_;
-  SpellNames names_;
+  mutable SpellNames names_;
+  // Not in names_ yet. None when the tree is ready, so that many may look at it then.
+  mutable std::vector<SpellNames::Name> added_;
   bool isReady_ = false;
+  bool isSearched_ = false;
 };
 
 }  // namespace tessal

@@ -27,13 +27,13 @@ std::vector<std::uint32_t> MakeBand(std::uint32_t nbrLetters, std::uint32_t nbrF
 }  // namespace
 
 SpellTreeSearch::SpellTreeSearch() : ConfigObject(std::pmr::new_delete_resource()) {
-  params_.AddPublicParam(kSpellSearchSize, 1000, ParameterCheck_NonNegative);
+  params_.AddPublicParam(kSpellSearchSize, 10000, ParameterCheck_NonNegative);
   params_.AddPublicParam(kSpellInsertionPenalty, 2000, ParameterCheck_NonNegative);
   params_.AddPublicParam(kSpellDeletionPenalty, 2000, ParameterCheck_NonNegative);
 }
 
 SpellTreeSearch::~SpellTreeSearch() {
-  if (tree_) tree_->BeginEdit();
+  if (tree_) tree_->EndSearch();
 }
 
 void SpellTreeSearch::CheckIsBound(bool isBound) const {
@@ -68,14 +68,14 @@ void SpellTreeSearch::SetSpellTree(Ref<SpellTree> tree) {
     deletions_.push_back(deletionPenalties_.Find(letter, penalty));
   }
   step_.costs.resize(alphabet.size() * SpellStep::kMaxPositions);
-  tree->EndEdit();
+  tree->BeginSearch();
   tree_ = std::move(tree);
   Reset();
 }
 
 void SpellTreeSearch::ReleaseSpellTree() {
   CheckIsBound(true);
-  tree_->BeginEdit();
+  tree_->EndSearch();
   tree_ = nullptr;
   state_ = SPELLTREESEARCH_STATE_UNBOUND;
 }
@@ -85,7 +85,8 @@ void SpellTreeSearch::Reset() {
   nbrDone_ = step_.nbrPositions = 0;
   baseCost_ = 0;
   hasLetters_ = false;
-  start_.assign(1, {});
+  start_.clear();
+  if (tree_->GetNames().size() != 0) start_.emplace_back();
   found_.clear();
   state_ = SPELLTREESEARCH_STATE_READY;
 }

@@ -23,7 +23,7 @@ inline constexpr std::uint32_t SPELLTREESEARCH_STATE_READY = 0x3394aada;
 inline constexpr std::uint32_t SPELLTREESEARCH_STATE_SEARCHING = 0x41a12187;
 
 // How many places in the tree are kept: a tenth of it, and 100 at least. 0: as many as make sense,
-// for the widest search. 1000.
+// for the widest search. 10000: with 1000 one in fifty names gets lost that have two mistakes.
 inline constexpr ParamId kSpellSearchSize = 0x1792183c;
 // What a letter costs that is said and isn't in the name, and one of the name that isn't said.
 inline constexpr ParamId kSpellInsertionPenalty = 0x1792183d;

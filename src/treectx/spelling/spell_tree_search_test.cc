@@ -104,7 +104,7 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
 
     SpellTreeSearch search;
     search.SetParam(kSpellSearchSize, 0);
-    search.SetInsertionPenalties("ax", std::vector<std::uint32_t>{1500, 2000});
+    search.SetInsertionPenalties("aax", std::vector<std::uint32_t>{7, 1500, 2000});
     search.SetDeletionPenalties("b", std::vector<std::uint32_t>{900});
     const Ref<SpellTree> tree = MakeTree(names);
     search.SetSpellTree(tree);
@@ -162,6 +162,7 @@ TEST_F(SpellTreeSearchTest, GoesOnBehindAPrefix) {
   EXPECT_THROW(search.SetParam(kSpellSearchSize, 0), StateError);
   SpellTreeSearch other;
   EXPECT_THROW(other.SetSpellTree(tree), StateError);
+  EXPECT_THROW(tree->BeginEdit(), StateError);
 
   EXPECT_THROW(search.StartFromPrefix("x"), DataError);
   ASSERT_TRUE(search.StartFromPrefix("anna"));

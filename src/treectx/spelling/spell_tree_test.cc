@@ -10,6 +10,7 @@
 
 #include "platform/error.h"
 #include "testing/word_list_builder.h"
+#include "treectx/spelling/spell_tree_search.h"
 
 namespace tessal {
 namespace {
@@ -69,7 +70,8 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
             std::find_if(first, last, [&](const auto& one) { return one.second > id; }), key, id);
       }
       const std::string_view name = text;
-      const CtxUserId userId = id == 0xFFFFFFFF ? CtxUserId() : CtxUserId{0, id};
+      const CtxUserId userId =
+          id == 0xFFFFFFFF && source.Below(2) == 0 ? CtxUserId() : CtxUserId{0, id};
       to.AddStrings({&name, 1}, {&userId, 1});
     };
     for (int step = 0; step < 30; ++step) {
@@ -102,16 +104,10 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
       }
       EXPECT_EQ(found, expected) << text;
       using NameKind = SpellTree::NameKind;
-      const bool isBranch = texts.contains(key) || groups.size() > 1;
-      if (!key.empty()) {
-        const NameKind kind = tree->ClassifyName(text);
-        EXPECT_EQ(kind == NameKind::Unknown, expected.empty()) << text;
-        if (texts.contains(key)) {
-          EXPECT_EQ(kind, NameKind::Branch) << text;
-        } else if (!isBranch && !expected.empty()) {
-          EXPECT_EQ(kind, NameKind::Beginning) << text;
-        }
-      }
+      EXPECT_EQ(tree->ClassifyName(text), expected.empty()      ? NameKind::Unknown
+                                          : texts.contains(key) ? NameKind::Name
+                                                                : NameKind::Beginning)
+          << text;
 
       // Ids of the name itself stand alone.
       std::vector<std::pair<std::size_t, std::size_t>> lengths, foundLengths;
@@ -180,6 +176,48 @@ TEST(SpellTreeTest, HasAStoredForm) {
   }
 }
 
+// A tree over the letters U+FF21 and U+1D11E, with these names.
+Ref<SpellTree> LoadNames(std::initializer_list<int> names) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource(), 0x17ac8d77, 0x20000);
+  const auto write = [&](SectionId id, std::initializer_list<int> numbers) {
+    Bytes bytes;
+    for (const int number : numbers) bytes.push_back(std::byte(number));
+    writer.WriteSection(id, 0x10000, bytes);
+  };
+  const ParamDB noParams(std::pmr::new_delete_resource());
+  writer.WriteSection(0x470d95c1, 0x10000, noParams.WriteBinaryBuffer().bytes());
+  write(0x17acd46d, names);
+  write(0x17acd645, {0x21, 0xFF, 0x34, 0xD8, 0x1E, 0xDD, 0, 0});
+  writer.Close();
+  return Load(out.bytes());
+}
+
+// In the order of character numbers, U+1D11E comes last.
+TEST(SpellTreeTest, ReadsNamesInOtherOrder) {
+  const Ref<SpellTree> tree = LoadNames({0,   1,   10, 0, 0, 1, 0, 0, 0, 0,  // U+FF21
+                                         0,   1,   10, 0, 0, 2, 0, 0, 0, 1,  // U+1D11E
+                                         255, 255, 0,  0, 0, 0, 0, 0, 0});
+  Add(*tree, kLetters[3] + "a", 3);
+  Add(*tree, kLetters[4] + "a", 4);
+  for (const auto& [letter, ids] : {std::pair{3, std::pair{1u, 3u}}, {4, {2u, 4u}}}) {
+    const std::vector<SpellTreeMatch> matches =
+        tree->FindPartialName(kLetters[std::size_t(letter)], false, false);
+    ASSERT_EQ(matches.size(), 2u) << letter;
+    EXPECT_EQ(std::pair(matches[0].id.low, matches[1].id.low), ids);
+  }
+}
+
+TEST(SpellTreeTest, CanBeSearchedWithoutNames) {
+  const Ref<SpellTree> tree = LoadNames({255, 255, 0, 0, 0, 0, 0, 0, 0});
+  SpellTreeSearch search;
+  search.SetSpellTree(tree);
+  EXPECT_FALSE(search.StartFromPrefix(""));
+  search.AddLetterHypotheses(std::vector<SpellTreeSearch::Position>(9, {{0, kLetters[3]}}));
+  EXPECT_TRUE(search.FetchResults(false, true, 10).empty());
+  EXPECT_TRUE(search.FetchResults(true, true, 10).empty());
+}
+
 TEST(SpellTreeTest, RefusesWhatItCantHold) {
   const Ref<SpellTree> tree = MakeTree(0);
   EXPECT_THROW(Add(*tree, "a", 1), LimitError);
@@ -187,8 +225,7 @@ TEST(SpellTreeTest, RefusesWhatItCantHold) {
   const std::vector<std::string_view> names = {longest, "b", tooLong, "c"};
   EXPECT_THROW(tree->AddStrings(names, {}), LimitError);
   EXPECT_EQ(tree->FindPartialName("", false, false).size(), 2u);  // those before it
-  EXPECT_EQ(Load(testing::ArchiveToBytes(*tree))->ClassifyName(longest),
-            SpellTree::NameKind::Branch);
+  EXPECT_EQ(Load(testing::ArchiveToBytes(*tree))->ClassifyName(longest), SpellTree::NameKind::Name);
   for (const std::string_view bad : {"", "\xFF"}) {
     EXPECT_THROW(tree->AddStrings({&bad, 1}, {}), DataError);
   }
@@ -207,6 +244,8 @@ TEST(SpellTreeTest, RefusesWhatItCantHold) {
   EXPECT_THROW(alphabet.AddText("ab"), LimitError);
   EXPECT_EQ(alphabet.Find("a"), std::nullopt);
   EXPECT_EQ(alphabet.AddText("b"), LetterString{254});
+  const std::byte twice[] = {std::byte{'a'}, {}, std::byte{'a'}, {}, {}, {}};
+  EXPECT_THROW(SpellAlphabet{twice}, DataError);
 }
 
 }  // namespace
