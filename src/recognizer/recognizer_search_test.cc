@@ -3,9 +3,6 @@
 
 #include <cstring>
 #include <functional>
-#include <iterator>
-#include <random>
-#include <sstream>
 
 #include "context/fst_context.h"
 #include "context/layered_fst_context.h"
@@ -14,16 +11,11 @@
 #include "platform/error.h"
 #include "recognizer/gate_rec.h"
 #include "recognizer/recognizer.h"
-#include "result/fm_sem_result.h"
 #include "result/spelled_letters_result.h"
-#include "search/all_contexts.h"
 #include "search/fst/fst_decoder.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/fuzzy_match_host_context.h"
 #include "testing/chain_recorder.h"
-#include "testing/full_grammar.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
@@ -31,121 +23,15 @@
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
 #include "testing/spelled_letters.h"
+#include "testing/spoken_phones.h"
 #include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kDims = 24;
+constexpr std::uint32_t kDims = testing::SpokenPhones::kDims;
 
-class RecognizerSearchTest : public ::testing::Test {
- protected:
-  void SetUp() override {
-    spec_.phones = {"#", "a", "e", "k", "l", "n", "o", "s", "t"};  // silence is the first state
-    spec_.adaptedStates = {0, 9};
-    spec_.groups = {{1, 2, 3, 4, 5, 6, 7, 8, 9}};
-    spec_.groupStates = {{{.group = 0, .offset = 80}}};  // words must beat any speech by so much
-    random_.FillIn(spec_);
-    model_ = testing::LoadModel(spec_);
-    type_ = testing::FeatureTypeOf(*model_);
-  }
-
-  // Gives the model a state for speech in which words are heard.
-  void AddAnySpeech() {
-    for (std::uint16_t& state : spec_.groups[0]) ++state;
-    spec_.groupStates.push_back(spec_.groupStates[0]);
-    spec_.anySpeechState = 1;
-    spec_.AddWakeUpSymbols();
-    model_ = testing::LoadModel(spec_);
-  }
-
-  using Frames = std::vector<std::vector<std::byte>>;
-  // Noise round the means of the model: of three frames each for the phones, or of any three.
-  Frames MakeFrames(std::uint32_t seed, const std::string& phones, int nbrFrames,
-                    std::uint32_t noise = 30) const {
-    std::mt19937 random(seed);
-    Frames frames;
-    std::vector<std::byte> frame(kDims + 1);
-    std::size_t state = 0;
-    for (int i = 0; i < nbrFrames; ++i) {
-      if (i % 3 == 0) state = random() % 9;
-      if (!phones.empty()) {
-        const std::string phone(1, phones[static_cast<std::size_t>(i) / 3 % phones.size()]);
-        state =
-            static_cast<std::size_t>(std::ranges::find(spec_.phones, phone) - spec_.phones.begin());
-      }
-      for (std::uint32_t k = 0; k < kDims; ++k) {
-        const int value = random_.means[2 * state * kDims + k] +
-                          static_cast<int>(random() % (2 * noise + 1)) - static_cast<int>(noise);
-        frame[k] = std::byte(std::clamp(value, 0, 255));
-      }
-      frames.push_back(frame);
-    }
-    return frames;
-  }
-
-  // Frame by frame, with a calculator of its own.
-  testing::MatrixScores::Matrix ScoresOf(const Frames& frames) {
-    FrameArray input(kDims + 1, std::pmr::new_delete_resource());
-    DistCalcProxy proxy(false, &input, std::pmr::new_delete_resource());
-    proxy.AttachAcMod(model_);
-    proxy.SetParam(DISTCALCPROXY_PARAM_28, 1);
-    proxy.SetSwitch8a(0);
-    proxy.BeginUse();
-    ScoreSource& source = proxy.GetScoreCallbacks();
-    testing::MatrixScores::Matrix matrix;
-    for (const std::vector<std::byte>& bytes : frames) {
-      std::ranges::copy(bytes, input.Append());
-      const auto* const vector = reinterpret_cast<const std::uint8_t*>(bytes.data());
-      const auto frame = static_cast<std::uint32_t>(matrix.size());
-      source.SetFrameFeatures({.vectors = {&vector, 1},
-                               .frameIndex = frame,
-                               .flags = kFrameRecording | (frame == 0 ? kFrameRestart : 0)});
-      std::vector<Score> row;
-      for (std::uint32_t state = 0; state < source.GetStateCount(); ++state) {
-        row.push_back(source.GetStateScore(frame, state));
-      }
-      matrix.push_back(std::move(row));
-    }
-    proxy.EndUse();
-    return matrix;
-  }
-
-  // `onFrame` is called before each frame, `onResult` when there is a result.
-  Ref<NBestResult> Recognise(
-      Recognizer& recognizer, const Frames& frames, const std::function<void()>& onFrame = [] {},
-      const std::function<void(NBestResult&)>& onResult = [](NBestResult&) {}) {
-    Ref<NBestResult> result;
-    const auto push = [&](std::span<const std::byte> frame) {
-      PushResult answer = recognizer.PushData(frame);
-      while (!answer.ended) {
-        if ((answer.event.bits & kEventResultReady) != 0) {
-          result_ = recognizer.FetchResult();
-          result = Ref<NBestResult>(result_->As<NBestResult>());
-          if (result) onResult(*result);
-        }
-        if (!answer.more) return;
-        answer = recognizer.PushData({});
-      }
-    };
-    recognizer.Start();
-    for (const std::vector<std::byte>& frame : frames) {
-      onFrame();
-      push(frame);
-    }
-    recognizer.Notify(Notice::Ended, 0);
-    push({});
-    EXPECT_EQ(recognizer.GetState(), RECSTATE_READY);
-    return result;
-  }
-
-  testing::ModelSpec spec_;
-  testing::RandomMixtures random_{1, 9, 2, kDims};
-  Ref<AcMod> model_;
-  AudioType type_;
-  SearchFactory searches_;
-  Ref<IResult> result_;  // the last one, of whatever kind
-};
+class RecognizerSearchTest : public ::testing::Test, protected testing::SpokenPhones {};
 
 TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
   const auto grammar =
@@ -321,124 +207,6 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
         change();
       });
   EXPECT_EQ(heard, "two cat 12, tall 13, two cat 12, ");
-}
-
-Ref<ICtx> Load(const Ref<AcMod>& model, std::span<const std::byte> bytes) {
-  MemoryResource* const memory = std::pmr::new_delete_resource();
-  return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), model);
-}
-
-// Words are written as they are said.
-std::vector<std::byte> CompileTable(const Ref<AcMod>& model,
-                                    const std::vector<std::string>& columns,
-                                    const std::vector<std::vector<std::string>>& rows) {
-  MemoryOutputStream out;
-  FuzzyMatchCtxCpl compiler(model, &out);
-  compiler.CreateTable(FuzzyMatchTable::Main);
-  for (const std::string& column : columns) {
-    compiler.AddColumn(column,
-                       ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
-  }
-  compiler.AddRow();
-  for (const std::vector<std::string>& row : rows) {
-    for (std::uint32_t column = 0; column < row.size(); ++column) {
-      std::istringstream in(row[column]);
-      const std::vector<std::string> words{std::istream_iterator<std::string>(in), {}};
-      std::vector<TranscriptionItem> ways;
-      for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
-      std::vector<SpeakableData> said;
-      for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
-      compiler.SetColumnSpeakableData(column, said);
-    }
-    compiler.AddRow();
-  }
-  compiler.EndTable();
-  compiler.Compile();
-  return {out.bytes().begin(), out.bytes().end()};
-}
-
-// The texts of the rows that fit best, and how many there are: "kala salona (1)".
-std::string RowsOf(IResult& result) {
-  const auto* const found = result.As<IFMSemResult>();
-  if (found == nullptr || found->GetNbrInterpretations() == 0) return "";
-  const FMInterpretation& best = found->BorrowInterpretation(0);
-  std::string text;
-  for (const FMSlot& slot : best.slots) {
-    if (const auto* const words = std::get_if<std::vector<FMText>>(&slot.value)) {
-      for (const FMText& word : *words) text += word.value_or("?") + " ";
-    }
-  }
-  return text + "(" + std::to_string(best.nbrRows) + ")";
-}
-
-// A table is heard in two searches: the first one finds words, the second one the rows in which
-// they stand.
-TEST_F(RecognizerSearchTest, FindsRowsOfATable) {
-  AddAnySpeech();
-  const std::vector<std::byte> bytes =
-      CompileTable(model_, {"dish"},
-                   {{"tost"}, {"salat"}, {"tost kala"}, {"kala salat"}, {"salat tost"}, {"kala"}});
-  const Ref<ICtx> table = Load(model_, bytes);
-  Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
-  recognizer.AddCtx(table);
-  recognizer.Open();
-  recognizer.SetAudioType(type_);
-  for (const auto& [said, row] :
-       {std::pair{"##ttoosstt##kkaallaa##", "tost kala (1)"},
-        std::pair{"##ssaallaatt##ttoosstt##", "salat tost (1)"},
-        std::pair{"##kkaallaa##", "kala (1)"}, std::pair{"##################", ""},
-        std::pair{"##ttoosstt##", "tost (1)"}}) {
-    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
-    Recognise(recognizer, frames);
-    EXPECT_EQ(RowsOf(*result_), row) << said;
-  }
-}
-
-// "lo <dish> no <town>": any speech fits the slots, the table hears its words, and only a row fits
-// what was said in both.
-TEST_F(RecognizerSearchTest, FindsRowsOfATableInTheSlotsOfAGrammar) {
-  AddAnySpeech();
-  const std::vector<std::byte> tableBytes =
-      CompileTable(model_, {"food", "city"},
-                   {{"tost", "salona"}, {"kala", "salona"}, {"tost", "kalat"}, {"kala", "kalat"}});
-  const Ref<ICtx> table = Load(model_, tableBytes);
-
-  constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
-  testing::GrammarData data(model_, ".aeklnost");
-  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
-  for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
-  data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
-  data.fst.SetInitialState(0);
-  const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
-    data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
-    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
-  };
-  data.AddWord("");
-  data.AddWordArc(0, data.AddWord("lo", 100), 1);
-  addSlot(1, kDish, "dish");
-  data.AddWordArc(2, data.AddWord("no", 101), 3);
-  addSlot(3, kTown, "town");
-  const std::vector<std::byte> bytes = testing::StoreGrammar(
-      std::move(data), testing::Form::Compiled, "", BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
-  const Ref<ICtx> host = Load(model_, bytes);
-  EXPECT_FALSE(host->IsUsable());
-  host->QueryInterface<ICtxHostSlots>()->AddGuest("<dish>:<food>,<town>:<city>", table, false);
-
-  Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
-  recognizer.AddCtx(host);
-  recognizer.Open();
-  recognizer.SetAudioType(type_);
-  for (const auto& [said, row] :
-       {std::pair{"##lloo##ttoosstt##nnoo##kkaallaatt##", "tost kalat (1)"},
-        std::pair{"##lloo##kkaallaa##nnoo##ssaalloonnaa##", "kala salona (1)"},
-        std::pair{"##################", ""},
-        std::pair{"##lloo##ttoosstt##nnoo##ssaalloonnaa##", "tost salona (1)"}}) {
-    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
-    Recognise(recognizer, frames);
-    EXPECT_EQ(RowsOf(*result_), row) << said;
-  }
 }
 
 // A grammar that is searched from its end takes turns with one that is searched from its begin, and

@@ -1,5 +1,6 @@
 // Tables that answer as one, on the side of the contexts. How they answer is in merged_tables.h.
 #include <algorithm>
+#include <numeric>
 #include <unordered_map>
 
 #include "tablectx/table_context.h"
@@ -80,13 +81,23 @@ void TableContext::MergeTree(TableContext& other, MergedTables& merged) {
     if (text) wordOf.emplace(*text, word);
   }
   const std::uint32_t part = strings.GetNbrParts() - 1;
+  const std::uint32_t start = strings.GetPartStart(part);
   std::vector<std::uint32_t> wordMap;
+  std::vector<std::uint32_t> ids;  // by those that the words get first; empty: they keep them
   for (const std::uint32_t id : others.BorrowIdMap()) {
     const auto text = strings.MapToGlobal(part, id, TextKind::Speakable);
     const auto known = text ? wordOf.find(*text) : wordOf.end();
     wordMap.push_back(known == wordOf.end() ? 0 : known->second);
+    if (!text || *text == start + id || known != wordOf.end()) continue;
+    // An earlier table has the text, but doesn't hear it: it may be the name of a column.
+    if (ids.empty()) {
+      ids.resize(std::size_t{strings.GetNbrStrings()} + 1);
+      std::iota(ids.begin(), ids.end(), 0u);
+    }
+    ids[start + id] = *text;
   }
-  own.MergeCtx(others, strings.GetPartStart(part), wordMap);
+  own.MergeCtx(others, start, wordMap);
+  own.RemapUserIds(ids);
 }
 
 void TableContext::ClearMerge() {

@@ -1,0 +1,372 @@
+// Tables heard from sound, in all the shapes that they take.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <iterator>
+#include <list>
+#include <memory>
+#include <set>
+#include <sstream>
+
+#include "context/fst_context.h"
+#include "recognizer/recognizer.h"
+#include "result/fm_sem_result.h"
+#include "search/all_contexts.h"
+#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tablectx/fuzzy_match_host_context.h"
+#include "tablectx/table_ctx.h"
+#include "testing/full_grammar.h"
+#include "testing/grammar_builder.h"
+#include "testing/spoken_phones.h"
+
+namespace tessal {
+namespace {
+
+using Rows = std::vector<std::vector<std::string>>;
+
+std::vector<std::string> WordsOf(const std::string& text) {
+  std::istringstream in(text);
+  return {std::istream_iterator<std::string>(in), {}};
+}
+
+// The texts of the rows that fit best, and how many there are: "kala salona (1)".
+std::string RowsOf(IResult& result) {
+  const auto* const found = result.As<IFMSemResult>();
+  if (found == nullptr || found->GetNbrInterpretations() == 0) return "";
+  const FMInterpretation& best = found->BorrowInterpretation(0);
+  std::string text;
+  for (const FMSlot& slot : best.slots) {
+    if (const auto* const words = std::get_if<std::vector<FMText>>(&slot.value)) {
+      for (const FMText& word : *words) text += word.value_or("?") + " ";
+    }
+  }
+  return text + "(" + std::to_string(best.nbrRows) + ")";
+}
+
+// Words are said as they are written, with pauses around them.
+class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones {
+ protected:
+  static constexpr const char* kSilence = "";
+
+  TableSearchTest() { AddAnySpeech(); }
+
+  Ref<ICtx> Load(std::vector<std::byte> bytes) {
+    MemoryResource* const memory = std::pmr::new_delete_resource();
+    const std::vector<std::byte>& kept = streams_.emplace_back(std::move(bytes));
+    return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(kept, memory), memory),
+                                   model_);
+  }
+
+  // Without a grammar, the table makes a list of its words.
+  Ref<ICtx> MakeTable(const std::vector<std::string>& columns, const Rows& rows,
+                      SimpleFstContext* grammar = nullptr, bool knowsPositions = true) {
+    MemoryOutputStream out;
+    FuzzyMatchCtxCpl compiler(model_, &out);
+    if (grammar != nullptr) {
+      MemoryResource* const memory = std::pmr::new_delete_resource();
+      MemoryOutputStream stored;
+      BlockStreamWriter writer(stored, memory);
+      grammar->Archive(writer);
+      writer.Close();
+      const auto& kept = streams_.emplace_back(stored.bytes().begin(), stored.bytes().end());
+      compiler.SetInputStream(ZR_FUZZYMATCHCTXCPL_INPUTSTREAMTYPE_ASRCONTEXT,
+                              BlockStreamReader(OpenMemoryReader(kept, memory), memory));
+    }
+    compiler.SetParam(kKnowsPositions, knowsPositions ? 1 : 0);
+    compiler.CreateTable(FuzzyMatchTable::Main);
+    for (const std::string& column : columns) {
+      compiler.AddColumn(column, ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE |
+                                     ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY |
+                                     ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE);
+    }
+    compiler.AddRow();
+    for (const std::vector<std::string>& row : rows) {
+      for (std::uint32_t column = 0; column < row.size(); ++column) {
+        const std::vector<std::string> words = WordsOf(row[column]);
+        std::vector<TranscriptionItem> ways;
+        for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
+        std::vector<SpeakableData> said;
+        for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
+        compiler.SetColumnSpeakableData(column, said);
+      }
+      compiler.AddRow();
+    }
+    compiler.EndTable();
+    compiler.Compile();
+    return Load({out.bytes().begin(), out.bytes().end()});
+  }
+
+  // "lo <dish> no <town>", with a table in its slots.
+  Ref<ICtx> MakeHost(const char* slots, const Ref<ICtx>& table) {
+    const Ref<ICtx> host = MakeHost();
+    host->QueryInterface<ICtxHostSlots>()->AddGuest(slots, table, false);
+    return host;
+  }
+  Ref<ICtx> MakeHost() {
+    constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
+    testing::GrammarData data(model_, ".aeklnost");
+    constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+    for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
+    data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
+    data.fst.SetInitialState(0);
+    const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
+      data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
+      data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
+    };
+    data.AddWord("");
+    data.AddWordArc(0, data.AddWord("lo", 100), 1);
+    addSlot(1, kDish, "dish");
+    data.AddWordArc(2, data.AddWord("no", 101), 3);
+    addSlot(3, kTown, "town");
+    return Load(testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
+                                      BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE));
+  }
+
+  // Makes a recogniser for it, in place of the last one.
+  void Open(const Ref<ICtx>& grammar) {
+    recognizer_ = std::make_unique<Recognizer>(searches_);
+    recognizer_->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    recognizer_->AddCtx(grammar);
+    recognizer_->Open();
+    recognizer_->SetAudioType(type_);
+  }
+
+  Frames SayWords(const std::string& text) {
+    std::string phones = "##";
+    for (const std::string& word : WordsOf(text)) {
+      for (const char phone : word) phones.append(2, phone);
+      phones += "##";
+    }
+    if (text == kSilence) phones.append(16, '#');
+    return Say(phones);
+  }
+  // Ends before there is a result.
+  void BreakOff(const std::string& text) {
+    recognizer_->Start();
+    for (const std::vector<std::byte>& frame : SayWords(text)) recognizer_->PushData(frame);
+    recognizer_->Stop();
+  }
+  std::string Hear(const std::string& text) {
+    Recognise(*recognizer_, SayWords(text));
+    return RowsOf(*result_);
+  }
+
+  std::list<std::vector<std::byte>> streams_;
+  std::unique_ptr<Recognizer> recognizer_;
+};
+
+const Rows kDishes = {{"tost"}, {"salat"}, {"tost kala"}, {"kala salat"}, {"salat tost"}, {"kala"}};
+const Rows kDishesInTowns = {
+    {"tost", "salona"}, {"kala", "salona"}, {"tost", "kalat"}, {"kala", "kalat"}};
+
+// A table is heard in two searches: the first one finds words, the second one the rows in which
+// they stand.
+TEST_F(TableSearchTest, FindsRows) {
+  Open(MakeTable({"dish"}, kDishes));
+  for (const auto& [said, row] :
+       {std::pair{"tost kala", "tost kala (1)"}, std::pair{"salat tost", "salat tost (1)"},
+        std::pair{"kala", "kala (1)"}, std::pair{kSilence, ""}, std::pair{"tost", "tost (1)"}}) {
+    EXPECT_EQ(Hear(said), row) << said;
+  }
+}
+
+// Any speech fits the slots, the table hears its words, and only a row fits what was said in both.
+// On networks, the grammar takes two frames at a time, and the table one.
+TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
+  for (const bool isNetwork : {false, true}) {
+    SCOPED_TRACE(isNetwork ? "network" : "mixtures");
+    if (isNetwork) BecomeNetwork();
+    Open(MakeHost("<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, kDishesInTowns)));
+    for (const ParamValue batchSize : {1u, 4u, 24u}) {
+      SCOPED_TRACE(batchSize);
+      recognizer_->Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+      for (const auto& [said, row] :
+           {std::pair{"lo tost no kalat", "tost kalat (1)"},
+            std::pair{"lo kala no salona", "kala salona (1)"}, std::pair{kSilence, ""},
+            std::pair{"lo tost no salona", "tost salona (1)"}}) {
+        EXPECT_EQ(Hear(said), row) << said;
+      }
+    }
+  }
+}
+
+std::vector<FMInterpretation> AnswersOf(IResult& result) {
+  std::vector<FMInterpretation> answers;
+  const auto& found = *result.As<IFMSemResult>();
+  for (std::size_t i = 0; i != found.GetNbrInterpretations(); ++i) {
+    answers.push_back(found.BorrowInterpretation(i));
+  }
+  return answers;
+}
+
+// Rows of few words, which are also the names of the columns; utterances about them, and what a host
+// activates in between.
+struct RandomTask {
+  struct Activation {
+    std::optional<std::string> expression;
+    std::uint32_t weight;
+  };
+  static constexpr std::array kWords = {"tost", "kala", "salat", "oslo", "kelo", "netta"};
+  static constexpr std::ptrdiff_t kNbrRows = 12;
+
+  explicit RandomTask(std::uint32_t seed)
+      : random(seed), isInHost(seed % 2 != 0), knowsPositions(seed % 4 < 2) {
+    std::set<std::vector<std::string>> different;
+    while (different.size() != kNbrRows) {
+      different.insert({random.Percent(30) ? Word() + " " + Word() : Word(), Word()});
+    }
+    rows.assign(different.begin(), different.end());
+  }
+
+  std::string Word() { return kWords[random() % kWords.size()]; }
+  Activation Activate() {
+    constexpr std::uint32_t kWeights[] = {0, 10000, 4800, 5200, 6000};
+    if (random.Percent(30)) return {std::nullopt, 5000};
+    return {(random.Percent(50) ? "tost=" : "kala=") + Word(), kWeights[random() % 5]};
+  }
+  std::string Speak() {
+    const std::vector<std::string>& row = rows[random() % rows.size()];
+    if (random.Percent(10)) return "";
+    if (random.Percent(30)) return row[1];
+    return isInHost ? "lo " + row[0] + " no " + row[1] : row[0] + " " + row[1];
+  }
+
+  fst::TestRandom random;
+  bool isInHost, knowsPositions;
+  Rows rows;
+};
+
+// A table that was searched, activated and broken off before finds what a fresh one does, and so do
+// merged tables that have its rows.
+TEST_F(TableSearchTest, AlwaysAnswersLikeAFreshTable) {
+  BecomeNetwork();  // mixtures get used to the background
+  std::size_t nbrFound = 0;
+  for (std::uint32_t seed = 0; seed != 16; ++seed) {
+    SCOPED_TRACE(seed);
+    RandomTask task(seed);
+    const auto open = [&](bool isMerged) {
+      const auto make = [&](std::ptrdiff_t first, std::ptrdiff_t end) {
+        const Rows rows(task.rows.begin() + first, task.rows.begin() + end);
+        return MakeTable({"tost", "kala"}, rows, nullptr, task.knowsPositions);
+      };
+      const Ref<ICtx> table = make(0, isMerged ? 3 : task.kNbrRows);
+      if (isMerged) {
+        table->QueryInterface<ITableCtxMerge>()->AddMergeCtx(make(3, 8));
+        table->QueryInterface<ITableCtxMerge>()->AddMergeCtx(make(8, task.kNbrRows));
+      }
+      Open(task.isInHost ? MakeHost("<dish>:<tost>,<town>:<kala>", table) : table);
+      return table;
+    };
+    const auto activate = [](ICtx& table, const RandomTask::Activation& activation) {
+      table.QueryInterface<ITableCtxData>()->Activate(activation.expression, activation.weight);
+    };
+
+    const Ref<ICtx> used = open(seed % 8 < 4);
+    std::vector<RandomTask::Activation> activations;
+    for (int utterance = 0; utterance != 8; ++utterance) {
+      if (task.random.Percent(50)) activate(*used, activations.emplace_back(task.Activate()));
+      if (task.random.Percent(20)) BreakOff("salat");
+      const std::string said = task.Speak();
+      Hear(said);
+      const std::vector<FMInterpretation> answers = AnswersOf(*result_);
+      nbrFound += answers.size();
+
+      std::unique_ptr<Recognizer> recognizer = std::move(recognizer_);
+      const Ref<ICtx> fresh = open(task.random.Percent(50));
+      for (const RandomTask::Activation& activation : activations) activate(*fresh, activation);
+      Hear(said);
+      EXPECT_EQ(AnswersOf(*result_), answers) << utterance << ": " << said;
+      recognizer_ = std::move(recognizer);
+    }
+  }
+  EXPECT_GT(nbrFound, 100u);
+}
+
+// The others may go between two utterances.
+TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
+  const Ref<ICtx> table = MakeTable({"food", "city"}, {{"tost", "salona"}, {"kala", "salona"}});
+  auto& merge = *table->QueryInterface<ITableCtxMerge>();
+  merge.AddMergeCtx(MakeTable({"food", "city"}, {{"salat", "oslo"}, {"tost", "oslo"}}));
+  Open(table);
+  EXPECT_EQ(Hear("oslo tost"), "tost oslo (1)");
+  merge.ClearMerge();
+  EXPECT_EQ(Hear("oslo tost"), "tost salona (1)");
+  EXPECT_EQ(Hear("salona kala"), "kala salona (1)");
+}
+
+// A grammar inside the table hears whole sentences. Its words that stand in the table have texts
+// that say so.
+TEST_F(TableSearchTest, FindsRowsByTheWordsOfAGrammarInside) {
+  const auto grammar = testing::MakeGrammar(
+      model_, {.words = {{"lo", {"lo"}},
+                         {"no", {"no"}},
+                         {"tost\uFFFDd", {"tost"}},
+                         {"kala\uFFFDd", {"kala"}},
+                         {"kalat\uFFFDt", {"kalat"}},
+                         {"salona\uFFFDt", {"salona"}}},
+               .phrases = {"lo tost\uFFFDd no kalat\uFFFDt", "lo kala\uFFFDd no kalat\uFFFDt",
+                           "lo tost\uFFFDd no salona\uFFFDt", "lo kala\uFFFDd no salona\uFFFDt",
+                           "tost\uFFFDd", "kalat\uFFFDt"}});
+  const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns, grammar.get());
+  const std::pair<const char*, const char*> kCases[] = {{"lo tost no kalat", "tost kalat (1)"},
+                                                        {"lo kala no salona", "kala salona (1)"},
+                                                        {kSilence, ""},
+                                                        {"lo kala no kalat", "kala kalat (1)"}};
+  Open(table);
+  for (const auto& [said, row] : kCases) EXPECT_EQ(Hear(said), row) << said;
+  EXPECT_EQ(Hear("tost"), "tost (2)");
+  recognizer_.reset();
+
+  Open(MakeHost("<dish>:<food>,<town>:<city>", table));
+  for (const auto& [said, row] : kCases) EXPECT_EQ(Hear(said), row) << said;
+}
+
+// Hosts say which rows may be meant, and change their mind from one utterance to the next.
+TEST_F(TableSearchTest, FindsWhatIsActivated) {
+  const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns);
+  auto& rows = *table->QueryInterface<ITableCtxData>();
+  Open(table);
+  EXPECT_EQ(Hear("tost"), "tost (2)");
+  EXPECT_EQ(rows.Activate("city = kalat", 10000), ActivationStatus::Done);
+  EXPECT_EQ(Hear("tost"), "tost kalat (1)");
+  EXPECT_EQ(Hear("kala salona"), "kala kalat (1)");
+  EXPECT_EQ(rows.Activate("food = tost", 0), ActivationStatus::Done);
+  EXPECT_EQ(Hear("tost"), "");
+  EXPECT_EQ(Hear("kala"), "kala kalat (1)");
+  EXPECT_EQ(rows.Activate(std::nullopt, 5000), ActivationStatus::Done);
+  EXPECT_EQ(rows.Activate("city = salona", 5500), ActivationStatus::Done);
+  EXPECT_EQ(Hear("tost"), "tost salona (1)");
+  EXPECT_EQ(Hear("tost kalat"), "tost kalat (1)");
+  EXPECT_EQ(Hear(kSilence), "");
+  EXPECT_EQ(rows.Activate(std::nullopt, 5000), ActivationStatus::Done);
+  EXPECT_EQ(Hear("tost"), "tost (2)");
+}
+
+// Another table takes the place of the first one, which may then be heard by itself.
+TEST_F(TableSearchTest, SwapsTheTableOfAGrammar) {
+  const Ref<ICtx> host = MakeHost();
+  auto& slots = *host->QueryInterface<ICtxHostSlots>();
+  const Ref<ICtx> first = MakeTable({"food", "city"}, kDishesInTowns);
+  const Ref<ICtx> second = MakeTable({"town", "dish"}, {{"oslo", "salat"}, {"salona", "tost"}});
+  for (int i = 0; i != 2; ++i) {
+    slots.AddGuest("<dish>:<food>,<town>:<city>", first, false);
+    Open(host);
+    EXPECT_EQ(Hear("lo tost no kalat"), "tost kalat (1)");
+    recognizer_.reset();
+    slots.AddGuest("<dish>:<dish>,<town>:<town>", second, false);
+    Open(host);
+    EXPECT_EQ(Hear("lo salat no oslo"), "oslo salat (1)");
+    EXPECT_EQ(Hear("lo tost no salona"), "salona tost (1)");
+    recognizer_.reset();
+    Open(first);
+    EXPECT_EQ(Hear("kala salona"), "kala salona (1)");
+    recognizer_.reset();
+  }
+  slots.RemoveGuest(std::nullopt);
+  EXPECT_FALSE(host->IsUsable());
+  Open(second);
+  EXPECT_EQ(Hear("oslo"), "oslo salat (1)");
+}
+
+}  // namespace
+}  // namespace tessal
