@@ -33,7 +33,17 @@ class RowJudge {
   // `slots`: the labels of columns in the host's grammar. Without a grammar, any order will do.
   RowJudge(IndexedTable& table, std::vector<HeardWord> words, fst::FST* grammar = nullptr,
            std::map<std::uint32_t, std::uint32_t> slots = {})
-      : table_(table), words_(std::move(words)), grammar_(grammar), slots_(std::move(slots)) {}
+      : table_(table), words_(std::move(words)), grammar_(grammar), slots_(std::move(slots)) {
+    std::int64_t start = 0xFFFF;
+    std::int64_t end = 0;
+    for (const HeardWord& word : words_) {
+      start = std::min(start, word.start);
+      end = std::max(end, word.end);
+    }
+    before_.start = before_.end = std::max<std::int64_t>(start - 5, 0);
+    behind_.start = behind_.end = end + 5;
+    before_.duration = behind_.duration = 10000;
+  }
 
   // The best chain that has a word of the row; of equal ones that with the smallest penalty.
   // Nothing when there is none, or when, without a grammar, a chain without the row is better.
@@ -77,6 +87,7 @@ class RowJudge {
         items_.push_back({&word});
         continue;
       }
+      if (word.evidence < 1) continue;
       std::vector<std::uint32_t> meant{word.word};
       const auto supers = table_.GetSuperWords(word.word);
       meant.insert(meant.end(), supers.begin(), supers.end());
@@ -104,9 +115,10 @@ class RowJudge {
 
   std::int64_t CostOf(const Item& a, const Item& b) const {
     const std::int64_t ea = std::abs(a.word->evidence), eb = std::abs(b.word->evidence);
-    std::int64_t fa = a.word->end, da = a.word->duration;
+    std::int64_t sa = a.word->start, fa = a.word->end, da = a.word->duration;
     std::int64_t sb = b.word->start, db = b.word->duration;
-    const std::int64_t sa = a.word->start, fb = b.word->end;
+    const std::int64_t fb = b.word->end;
+    if (sa == 0 && fa == 0) sa = -da - 1, fa = -1;
     if (!(fa < fb && sa < sb)) return 10 * (ea + eb);
     const bool isPartA = a.indexedWord != kNone && a.indexedWord != a.word->word;
     const bool isPartB = b.indexedWord != kNone && b.indexedWord != b.word->word;
@@ -175,6 +187,7 @@ class RowJudge {
 
   void Finish(std::int64_t sum) {
     if (chain_.empty()) return;
+    sum -= CostOf(*chain_.back(), {&behind_});
     if (!std::ranges::any_of(chain_, &Item::isRow)) {
       bestWithout_ = std::max(bestWithout_, sum);
       return;
@@ -185,7 +198,7 @@ class RowJudge {
   }
 
   std::int64_t Gain(const Item& next) const {
-    return next.word->evidence - (chain_.empty() ? 0 : CostOf(*chain_.back(), next));
+    return next.word->evidence - CostOf(chain_.empty() ? Item{&before_} : *chain_.back(), next);
   }
   const Item* After() const { return chain_.empty() ? items_.data() : chain_.back() + 1; }
 
@@ -235,6 +248,7 @@ class RowJudge {
 
   IndexedTable& table_;
   std::vector<HeardWord> words_;
+  HeardWord before_, behind_;  // where the utterance ends
   fst::FST* grammar_;
   std::map<std::uint32_t, std::uint32_t> slots_;
   std::uint32_t row_ = 0;

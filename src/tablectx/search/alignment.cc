@@ -18,6 +18,8 @@ using enum FuzzyWordKind;
 
 constexpr std::size_t kMaxChains = 1000;  // of one block
 
+constexpr std::uint32_t kSilence = 5;  // frames on both sides of the utterance
+
 // The grammar has one state where there is none.
 constexpr fst::StateId kNoGrammar = 0;
 
@@ -29,6 +31,11 @@ auto OrderOf(const FuzzySearchItem& item) {
 
 bool IsChange(const FuzzySearchItem& a, const FuzzySearchItem& b) {
   return a.kind != FUZZYWORD_ROW || b.kind != FUZZYWORD_ROW || a.cellKey != b.cellKey;
+}
+
+// A word that has nothing in common with any other.
+FuzzySearchWord MakeBorder(std::uint32_t frame) {
+  return {.startFrame = frame, .endFrame = frame, .duration = 10000};
 }
 
 std::uint64_t KeyOf(std::uint32_t node, fst::StateId state) {
@@ -63,7 +70,9 @@ ChainAligner::ChainAligner(const HeardWords& words, IFuzzySearchCtx& table, Item
       firstPass_(table.BorrowFirstPass()),
       costsChanges_(costsChanges),
       arena_(arena),
-      hasHost_(firstPass_.BorrowFirstPassContext() != nullptr) {
+      hasHost_(firstPass_.BorrowFirstPassContext() != nullptr),
+      before_(MakeBorder(std::max(words.earliestStart, kSilence) - kSilence)),
+      behind_(MakeBorder(std::min(words.latestEnd + kSilence, 0xFFFFu))) {
   for (const FuzzySearchItem& item : extraItems) extraNodes_.push_back(MakeNode(item, 0));
   std::ranges::stable_sort(extraNodes_, {}, [](const Node& node) { return OrderOf(*node.item); });
   for (std::uint32_t i = 0; i != extraNodes_.size(); ++i) extraNodes_[i].extra = i;
@@ -112,8 +121,7 @@ std::int64_t ChainAligner::CostBetween(const Node& a, const Node& b) const {
 
 std::int64_t ChainAligner::ComputeCost(const FuzzySearchItem& a, const FuzzySearchItem& b) const {
   const bool isChange = a.cellKey == FuzzySearchItem::kNone || a.cellKey != b.cellKey;
-  const bool isBorder = &a == &border_ || &b == &border_;
-  return (isBorder ? 0 : OverlapCost(a, b, table_)) + (costsChanges_ && isChange ? 1 : 0);
+  return OverlapCost(a, b, table_) + (costsChanges_ && isChange ? 1 : 0);
 }
 
 ChainAligner::Scores ChainAligner::Align(Items items, std::int32_t blockScore) {
@@ -127,9 +135,9 @@ ChainAligner::Scores ChainAligner::Align(Items items, std::int32_t blockScore) {
   for (const FuzzySearchItem& item : items) rowNodes.push_back(MakeNode(item, kNone));
   const auto order = [](const Node& node) { return OrderOf(*node.item); };
   std::ranges::stable_sort(rowNodes, {}, order);
-  nodes_.assign(1, {&border_, kNone, kNone});
+  nodes_.assign(1, {&start_, kNone, kNone});
   std::ranges::merge(rowNodes, extraNodes_, std::back_inserter(nodes_), {}, order, order);
-  nodes_.push_back({&border_, kNone, kNone});
+  nodes_.push_back({&end_, kNone, kNone});
 
   // From the last word to the first, so that it is known how a sentence goes on before anybody
   // asks: otherwise the calls would be as deep as a sentence is long.

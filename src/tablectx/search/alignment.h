@@ -91,9 +91,11 @@ class ChainAligner {
   const bool hasHost_;
   std::optional<GrammarSteps> grammar_;
 
-  // What stands before and behind the utterance.
-  const FuzzySearchWord silence_;
-  const FuzzySearchItem border_{.word = &silence_};
+  // What stands before and behind the utterance: it doesn't reach far into the silence there, so
+  // that words of which only a part was heard must have room for the rest.
+  const FuzzySearchWord before_, behind_;
+  const FuzzySearchItem start_{.word = &before_};
+  const FuzzySearchItem end_{.word = &behind_};
   std::vector<Node> extraNodes_;          // in the order of their frames
   std::vector<std::int64_t> extraCosts_;  // between any two of them: the same in all blocks
 

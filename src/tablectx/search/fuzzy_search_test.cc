@@ -119,7 +119,7 @@ Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHo
       const bool isNew =
           known.emplace(std::tuple(item.label, item.score, item.beginFrame, item.endFrame), true)
               .second;
-      if (isNew && (isOfHost || heard[k].evidence > 0)) spoken.heard.push_back(heard[k]);
+      if (isNew) spoken.heard.push_back(heard[k]);
     }
   }
   return spoken;

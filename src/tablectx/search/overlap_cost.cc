@@ -45,6 +45,11 @@ std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& se
   const std::int64_t impossible = 10 * (evidenceA + evidenceB);
   Span a{first.word->startFrame, first.word->endFrame, first.word->duration};
   Span b{second.word->startFrame, second.word->endFrame, second.word->duration};
+  if (a.start == 0 && a.end == 0) {
+    // What was there before the first frame. It has room for all that may have been said.
+    a.end = -1;
+    a.start = -a.duration - 1;
+  }
   if (a.end >= b.end || a.start >= b.start) return impossible;
 
   const bool areOneWord = first.indexedWord == second.indexedWord &&
