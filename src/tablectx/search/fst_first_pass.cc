@@ -51,19 +51,23 @@ class Splitter {
 
   void AddWord(NBestItem item) {
     if (heard_ != nullptr) item.userId = heard_->GetUserId(item.label);
+    CtxUserId value = item.userId;
     bool isValue = false;
     if (rows_.HasCompiledTree()) {
-      isValue = item.userId.high != 0 && item.userId.high != 0xFFFFFFFF;
+      isValue = value.high != 0 && value.high != 0xFFFFFFFF;
     } else {
       if (heard_ != nullptr) item.text = heard_->FetchString(item.label);
       const std::size_t end = item.text ? item.text->find(kSeparator) : std::string::npos;
       if (end != std::string::npos) {
         isValue = true;
         item.text->resize(end);
-        item.userId = {kIsValue, rows_.FindWord(*item.text).value_or(0xFFFFFFFF)};
+        value = {kIsValue, rows_.FindWord(*item.text).value_or(0xFFFFFFFF)};
       }
     }
-    if (isValue) ofTable_.push_back(item);
+    if (isValue) {
+      ofTable_.push_back(item);
+      ofTable_.back().userId = value;
+    }
     // Between markers, the grammar knows the words of the table, too.
     if (!isValue || !open_.empty()) AddToGrammar(std::move(item));
   }

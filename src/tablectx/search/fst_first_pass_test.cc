@@ -10,12 +10,14 @@ namespace tessal {
 namespace {
 
 // "to/10 rome/5 | ...": the words of each result that was registered, with their user ids.
-std::string Split(testing::IndexedTable& table, ICtx& grammar, const NBestResult& result) {
+std::string Split(testing::IndexedTable& table, const NBestResult& result) {
   MatchFstResult(table, result, table);
+  const ICtx* const host = table.firstPass.BorrowFirstPassContext();
   std::string text;
   for (const FirstPassEntry& entry : table.firstPass.BorrowFirstPassRecords()) {
-    EXPECT_EQ(entry.resultCtx.get(), &grammar);
-    text += entry.passFlag == PassFlag::Table ? "table:" : " grammar:";
+    const bool isOfTable = entry.passFlag == PassFlag::Table;
+    EXPECT_EQ(entry.resultCtx.get(), isOfTable || host == nullptr ? result.BorrowCtx() : host);
+    text += isOfTable ? "table:" : " grammar:";
     for (std::size_t i = 0; i < entry.result->GetNbrHypotheses(); ++i) {
       for (const NBestItem& item : entry.result->BorrowHypothesis(i).items) {
         text += " " + item.text.value_or("?") + "/" + std::to_string(item.userId.low);
@@ -45,11 +47,39 @@ TEST(FstFirstPassTest, TellsValuesOfTheTableFromWordsOfTheGrammar) {
   }
   ASSERT_TRUE(result->AddHypothesis(std::move(hypothesis)));
 
-  EXPECT_EQ(Split(*table, *grammar, *result), "table: w3/30 grammar: w1/10 w2/20");
+  EXPECT_EQ(Split(*table, *result), "table: w3/30 grammar: w1/10 w2/20");
   table->hasCompiledTree = false;
-  EXPECT_EQ(Split(*table, *grammar, *result), "table: rome/5 oslo/4294967295 grammar: to/10");
+  EXPECT_EQ(Split(*table, *result), "table: rome/5 oslo/4294967295 grammar: to/10");
   table->hasCompiledTree = true;
   EXPECT_THROW(MatchFstResult(*table, *NewRef<NBestResult>(1u, nullptr), *table), InternalError);
+}
+
+// What stands between two markers belongs to both sides, and keeps its own user id in the grammar.
+TEST(FstFirstPassTest, ShowsWordsInATagToTheGrammar) {
+  struct Host final : CtxDouble, ICtxSyntaxFstCache {
+    Syntax FetchFst() const override { return {}; }
+    void* QueryInterfaceById(InterfaceId) override {
+      return static_cast<ICtxSyntaxFstCache*>(this);
+    }
+  };
+  const auto host = NewRef<Host>();
+  const auto table = NewRef<testing::IndexedTable>(
+      testing::IndexedTable::Spec{.nbrWords = 10, .keyWords = {}, .rows = {}});
+  table->texts = {{"rome", 5}};
+  table->hasCompiledTree = false;
+  const FuzzyFirstPass::SlotAssignment tags[] = {{7, "to#wn"}};
+  table->firstPass.SetFirstPassContext(*host, *table, {}, tags, {});
+  const auto result = NewRef<NBestResult>(1u, nullptr);
+  NBestHypothesis hypothesis;
+  for (const char* const text : {"to#wn", "rome\xEF\xBF\xBD", "to#wn"}) {
+    NBestItem& item = hypothesis.items.emplace_back();
+    item.text = text;
+    item.userId = {0, 20};
+    if (item.text == "to#wn") item.kind = ItemKind::Tag;
+  }
+  ASSERT_TRUE(result->AddHypothesis(std::move(hypothesis)));
+  EXPECT_EQ(Split(*table, *result), "table: rome/5 grammar: to#wn/20 rome/20 to#wn/20");
+  table->firstPass.ResetFirstPassContext();
 }
 
 }  // namespace
