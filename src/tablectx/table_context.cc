@@ -219,6 +219,14 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
                           (found == ActivationStatus::NoRow && status != ActivationStatus::Done);
     if (!status || isBetter) status = found;
   }
+  if (status == ActivationStatus::UnknownValue && tables.size() > 1) {
+    // A value that any of them has isn't unknown to a table that was made of all rows.
+    RowRanges none;
+    const ActivationStatus found =
+        SelectRows(*expression, tables[0]->main(), fuzzy_->BorrowStrings(),
+                   tables[0]->strings().GetNbrParts() > 1, none);
+    if (found != ActivationStatus::UnknownValue) return ActivationStatus::NoRow;
+  }
   if (status != ActivationStatus::Done) return *status;
 
   // Those without such rows take note of it, too: a restriction holds for all tables, and weights

@@ -584,6 +584,30 @@ TEST_F(MergedTablesTest, AreSearchedLikeOneTable) {
   EXPECT_GT(nbrRowsFound, 500u);
 }
 
+// Also when they select nothing: what only another table has isn't unknown.
+TEST_F(MergedTablesTest, SayWhyNothingIsSelected) {
+  constexpr std::uint32_t kActivatable = ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE;
+  const std::vector<PlainTable::Column> columns = {{"city", kActivatable},
+                                                   {"food", kActivatable},
+                                                   {"said", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE}};
+  const PlainTable::Row first = {{"York"}, {"toast"}, {"a"}};
+  const PlainTable::Row second = {{"Rome"}, {"salad"}, {"b"}};
+  const std::vector<std::byte> bytes[] = {CompileTable({columns, {first, second}}),
+                                          CompileTable({columns, {first}}),
+                                          CompileTable({columns, {second}})};
+  const Ref<TableContext> whole = LoadTable(bytes[0]);
+  const Ref<TableContext> merged = LoadTable(bytes[1]);
+  merged->AddMergeCtx(LoadTable(bytes[2]));
+  using enum ActivationStatus;
+  for (const auto& [expression, status] :
+       {std::pair{"city=York and food=salad", NoRow}, std::pair{"city=Rome and food=toast", NoRow},
+        std::pair{"city=salad", NoRow}, std::pair{"city=York and food=nothing", UnknownValue},
+        std::pair{"city=nowhere", UnknownValue}, std::pair{"city=Rome", Done}}) {
+    EXPECT_EQ(whole->Activate(expression, 5000), status) << expression;
+    EXPECT_EQ(merged->Activate(expression, 5000), status) << expression;
+  }
+}
+
 TEST_F(MergedTablesTest, FailuresChangeNothing) {
   Make(1, {.hasTree = true});
   const std::set<std::string> texts = AllTexts(whole_);
