@@ -1,5 +1,6 @@
 // Looks up a million addresses by what was heard of them, beside an inverted index that counts how
-// many of the heard words each row has.
+// many of the heard words each row has. The table is one of plain vectors, then a stored one that
+// was loaded or stays in its file.
 #include <malloc.h>
 
 #include <algorithm>
@@ -15,7 +16,10 @@
 #include <vector>
 
 #include "address_rows.h"
-#include "tablectx/search/fuzzy_search.h"
+#include "search/fuzzy/fuzzy_search_result_builder.h"
+#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tablectx/table_context.h"
+#include "temporary_file.h"
 #include "testing/indexed_table.h"
 
 namespace {
@@ -52,12 +56,16 @@ constexpr std::uint32_t kHypotheses = 5;
 constexpr std::uint32_t kFramesPerWord = 30;
 
 // Words are numbered as they come; the first ones name the columns.
-IndexedTable::Spec MakeTable() {
+IndexedTable::Spec MakeTable(std::vector<std::string>& texts) {
   IndexedTable::Spec spec{.nbrWords = 3, .keyWords = {0, 1, 2}, .rows = {}};
+  texts = {"street", "number", "town"};
   std::unordered_map<std::string, std::uint32_t> numbers;
   const auto numberOf = [&](const std::string& word) {
     const auto [known, isNew] = numbers.emplace(word, spec.nbrWords);
-    if (isNew) ++spec.nbrWords;
+    if (isNew) {
+      ++spec.nbrWords;
+      texts.push_back(word);
+    }
     return known->second;
   };
   std::set<std::vector<std::vector<std::uint32_t>>> known;
@@ -138,6 +146,11 @@ struct Figures {
     nbrAmongTen += place < 10;
     peak = std::max(peak, peakBytes - before);
   }
+  void PrintTimes(const char* name) {
+    std::ranges::sort(ms);
+    std::printf("%-22s median %7.2f ms  99 %% %7.2f ms\n", name, ms[ms.size() / 2],
+                ms[ms.size() * 99 / 100]);
+  }
   void Print(const char* name, std::size_t nbrRows) {
     std::ranges::sort(ms);
     std::printf(
@@ -183,14 +196,92 @@ class HitCounter {
   std::vector<std::uint16_t> hits_;
 };
 
+// The same rows and words.
+std::vector<std::byte> StoreTable(const IndexedTable::Spec& spec,
+                                  const std::vector<std::string>& texts, IndexLoading loading) {
+  MemoryOutputStream out;
+  FuzzyMatchCtxCpl compiler(nullptr, &out);
+  compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, 0);
+  compiler.SetParam(kIsTablePacked, 1);
+  compiler.SetParam(kTableLoading, static_cast<ParamValue>(loading));
+  compiler.SetStartRuleName("address");
+  compiler.CreateTable(FuzzyMatchTable::Main);
+  for (const std::uint32_t name : spec.keyWords) {
+    compiler.AddColumn(texts[name],
+                       ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY);
+  }
+  compiler.AddRow();
+  std::vector<std::string_view> cell;
+  for (const IndexedTable::Row& row : spec.rows) {
+    for (std::uint32_t column = 0; column != row.cells.size(); ++column) {
+      cell.clear();
+      for (const std::uint32_t word : row.cells[column]) cell.push_back(texts[word]);
+      compiler.SetColumnStrings(column, cell);
+    }
+    if (compiler.AddRow() != CompileStatus::Done) std::abort();
+  }
+  compiler.EndTable();
+  compiler.Compile();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
+Ref<TableContext> LoadTable(const std::vector<std::byte>& stored) {
+  CtxFactory factory;
+  AddTableContext(factory);
+  const BlockStreamReader stream(OpenTemporaryFile(stored), std::pmr::new_delete_resource());
+  return Ref<TableContext>(dynamic_cast<TableContext*>(factory.Create(stream, nullptr).get()));
+}
+
+// `wordIds`: what the context calls the words; empty: the same.
+Figures Search(const Ref<ICtx>& context, const std::vector<Utterance>& utterances,
+               const std::vector<std::uint32_t>& wordIds = {}, Figures* results = nullptr) {
+  std::vector<std::uint32_t> anySpeech;
+  for (std::uint32_t i = 0; i <= kSpokenWords * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
+  auto& table = *context->QueryInterface<IFuzzySearchCtx>();
+  Figures searched;
+  const std::size_t before = peakBytes = bytesInUse;
+  FuzzySearch search(context);
+  for (const Utterance& spoken : utterances) {
+    const auto heard = NewRef<NBestResult>(kHypotheses, nullptr);
+    for (NBestHypothesis hypothesis : spoken.hypotheses) {
+      for (NBestItem& item : hypothesis.items) {
+        if (!wordIds.empty()) item.userId.low = wordIds[item.label];
+      }
+      if (!heard->AddHypothesis(std::move(hypothesis))) std::abort();
+    }
+    heard->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);
+    auto start = std::chrono::steady_clock::now();
+    table.BorrowFirstPass().MatchResult(heard, PassFlag::Table, CTXKIND_FST, nullptr);
+    search.Start();
+    search.Run();
+    std::size_t place = 0;
+    bool isFound = false;
+    for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+      const auto row = std::ranges::lower_bound(candidate.rows, spoken.row);
+      isFound = row != candidate.rows.end() && *row == spoken.row;
+      place += static_cast<std::size_t>(row - candidate.rows.begin());
+      if (isFound) break;
+      place += static_cast<std::size_t>(candidate.rows.end() - row);
+    }
+    searched.Add(isFound ? place : table.GetNbrEntries(), start, before);
+    if (results != nullptr) {
+      start = std::chrono::steady_clock::now();
+      const auto result = FillSemResult(search, 10, kNoFrame);
+      results->Add(0, start, before);
+    }
+    search.ReleaseSearchData();
+  }
+  return searched;
+}
+
 void Run() {
   std::mt19937 random(1);
-  const auto table = NewRef<IndexedTable>(MakeTable());
+  std::vector<std::string> texts;
+  const auto table = NewRef<IndexedTable>(MakeTable(texts));
+  const std::size_t nbrRows = table->GetNbrEntries();
   table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
   std::vector<Utterance> utterances;
   for (int i = 0; i != kUtterances; ++i) utterances.push_back(Speak(table->spec(), random));
-  std::vector<std::uint32_t> anySpeech;
-  for (std::uint32_t i = 0; i <= kSpokenWords * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
 
   Figures counted;
   {
@@ -204,33 +295,23 @@ void Run() {
                   start, before);
     }
   }
-  Figures searched;
-  const std::size_t before = peakBytes = bytesInUse;
-  FuzzySearch search(table);
-  for (const Utterance& spoken : utterances) {
-    const auto result = NewRef<NBestResult>(kHypotheses, nullptr);
-    for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
-      if (!result->AddHypothesis(hypothesis)) std::abort();
+  counted.Print("count hits", nbrRows);
+  Search(table, utterances).Print("search for rows", nbrRows);
+
+  for (const IndexLoading loading : {IndexLoading::All, IndexLoading::LeastMemory}) {
+    const std::vector<std::byte> stored = StoreTable(table->spec(), texts, loading);
+    const Ref<TableContext> loaded = LoadTable(stored);
+    loaded->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
+    std::vector<std::uint32_t> wordIds;
+    for (const std::string& text : texts) {
+      wordIds.push_back(loaded->BorrowFuzzySearchCtx().FindWord(text).value_or(0));
     }
-    result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);
-    const auto start = std::chrono::steady_clock::now();
-    table->firstPass.MatchResult(result, PassFlag::Table, CTXKIND_FST, nullptr);
-    search.Start();
-    search.Run();
-    std::size_t place = 0;
-    bool isFound = false;
-    for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
-      const auto row = std::ranges::lower_bound(candidate.rows, spoken.row);
-      isFound = row != candidate.rows.end() && *row == spoken.row;
-      place += static_cast<std::size_t>(row - candidate.rows.begin());
-      if (isFound) break;
-      place += static_cast<std::size_t>(candidate.rows.end() - row);
-    }
-    searched.Add(isFound ? place : table->GetNbrEntries(), start, before);
-    search.ReleaseSearchData();
+    const bool isLoaded = loading == IndexLoading::All;
+    Figures results;
+    Search(Ref<ICtx>(&loaded->BorrowFuzzySearchCtx()), utterances, wordIds, &results)
+        .Print(isLoaded ? "  in a loaded table" : "  in a file", nbrRows);
+    results.PrintTimes("    and their results");
   }
-  counted.Print("count hits", table->GetNbrEntries());
-  searched.Print("search for rows", table->GetNbrEntries());
 }
 
 }  // namespace

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <map>
 #include <optional>
 #include <stdexcept>
@@ -27,6 +26,7 @@
 #include "tablectx/store/column_set_builder.h"
 #include "tablectx/store/table_data.h"
 #include "tablectx/table_context.h"
+#include "temporary_file.h"
 
 namespace tessal {
 namespace {
@@ -145,24 +145,6 @@ void PutCellsIntoHashMap(benchmark::State& state) {
 BENCHMARK(PutCellsIntoHashMap)->Iterations(1)->Unit(benchmark::kSecond);
 
 // --- reading ---
-
-constexpr StreamCallbacks kFileCallbacks = {
-    [](void* to, std::size_t size, std::size_t count, void* user) {
-      return std::fread(to, size, count, static_cast<std::FILE*>(user));
-    },
-    [](void* user, std::int64_t offset, int origin) {
-      return std::fseek(static_cast<std::FILE*>(user), static_cast<long>(offset), origin);
-    },
-    [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
-    [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
-
-Ref<RandomReader> OpenTemporaryFile(const std::vector<std::byte>& bytes) {
-  std::FILE* const file = std::tmpfile();
-  if (file == nullptr || std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) {
-    throw std::runtime_error("Can't write a temporary file");
-  }
-  return OpenCallbackReader(kFileCallbacks, file, kMemory);
-}
 
 double MegabytesInUse() {
   const auto info = mallinfo2();
