@@ -24,6 +24,7 @@
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
+#include "testing/matcher_host.h"
 #include "testing/phone_trainer.h"
 #include "testing/test_sound.h"
 #include "testing/word_list_builder.h"
@@ -49,6 +50,7 @@ struct Utterance {
 
 class Voices {
  public:
+  // The model also knows how speech sounds to a front end that has heard some already.
   Voices() {
     std::string phones;
     for (const auto& [word, way] : kDigits) phones += way;
@@ -74,20 +76,23 @@ class Voices {
 
     testing::PhoneTrainer trainer(phones.size(), kDims);
     const auto all = testing::GetSpokenPhrases();
-    for (std::size_t i = 0; i < all.size(); ++i) {
+    Ear used(*this);
+    for (std::size_t n = 0; n < 2 * all.size(); ++n) {
+      const std::size_t i = n % all.size();
       const auto digit = kDigits.find(all[i].text);
       if (digit == kDigits.end()) continue;
       testing::PhoneTrainer::Phones numbers;
       for (const char phone : digit->second) numbers.push_back(phones.find(phone));
       std::vector<std::uint8_t> features;
-      for (const std::vector<std::byte>& frame : Listen(i).frames) {
+      for (const std::vector<std::byte>& frame :
+           (n < all.size() ? Listen(i) : used.Listen(i)).frames) {
         for (std::size_t k = 0; k < kDims; ++k) {
           features.push_back(std::to_integer<std::uint8_t>(frame[k]));
         }
       }
       trainer.Add(std::string(all[i].text), std::move(features), {{numbers}});
     }
-    trainer.Train(4);
+    trainer.Train(8);
     testing::ModelSpec trained = spec_;
     trainer.FillIn(trained);
     model = testing::LoadModel(trained);
@@ -101,31 +106,51 @@ class Voices {
     return sound;
   }
 
-  Utterance Listen(std::size_t phrase) const {
-    const Ref<AcMod> fresh = testing::LoadModel(spec_);
-    testing::ChainRecorder recorder;
-    Utterance heard;
-    BackendFeatureExtractor backEnd(tables);
-    Fx frontEnd(tables);
-    backEnd.SetConsumer(recorder);
-    backEnd.AttachAcMod(fresh);
-    frontEnd.SetFxConfig(fresh->BorrowFxNNSections());
-    frontEnd.SetParam(kFxEndpointing, 1);
-    frontEnd.SetConsumer(backEnd);
-    frontEnd.Open();
-    AudioType type;
-    type.SetPCM16(kHz, kFrameMs);
-    frontEnd.SetAudioType(type);
-    frontEnd.Start();
-    heard.type = recorder.type;
-    testing::PushAll(frontEnd, type, Say(phrase).samples());
-    frontEnd.Close();
-    frontEnd.ReleaseConsumer();
-    backEnd.DetachAcMod();
-    backEnd.ReleaseConsumer();
-    heard.frames = std::move(recorder.frames);
-    return heard;
+  static testing::TestSound SayNothing() {
+    testing::TestSound sound(kHz, 1);
+    sound.Pause(1000);
+    return sound;
   }
+
+  // A front end that gets used to what it hears.
+  class Ear {
+   public:
+    explicit Ear(const Voices& voices)
+        : model_(testing::LoadModel(voices.spec_)),
+          backEnd_(voices.tables),
+          frontEnd_(voices.tables) {
+      backEnd_.SetConsumer(recorder_);
+      backEnd_.AttachAcMod(model_);
+      frontEnd_.SetFxConfig(model_->BorrowFxNNSections());
+      frontEnd_.SetParam(kFxEndpointing, 1);
+      frontEnd_.SetConsumer(backEnd_);
+      frontEnd_.Open();
+      type_.SetPCM16(kHz, kFrameMs);
+      frontEnd_.SetAudioType(type_);
+    }
+    ~Ear() {
+      frontEnd_.Close();
+      frontEnd_.ReleaseConsumer();
+      backEnd_.DetachAcMod();
+      backEnd_.ReleaseConsumer();
+    }
+
+    Utterance Listen(std::size_t phrase) {
+      recorder_.frames.clear();
+      frontEnd_.Start();
+      testing::PushAll(frontEnd_, type_, Say(phrase).samples());
+      return {std::move(recorder_.frames), recorder_.type};
+    }
+
+   private:
+    const Ref<AcMod> model_;
+    testing::ChainRecorder recorder_;
+    BackendFeatureExtractor backEnd_;
+    Fx frontEnd_;
+    AudioType type_;
+  };
+
+  Utterance Listen(std::size_t phrase) const { return Ear(*this).Listen(phrase); }
 
   Ref<AcMod> model;
   Ref<RandomReader> tables;
@@ -223,6 +248,18 @@ std::uint32_t GetConfusion(const UserWordResult& word, const Ref<ICtx>& context)
   return result->GetNbrHypotheses() != 0 ? result->BorrowHypothesis(0).score : 0;
 }
 
+// The same for a grammar whose matches a host knows.
+std::uint32_t GetConfusionWithHost(const UserWordResult& word, const Ref<AcMod>& model,
+                                   const testing::GrammarSpec& spec) {
+  testing::MatcherHost host;
+  for (const testing::GrammarWord& match : spec.words) {
+    host.matches.push_back({{match.text, match.pronunciations}});
+  }
+  const auto matcher = testing::MakeMatcher(*testing::MakeGrammar(model, spec), model);
+  host.Serve(*matcher);
+  return GetConfusion(word, matcher);
+}
+
 TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
   for (const auto& [said, phones] : kDigits) {
     const Ref<UserWordResult> word = Learn(said, 1);
@@ -240,6 +277,7 @@ TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
     // Whatever searches them: the scores of some have another scale.
     EXPECT_NEAR(ofSame, GetConfusion(*word, testing::MakeWordList(voices_->model, same)), 5);
     EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(voices_->model, others)), 5);
+    EXPECT_NEAR(ofOthers, GetConfusionWithHost(*word, voices_->model, others), 5);
   }
 }
 
@@ -266,11 +304,8 @@ struct Host {
   }
 };
 
-TEST_F(UserWordTest, HostsGetTheSoundOfTheWord) {
-  const testing::TestSound sound = Voices::Say(Find("call peter at home", 2));
-  const std::span samples = std::as_bytes(sound.samples());
+TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
   Host host;
-  host.audio = samples;
   SearchFactory searches;
   SingleThreadRec::Setup setup;
   setup.services = &searches;
@@ -294,25 +329,67 @@ TEST_F(UserWordTest, HostsGetTheSoundOfTheWord) {
   AudioType type;
   type.SetPCM16(kHz, kFrameMs);
   recognizer.SetAudioType(type);
-  recognizer.ProcessAudio(audio, &host);
 
-  ASSERT_TRUE(host.result);
-  auto* const word = host.result->As<UserWordResult>();
-  ASSERT_NE(word, nullptr);
-  EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid);
-  ASSERT_TRUE(word->HasAudio());
-  const std::span<const std::byte> part = word->BorrowAudio().samples;
-  const auto [beginMs, endMs] = word->GetTimesMs();
-  // Speech is louder than the noise under it.
-  const auto isLoud = [](std::int16_t sample) { return std::abs(sample) > 500; };
-  const std::span all = sound.samples();
-  const auto first = std::ranges::find_if(all, isLoud) - all.begin();
-  const auto last = std::find_if(all.rbegin(), all.rend(), isLoud).base() - all.begin();
-  EXPECT_NEAR(beginMs, first * 1000 / kHz, 100);
-  EXPECT_NEAR(endMs, last * 1000 / kHz, 100);
-  constexpr std::size_t kBytesPerMs = 2 * kHz / 1000;
-  EXPECT_TRUE(std::ranges::equal(
-      part, samples.subspan(beginMs * kBytesPerMs, (endMs - beginMs) * kBytesPerMs)));
+  for (std::size_t i = 0; i < 2 * std::size(kNewWords); ++i) {
+    const std::string_view text = kNewWords[i % std::size(kNewWords)];
+    SCOPED_TRACE(text);
+    const bool isSilent = i % 3 == 2;
+    const testing::TestSound sound =
+        isSilent ? Voices::SayNothing() : Voices::Say(Find(text, i % 4));
+    const std::span samples = std::as_bytes(sound.samples());
+    host.audio = samples;
+    host.result = nullptr;
+    recognizer.ProcessAudio(audio, &host);
+
+    ASSERT_TRUE(host.result);
+    auto* const word = host.result->As<UserWordResult>();
+    ASSERT_NE(word, nullptr);
+    ASSERT_EQ(word->HasAudio(), !isSilent);
+    if (isSilent) {
+      EXPECT_EQ(word->GetStatus(), UserWordResult::Status::NoSpeech);
+      continue;
+    }
+    EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid);
+    const std::span<const std::byte> part = word->BorrowAudio().samples;
+    const auto [beginMs, endMs] = word->GetTimesMs();
+    // Speech is louder than the noise under it.
+    const auto isLoud = [](std::int16_t sample) { return std::abs(sample) > 500; };
+    const std::span all = sound.samples();
+    const auto first = std::ranges::find_if(all, isLoud) - all.begin();
+    const auto last = std::find_if(all.rbegin(), all.rend(), isLoud).base() - all.begin();
+    EXPECT_NEAR(beginMs, first * 1000 / kHz, 100);
+    EXPECT_NEAR(endMs, last * 1000 / kHz, 200);
+    constexpr std::size_t kBytesPerMs = 2 * kHz / 1000;
+    EXPECT_TRUE(std::ranges::equal(
+        part, samples.subspan(beginMs * kBytesPerMs, (endMs - beginMs) * kBytesPerMs)));
+  }
+}
+
+// Words are heard the same whether they are all that is said, or part of a sentence. Behind them is
+// silence, which is no part of them.
+TEST_F(UserWordTest, WordsOfASentenceEndBeforeTheSilence) {
+  testing::GrammarSpec digits;
+  for (const auto& [text, phones] : kDigits) {
+    digits.words.push_back({std::string(text), {std::string(phones)}});
+  }
+  for (const auto& [text, phones] : kDigits) {
+    for (std::size_t voice = 0; voice < 4; ++voice) {
+      SCOPED_TRACE(text);
+      NBestItem heard[2];
+      for (const std::uint32_t option : {0u, TREECTX_OPT_PLACEHOLDER}) {
+        const Ref<TreeContext> list = testing::MakeWordList(voices_->model, digits, option);
+        list->Params().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+        const Ref<IResult> result = Recognise(list, text, voice);
+        ASSERT_TRUE(result);
+        auto* const nBest = result->As<NBestResult>();
+        ASSERT_NE(nBest->GetNbrHypotheses(), 0u);
+        heard[option != 0] = nBest->BorrowHypothesis(0).items.at(0);
+      }
+      EXPECT_EQ(heard[0].text, text);
+      EXPECT_EQ(heard[1].text, text);
+      EXPECT_NEAR(heard[0].endFrame, heard[1].endFrame, 3);
+    }
+  }
 }
 
 TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {

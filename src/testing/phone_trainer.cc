@@ -275,7 +275,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // Scores of their own: the pause, any speech, and the same as something to compare words with.
   enum : std::uint16_t { kPause, kReference, kGarbage, kAnySpeech, kNbrGroupStates };
   constexpr std::int16_t kMargin = 30;
-  // Any speech stands beside words, and must be worse than a word that was said.
+  // Any speech stands beside words, and must be worse than a word that was said. It also takes the
+  // silence behind a word, which would else make the word longer, or another one.
   constexpr std::int16_t kAnySpeechMargin = 35;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   std::vector<std::uint16_t> all(nbrStates);
@@ -285,7 +286,7 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.groupStates = {{{.group = 0}},
                       {{.group = 1, .offset = kMargin}},
                       {{.group = 2, .offset = kMargin}},
-                      {{.group = 2, .offset = kAnySpeechMargin}}};
+                      {{.group = 0}, {.group = 2, .offset = kAnySpeechMargin}}};
   spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = kReference;
   spec.garbageState = kGarbage;
