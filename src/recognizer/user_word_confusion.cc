@@ -86,9 +86,37 @@ void WidenSearch(ICtx& context, ChangedSettings& settings) {
   settings.Set(ZR_CTX_PARAM_TSILENCE_FX, 0);
 }
 
+// Knows which search had the last word. Those of word pairs tell their scores on a finer scale than
+// all others: that of the model before its scores were shifted.
+class Searches final : public SearchFactory {
+ public:
+  std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t kind,
+                                                      ResultType type) override {
+    hasFineScores_ = kind == CTXKIND_WORDPAIR;
+    return SearchFactory::CreateResultBuilder(kind, type);
+  }
+  bool hasFineScores() const noexcept { return hasFineScores_; }
+
+ private:
+  bool hasFineScores_ = false;
+};
+
+// Brings the scores of all searches to one scale.
+class FineScores final : public IHypothesisTransform {
+ public:
+  explicit FineScores(std::uint32_t shift) : shift_(shift) {}
+  void Transform(NBestHypothesis& hypothesis) override {
+    hypothesis.score = static_cast<std::uint32_t>(
+        std::min<std::uint64_t>(std::uint64_t{hypothesis.score} << shift_, 0xFFFFFFFF));
+  }
+
+ private:
+  std::uint32_t shift_;
+};
+
 // Null: no result with hypotheses.
 Ref<NBestResult> Listen(const UserWordResult& word, const Ref<ICtx>& context) {
-  SearchFactory searches;
+  Searches searches;
   Recognizer recognizer(searches);
   const bool isNetwork = context->BorrowAcMod()->GetHeader().typeWord == kNetworkModel;
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
@@ -121,7 +149,12 @@ Ref<NBestResult> Listen(const UserWordResult& word, const Ref<ICtx>& context) {
     while (!push({})) {
     }
   }
-  return result && result->GetNbrHypotheses() != 0 ? result : nullptr;
+  if (!result || result->GetNbrHypotheses() == 0) return nullptr;
+  if (!searches.hasFineScores()) {
+    FineScores scores(context->BorrowAcMod()->GetHeader().scoreShift);
+    result->TransformHypotheses(scores);
+  }
+  return result;
 }
 
 Ref<NBestResult> Recognise(const UserWordResult& word, const Ref<ICtx>& context) {
@@ -143,26 +176,15 @@ Ref<NBestResult> Recognise(const UserWordResult& word, const Ref<ICtx>& context)
   return result;
 }
 
-// Results of searches over word pairs have a finer scale than the others: that of the model's
-// scores before they were shifted.
-std::int64_t ToFineScore(std::uint32_t score, ICtx& context) {
-  IConfig& config = context.Config();
-  const bool isSinglePass = config.HasParam(ZR_CTX_PRIVPARAM_SINGLEPASS) &&
-                            config.GetParam(ZR_CTX_PRIVPARAM_SINGLEPASS) != 0;
-  const bool isFine = context.GetKind() != CTXKIND_FST && !isSinglePass;
-  return isFine ? score : std::int64_t{score} << context.BorrowAcMod()->GetHeader().scoreShift;
-}
-
 class ConfusionScores final : public IHypothesisTransform {
  public:
   // `best` is what the word itself scores.
-  ConfusionScores(ICtx& context, std::int64_t best) : context_(context), best_(best) {}
+  explicit ConfusionScores(std::int64_t best) : best_(best) {}
   void Transform(NBestHypothesis& hypothesis) override {
-    hypothesis.score = ToConfusion(ToFineScore(hypothesis.score, context_) - best_);
+    hypothesis.score = ToConfusion(hypothesis.score - best_);
   }
 
  private:
-  ICtx& context_;
   std::int64_t best_;
 };
 
@@ -194,7 +216,7 @@ Ref<NBestResult> FetchConfusionResult(const UserWordResult& word, const Ref<ICtx
   const Ref<NBestResult> itself = Recognise(word, list);
   if (!itself) return nothing;
 
-  ConfusionScores scores(*context, ToFineScore(itself->BorrowHypothesis(0).score, *list));
+  ConfusionScores scores(itself->BorrowHypothesis(0).score);
   others->TransformHypotheses(scores);
   return others;
 }

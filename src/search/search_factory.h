@@ -5,7 +5,7 @@
 
 namespace tessal {
 
-class SearchFactory final : public ISearchServices {
+class SearchFactory : public ISearchServices {
  public:
   std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override;
   std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) override;

@@ -39,9 +39,6 @@ UswDP::~UswDP() {
 std::vector<UnitId> UswDP::FindUnits() {
   const AcMod& model = *context_->BorrowAcMod();
   const PhoneticTree& tree = model.BorrowPhoneticTree();
-  if (model.BorrowUnitTable600().empty()) {
-    throw NotSupportedError("The acoustic model can't learn words of users");
-  }
   std::vector<UnitId> all;
   std::pmr::vector<UnitId> ofPhone, ofPosition;
   for (const PhoneId phone : model.BorrowUnitTable600()) {
@@ -65,6 +62,7 @@ std::vector<UnitId> UswDP::FindUnits() {
   }
   std::ranges::sort(all);
   all.erase(std::ranges::unique(all).begin(), all.end());
+  if (all.empty()) throw NotSupportedError("The acoustic model can't learn words of users");
   return all;
 }
 

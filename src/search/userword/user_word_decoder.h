@@ -21,7 +21,7 @@ namespace tessal {
 // what the model knows of the speaker.
 class UswDP final : public IDecoder {
  public:
-  // NotSupportedError when the model doesn't say which phones it has for this.
+  // NotSupportedError when the model names no phones for this, or none that has units.
   explicit UswDP(const DecoderSetup& setup);
   ~UswDP() override;
 

@@ -116,10 +116,18 @@ TEST_F(UserWordDecoderTest, LetsGoOfTheModel) {
   EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
 }
 
-TEST_F(UserWordDecoderTest, NeedsAModelThatSaysWhichPhones) {
-  spec_.unitTable600.clear();
-  const FrameArray frames = MakeFrames({});
-  EXPECT_THROW(UswDP(SetupFor(testing::LoadModel(spec_), frames)), NotSupportedError);
+TEST_F(UserWordDecoderTest, NeedsPhonesThatHaveUnits) {
+  const std::vector<std::uint8_t> noTrees(treesPerPhone_.size());
+  const FrameArray frames = MakeFrames({0, 100});
+  for (const bool namesPhones : {false, true}) {
+    testing::ModelSpec spec = spec_;
+    if (namesPhones) {
+      spec.tree->treesPerPhone = noTrees;
+    } else {
+      spec.unitTable600.clear();
+    }
+    EXPECT_THROW(UswDP(SetupFor(testing::LoadModel(spec), frames)), NotSupportedError);
+  }
 }
 
 TEST(UserWordContextTest, HasParametersAndOneRecognizer) {
