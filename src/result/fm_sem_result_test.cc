@@ -308,6 +308,16 @@ TEST(JSONFMSemResultBuilderTest, ReadsWhatWasWritten) {
   }
 }
 
+TEST(JSONFMSemResultBuilderTest, LeavesUnsetWhatATextDoesntTellOfWords) {
+  const Ref<IResult> read = JSONFMSemResultBuilder().Parse(
+      R"({"_startRule":"","_interpretations":[{"_slots":[{"_name":"a","_items":[{}]}]}]})");
+  ASSERT_TRUE(read);
+  FMItem unset;
+  unset.score = unset.beginTimeMs = unset.endTimeMs = FMItem::kUnset;
+  const FMInterpretation expected{.slots = {{"a", {}, {}, {unset}}}};
+  EXPECT_EQ(read->As<IFMSemResult>()->BorrowInterpretation(0), expected);
+}
+
 std::string Table(const std::string& text) { return R"({"_startRule":"r",)" + text + "}"; }
 std::string Reading(const std::string& text) {
   return Table(R"("_interpretations":[{)" + text + "}]");

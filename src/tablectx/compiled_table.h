@@ -22,6 +22,7 @@ struct CompileOptions {
   std::uint32_t bufferVersion = 26;
   IndexLoading loading = IndexLoading::All;
   bool hasTree = false;
+  std::string startRule = "start";
 };
 
 // Knows the phones a to e.
@@ -96,7 +97,7 @@ inline std::vector<std::byte> CompileTable(const PlainTable& table,
   if (messages != nullptr) {
     compiler.SetMessageCallback([=](const std::string& text) { messages->push_back(text); });
   }
-  compiler.SetStartRuleName("start");
+  compiler.SetStartRuleName(options.startRule);
   compiler.CreateTable(FuzzyMatchTable::Main);
   for (const PlainTable::Column& column : table.columns) {
     compiler.AddColumn(column.name, column.attributes);

@@ -18,6 +18,7 @@ struct SearchScript {
   std::uint32_t finishesAt = kNoFrame;  // after so many frames there is nothing more to do
   std::uint32_t stopsAt = kNoFrame;
   std::uint32_t failsAt = kNoFrame;  // the step throws
+  bool exceedsLimit = false;
   std::uint32_t conf = 5000;
   std::uint32_t framesPerStep = 1;
   std::vector<NBestItem> items{};  // of the result; none: one word, the name of the search
@@ -81,7 +82,7 @@ class ScriptedSearches final : public ISearchServices {
     return makeContext();
   }
 
-  // For second passes and alignments.
+  // For second passes and alignments. Null: the first search has found nothing.
   std::function<Ref<ICtx>()> makeContext;
 
  private:
@@ -109,7 +110,7 @@ class ScriptedSearches final : public ISearchServices {
     ICtx* BorrowContext() const override { return context_.get(); }
     std::uint32_t GetNbrFramesPerStep() const override { return script_.framesPerStep; }
     bool IsFinished() const override { return nbrFrames_ >= script_.finishesAt; }
-    bool IsLimitExceeded() const override { return false; }
+    bool IsLimitExceeded() const override { return script_.exceedsLimit; }
     void Stop() noexcept override { isStopped_ = true; }
     bool IsStopped() const noexcept override { return isStopped_ || nbrFrames_ >= script_.stopsAt; }
     bool AcceptsBatches() const override { return false; }
@@ -157,7 +158,7 @@ class ScriptedSearches final : public ISearchServices {
     Ref<ICtx> Build(IDecoder& first, std::uint32_t, std::uint32_t) override {
       owner_.CountCall();
       Ref<ICtx> context = owner_.makeContext();
-      context->SetParentCtx(Ref<ICtx>(first.BorrowContext()));
+      if (context) context->SetParentCtx(Ref<ICtx>(first.BorrowContext()));
       return context;
     }
 

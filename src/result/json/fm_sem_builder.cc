@@ -217,6 +217,13 @@ class ReadFMSemResult final : public FMSemResult {
   void MapFrames(const IFrameMapper&) override {}
 };
 
+// What a text doesn't tell of a word is unset.
+FMItem UnsetItem() {
+  FMItem item;
+  item.score = item.beginTimeMs = item.endTimeMs = FMItem::kUnset;
+  return item;
+}
+
 class FMSemReader final : public JSONHandler {
  public:
   void OnToken(const JSONToken& token) override {
@@ -287,7 +294,7 @@ Problem FMSemReader::Take(const JSONToken& token) {
     case Place::Slot:
       return TakeInSlot(token);
     case Place::Items:
-      item_ = {};
+      item_ = UnsetItem();
       return TakeInArray(
           token, Place::Item, Place::Slot,
           "Received unexpected token type in JSONFMSEMRESULTBUILDER_PARSER_STATE_ITEMS state");

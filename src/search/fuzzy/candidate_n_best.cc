@@ -63,11 +63,9 @@ NBestHypothesis MakeHypothesis(const CandidateNames& names,
       hypothesis.items.push_back(*lastMarker);
     }
   }
-  if (!hypothesis.startRule) hypothesis.startRule = names.FindTableRule();
-  if (hypothesis.startRule) {
-    const std::size_t end = hypothesis.startRule->find('#');
-    if (end != std::string::npos) hypothesis.grammarName = hypothesis.startRule->substr(0, end);
-  }
+  if (!hypothesis.startRule) hypothesis.startRule = names.GetTableRule();
+  const std::size_t end = hypothesis.startRule->find('#');
+  if (end != std::string::npos) hypothesis.grammarName = hypothesis.startRule->substr(0, end);
   return hypothesis;
 }
 

@@ -62,16 +62,11 @@ CandidateNames::Marker CandidateNames::FindMarker(std::uint32_t label) const {
   return {.name = std::move(name), .userId = tag.userId};
 }
 
-std::optional<std::string> CandidateNames::FindFirstRule() const {
+std::string CandidateNames::FindFirstRule() const {
   if (lookup_ != nullptr) {
-    if (const auto name = lookup_->GetRuleName(0)) return ToText(name);
+    if (const auto name = lookup_->GetRuleName(0)) return std::string(*name);
   }
-  return FindTableRule();
-}
-
-std::optional<std::string> CandidateNames::FindTableRule() const {
-  if (data_.GetStartRuleName().empty()) return std::nullopt;
-  return data_.GetStartRuleName();
+  return GetTableRule();
 }
 
 std::uint32_t CandidateNames::FindConfidenceScale(std::uint32_t given) const {

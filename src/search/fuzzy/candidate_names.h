@@ -36,9 +36,9 @@ class CandidateNames {
   bool HasMarkers() const noexcept { return lookup_ != nullptr; }
   // REQUIRES: HasMarkers().
   Marker FindMarker(std::uint32_t label) const;
-  // The first rule of the grammar, or else that of the table; nothing: neither has one.
-  std::optional<std::string> FindFirstRule() const;
-  std::optional<std::string> FindTableRule() const;
+  // That of the grammar, or else that of the table.
+  std::string FindFirstRule() const;
+  const std::string& GetTableRule() const { return data_.GetStartRuleName(); }
 
   // `given`, or else that of the host's model. 0: there is none.
   std::uint32_t FindConfidenceScale(std::uint32_t given) const;

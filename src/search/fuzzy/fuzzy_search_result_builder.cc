@@ -103,10 +103,10 @@ SlotKey ItemPlacer::FindSlot(const FuzzySearchItem& item) const {
     case FUZZYWORD_DOMAIN:  // the rest of the key says where in the field the word stands
       return {.key = item.cellKey & kWordOfKey, .name = {}, .userId = {}};
     case FUZZYWORD_TREE:
-      return {.name = names_.FindFirstRule().value_or(""), .userId = {}};
+      return {.name = names_.FindFirstRule(), .userId = {}};
     default:
       if (!open_.empty()) return open_.back().slot;
-      return {.name = names_.FindTableRule().value_or(""), .userId = {}};
+      return {.name = names_.GetTableRule(), .userId = {}};
   }
 }
 
@@ -238,7 +238,7 @@ Ref<FMSemResult> FillSemResult(const FuzzySearch& search, std::uint32_t nbrCandi
       add(1, rows.subspan(row, 1));
     }
   }
-  result->SetStartRule(placer.startRule() ? placer.startRule() : names.FindTableRule());
+  result->SetStartRule(placer.startRule().value_or(names.GetTableRule()));
   return result;
 }
 

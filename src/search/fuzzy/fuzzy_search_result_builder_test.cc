@@ -6,6 +6,7 @@
 #include <memory_resource>
 
 #include "context/grammarinfo/ext_info.h"
+#include "result/json/fm_sem_builder.h"
 #include "search/fuzzy/candidate_n_best.h"
 #include "tablectx/compiled_table.h"
 #include "testing/ctx_double.h"
@@ -42,8 +43,19 @@ class FuzzySearchResultBuilderTest : public ::testing::Test {
                                        {{"long", "lane"}, {"york"}, {"2"}, {"7"}},
                                        {{"long", "lane"}, {"bath"}, {"1"}, {"8"}},
                                        {{"high", "road"}, {"bath"}, {"4"}, {"9"}}}};
-    bytes_ = CompileTable(table);
+    Load(table);
+  }
+
+  // The second table is merged into the first one, if it has rows.
+  void Load(const PlainTable& table, const PlainTable& other = {}) {
+    search_.reset();
+    table_ = nullptr;
+    bytes_ = CompileTable(table, {.startRule = startRule_});
     table_ = LoadTable(bytes_);
+    if (!other.rows.empty()) {
+      otherBytes_ = CompileTable(other);
+      table_->AddMergeCtx(LoadTable(otherBytes_));
+    }
     search_.emplace(Ref<ICtx>(&table_->BorrowFuzzySearchCtx()));
   }
 
@@ -103,7 +115,9 @@ class FuzzySearchResultBuilderTest : public ::testing::Test {
 
   std::vector<std::pair<std::uint32_t, std::vector<std::uint32_t>>> outerTotals_ = {
       {RESULT_FRAMESCORES_SILENCE, TotalsOf(130)}, {RESULT_FRAMESCORES_GARBAGE, TotalsOf(110)}};
+  std::string startRule_ = "start";
   std::vector<std::byte> bytes_;
+  std::vector<std::byte> otherBytes_;
   Ref<TableContext> table_;
   std::optional<FuzzySearch> search_;
 };
@@ -132,24 +146,38 @@ TEST_F(FuzzySearchResultBuilderTest, TellsWhatAllRowsHave) {
   }
 }
 
+// Outside the words, all sounds like speech: 20 a frame better as garbage than as silence. Words are
+// 50 a frame better than garbage, and 70 better than silence.
 TEST_F(FuzzySearchResultBuilderTest, SaysHowSureItIs) {
   Hear({{"long", 10, 30}, {"lane", 30, 50}, {"york", 60, 70}});
-  const auto result = FillSemResult(*search_, 100, kNoFrame, 1000);
-  EXPECT_EQ(result->BorrowCtx(), table_.get());
-  EXPECT_EQ(*result->GetStartRule(), "start");
-  const FMInterpretation& best = result->BorrowInterpretation(0);
-  // 50 frames of words are 70 a frame better than silence.
-  EXPECT_EQ(best.score, 100 * 130 - 50 * 70u);
-  EXPECT_EQ(best.endFrame, kNbrFrames);
-  EXPECT_GT(best.conf, 5000u);
-  EXPECT_LE(best.conf, 10000u);
-  EXPECT_GT(best.speechCoverage, 0u);
-  EXPECT_EQ(static_cast<std::int32_t>(best.lmScore), search_->GetCandidates()[0].penalty);
-  ASSERT_GT(result->GetNbrInterpretations(), 1u);
-  // Without "york", silence stands there.
-  const FMInterpretation& other = result->BorrowInterpretation(1);
-  EXPECT_EQ(other.score, 100 * 130 - 40 * 70u);
-  EXPECT_LT(other.speechCoverage, best.speechCoverage);
+  const struct {
+    std::uint32_t endOfSpeech;
+    std::size_t n;
+    std::uint32_t nbrWordFrames;
+    std::uint32_t nbrGapFrames;  // all but the first and the last one
+    std::uint32_t endFrame;
+    std::int32_t lmScore;
+  } kCases[] = {{kNoFrame, 0, 50, 9 + 10 + 29, kNbrFrames, 200},  // for going on to another column
+                {75, 0, 50, 9 + 10 + 5, 75, 200},
+                {65, 0, 50, 9 + 10, 70, 200},
+                // Without "york". A frame of a word is worth 60 to the search, and 70 here.
+                {kNoFrame, 1, 40, 9 + 49, kNbrFrames, 200 + (60 * 10 - 200) - 70 * 10}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(::testing::Message() << c.endOfSpeech << " " << c.n);
+    const auto result = FillSemResult(*search_, 100, c.endOfSpeech, 1000);
+    EXPECT_EQ(result->BorrowCtx(), table_.get());
+    EXPECT_EQ(*result->GetStartRule(), "start");
+    const FMInterpretation& found = result->BorrowInterpretation(c.n);
+    EXPECT_EQ(found.score, kNbrFrames * 130 - c.nbrWordFrames * 70);
+    EXPECT_EQ(found.endFrame, c.endFrame);
+    EXPECT_EQ(static_cast<std::int32_t>(found.lmScore), c.lmScore);
+    // Near 0 the confidence is a line, and 16 times the difference of a frame its argument.
+    const double difference =
+        (20.0 * c.nbrGapFrames - 50.0 * c.nbrWordFrames) / (c.nbrGapFrames + c.nbrWordFrames);
+    EXPECT_NEAR(found.conf, (1040 - 16 * difference) * 2461 / 512, 5);
+    EXPECT_NEAR(found.speechCoverage,
+                10000.0 * c.nbrWordFrames / (1.5 * (c.nbrGapFrames + 40) + c.nbrWordFrames), 1);
+  }
 }
 
 TEST_F(FuzzySearchResultBuilderTest, NeedsNoScoresOfFrames) {
@@ -186,6 +214,127 @@ TEST_F(FuzzySearchResultBuilderTest, AddsWhatTheSearchKnowsOfWords) {
   expected.lexId = 'r';
   expected.wordType = 1;
   EXPECT_EQ(find(), expected);
+}
+
+// What these rows have in one column.
+FMValue ValueOf(const PlainTable& table, std::size_t column, std::span<const std::uint32_t> rows) {
+  const std::uint32_t attributes = table.columns[column].attributes;
+  std::vector<PlainTable::Cell> cells;
+  for (const std::uint32_t row : rows) {
+    const PlainTable::Cell& cell = table.rows[row][column];
+    if (std::ranges::count(cells, cell) == 0) cells.push_back(cell);
+  }
+  if ((attributes & kFMCollects) == 0 && cells.size() > 1) return {};
+  std::erase(cells, PlainTable::Cell());
+  if (cells.empty()) return {};
+
+  const bool isList = (attributes & kFMList) != 0;
+  const auto toValue = [&](const auto& read) -> FMValue {
+    using Value = decltype(read(std::string()));
+    std::vector<std::vector<Value>> lists;
+    std::vector<Value> all;
+    for (const PlainTable::Cell& cell : cells) {
+      lists.emplace_back();
+      for (const std::string& text : cell) lists.back().push_back(read(text));
+      all.insert(all.end(), lists.back().begin(), lists.back().end());
+    }
+    if constexpr (!std::is_same_v<Value, std::uint64_t>) {
+      if (isList && cells.size() > 1) return lists;
+    }
+    if (isList || cells.size() > 1) return all;
+    return all.front();
+  };
+  if ((attributes & kFMNumber) != 0) {
+    return toValue([](const std::string& text) { return NumberOf(text); });
+  }
+  if ((attributes & kFMId64) != 0) {
+    return toValue(
+        [](const std::string& text) -> std::uint64_t { return std::stoull(text, nullptr, 16); });
+  }
+  return toValue([](const std::string& text) { return FMText(text); });
+}
+
+struct TenMsFrames final : IFrameMapper {
+  std::uint32_t FrameToMs(std::uint32_t frame) const override { return 10 * frame; }
+  std::uint32_t MapFrame(std::uint32_t frame) const override { return frame; }
+};
+
+// Of several lists in one column nothing can be read again.
+void ExpectSameFromJSON(FMSemResult& result) {
+  result.MapFrames(TenMsFrames());
+  const Ref<IResult> read = JSONFMSemResultBuilder().Parse(result.BorrowJSONString());
+  bool hasLists = false;
+  std::vector<FMInterpretation> expected;
+  for (std::size_t i = 0; i != result.GetNbrInterpretations(); ++i) {
+    FMInterpretation& copy = expected.emplace_back(result.BorrowInterpretation(i));
+    copy.endFrame = 0;
+    for (FMSlot& slot : copy.slots) {
+      hasLists |= std::holds_alternative<std::vector<std::vector<FMText>>>(slot.value);
+      for (FMItem& item : slot.items) item.beginFrame = item.endFrame = 0;
+    }
+  }
+  ASSERT_EQ(static_cast<bool>(read), !hasLists);
+  if (!read) return;
+  const auto& rows = *read->As<IFMSemResult>();
+  EXPECT_EQ(*rows.GetStartRule(), *result.GetStartRule());
+  ASSERT_EQ(rows.GetNbrInterpretations(), expected.size());
+  for (std::size_t i = 0; i != expected.size(); ++i) {
+    EXPECT_EQ(rows.BorrowInterpretation(i), expected[i]);
+  }
+}
+
+TEST_F(FuzzySearchResultBuilderTest, TellsWhatStandsInTheRowsAlsoAsJSON) {
+  constexpr std::size_t kTogether = 7;
+  std::size_t nbrShown = 0;
+  for (std::uint32_t seed = 0; seed != 60; ++seed) {
+    SCOPED_TRACE(seed);
+    fst::TestRandom random(seed);
+    PlainTable plain = MakePlainTable(random, {.nbrRows = 60, .nbrDomains = 0, .nbrWords = 6});
+    for (PlainTable::Column& column : plain.columns) {
+      const bool isStreet = column.name == "street";
+      if (random.Percent(isStreet ? 10 : 50)) column.attributes |= kFMCollects;
+    }
+    PlainTable other = MakePlainTable(random, {.nbrRows = seed % 3 * 20, .nbrDomains = 0});
+    other.columns = plain.columns;
+    startRule_ = seed % 4 == 0 ? "" : "start";
+    Load(plain, other);
+    plain.rows.insert(plain.rows.end(), other.rows.begin(), other.rows.end());
+    table_->SetParam(kMaxRowsOfInterpretation, kTogether);
+    table_->SetParam(kMaxSingleRowInterpretations, 2);
+    table_->SetParam(kKeepsSomeSingleRows, 1);
+    table_->SetParam(kHasExtendedItems, seed % 2);
+    std::vector<Said> words;
+    for (const std::string& word : plain.rows[random() % plain.rows.size()][0]) {
+      const auto begin = static_cast<std::uint32_t>(words.size()) * 20;
+      words.push_back({word.c_str(), begin, begin + 20});
+    }
+    Hear(words);
+    const auto result = FillSemResult(*search_, 5, kNoFrame);
+    EXPECT_EQ(*result->GetStartRule(), startRule_);
+    std::size_t n = 0;
+    const auto expectRows = [&](std::span<const std::uint32_t> rows) {
+      const std::vector<FMSlot>& slots = result->BorrowInterpretation(n++).slots;
+      for (std::size_t column = 0; column != plain.columns.size(); ++column) {
+        const auto slot = std::ranges::find(slots, plain.columns[column].name, &FMSlot::name);
+        EXPECT_EQ(slot != slots.end() ? slot->value : FMValue(), ValueOf(plain, column, rows))
+            << plain.columns[column].name;
+      }
+    };
+    for (const FuzzySearchCandidate& candidate : search_->GetCandidates().first(
+             std::min<std::size_t>(search_->GetCandidates().size(), 5))) {
+      const auto rows = candidate.rows.first(std::min(candidate.rows.size(), kTogether));
+      expectRows(rows);
+      for (std::size_t i = 0; i != std::min<std::size_t>(rows.size(), 2); ++i) {
+        expectRows(rows.subspan(i, 1));
+      }
+    }
+    EXPECT_EQ(n, result->GetNbrInterpretations());
+    nbrShown += n;
+    ExpectSameFromJSON(*result);
+    search_->ReleaseSearchData();
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(nbrShown, 200u);
 }
 
 // `go <street> <count> please [when: now] [none:]` in a rule, with all labels that a grammar has.
