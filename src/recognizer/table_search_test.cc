@@ -1,6 +1,7 @@
 // Tables heard from sound, in all the shapes that they take.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <iterator>
 #include <list>
@@ -11,6 +12,7 @@
 #include "context/fst_context.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
+#include "result/json/fm_sem_builder.h"
 #include "search/all_contexts.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 #include "tablectx/fuzzy_match_host_context.h"
@@ -32,7 +34,9 @@ std::vector<std::string> WordsOf(const std::string& text) {
 // The texts of the rows that fit best, and how many there are: "kala salona (1)".
 std::string RowsOf(IResult& result) {
   const auto* const found = result.As<IFMSemResult>();
-  if (found == nullptr || found->GetNbrInterpretations() == 0) return "";
+  if (found == nullptr) return "words";
+  EXPECT_EQ(*found->GetStartRule(), "__ROOT__");
+  if (found->GetNbrInterpretations() == 0) return "";
   const FMInterpretation& best = found->BorrowInterpretation(0);
   std::string text;
   for (const FMSlot& slot : best.slots) {
@@ -148,6 +152,10 @@ class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones 
   }
   std::string Hear(const std::string& text) {
     Recognise(*recognizer_, SayWords(text));
+    if (auto* const rows = result_->As<FMSemResult>()) {
+      EXPECT_TRUE(JSONFMSemResultBuilder().Parse(rows->BorrowJSONString()))
+          << rows->BorrowJSONString();
+    }
     return RowsOf(*result_);
   }
 
@@ -340,6 +348,34 @@ TEST_F(TableSearchTest, FindsWhatIsActivated) {
   EXPECT_EQ(Hear(kSilence), "");
   EXPECT_EQ(rows.Activate(std::nullopt, 5000), ActivationStatus::Done);
   EXPECT_EQ(Hear("tost"), "tost (2)");
+}
+
+// Without a second search, the words are the result: those of the table, and of the grammar around
+// it.
+TEST_F(TableSearchTest, GivesTheWordsThatWereHeard) {
+  const auto expectHeard = [&](const char* said, const std::set<std::string>& expected) {
+    ASSERT_EQ(Hear(said), "words");
+    const auto* const found = result_->As<NBestResult>();
+    std::set<std::string> heard;
+    for (std::size_t i = 0; i != found->GetNbrHypotheses(); ++i) {
+      heard.insert(found->FetchHypothesisText(i).value_or("?"));
+      if (i == 0) continue;
+      EXPECT_LE(found->BorrowHypothesis(i - 1).score, found->BorrowHypothesis(i).score);
+    }
+    EXPECT_TRUE(std::ranges::includes(heard, expected)) << said;
+  };
+  const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns);
+  table->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  Open(table);
+  expectHeard("tost kalat", {"kalat", "tost"});
+  recognizer_.reset();
+
+  const Ref<ICtx> host = MakeHost("<dish>:<food>,<town>:<city>", table);
+  host->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  Open(host);
+  expectHeard("lo tost no kalat", {"kalat", "lo no", "tost"});
+  host->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0);
+  EXPECT_EQ(Hear("lo tost no kalat"), "tost kalat (1)");
 }
 
 // Another table takes the place of the first one, which may then be heard by itself.
