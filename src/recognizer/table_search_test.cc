@@ -35,7 +35,6 @@ std::vector<std::string> WordsOf(const std::string& text) {
 std::string RowsOf(IResult& result) {
   const auto* const found = result.As<IFMSemResult>();
   if (found == nullptr) return "words";
-  EXPECT_EQ(*found->GetStartRule(), "__ROOT__");
   if (found->GetNbrInterpretations() == 0) return "";
   const FMInterpretation& best = found->BorrowInterpretation(0);
   std::string text;
@@ -327,6 +326,67 @@ TEST_F(TableSearchTest, FindsRowsByTheWordsOfAGrammarInside) {
 
   Open(MakeHost("<dish>:<food>,<town>:<city>", table));
   for (const auto& [said, row] : kCases) EXPECT_EQ(Hear(said), row) << said;
+}
+
+// "lo <dish> [when: no] <town>", and "ne" from a rule of its own: the words of the grammar are told
+// with the rule or the tag in which they stand.
+TEST_F(TableSearchTest, TellsWhatTheWordsOfAGrammarAreFor) {
+  constexpr fst::Label kMain = 0x40000001, kPlace = 0x40000002, kWhen = 0x40000003,
+                       kDish = 0x40000004, kTown = 0x40000005;
+  testing::GrammarData data(model_, ".aeklnost");
+  data.AddWord("");
+  fst::StateId state = 0;
+  const auto addSlot = [&](fst::Label label, const char* name) {
+    data.fst.AddArc(state, {state + 1, fst::kLabelNoInput, label, 0});
+    const ExtInfo::SlotEntry entry{state, state + 1, 0};
+    data.extInfo->AddSlot(label, name, {&entry, 1});
+    ++state;
+  };
+  const auto addMarker = [&](fst::Label label) {
+    data.AddEpsilon(state, state + 1, label);
+    ++state;
+  };
+  const auto addWord = [&](const char* word, std::uint32_t id) {
+    data.AddWordArc(state, data.AddWord(word, id), state + 1);
+    ++state;
+  };
+  for (fst::StateId i = 0; i != 12; ++i) {
+    const std::uint32_t isFinal = i == 11 ? fst::FSTFlagStateIsFinal : 0;
+    data.fst.AddState(i, fst::FSTFlagStateIsTagged | isFinal);
+  }
+  data.fst.SetInitialState(0);
+  data.extInfo->AddRule(kMain, "g#main", 0);
+  data.extInfo->AddRule(kPlace, "g#place", 8);
+  data.extInfo->AddTag(kWhen, "when", {1, 7});
+  addMarker(kMain);
+  addWord("lo", 100);
+  addSlot(kDish, "dish");
+  addMarker(kWhen);
+  addWord("no", 101);
+  addMarker(kWhen);
+  addSlot(kTown, "town");
+  addMarker(kPlace);
+  addWord("ne", 102);
+  addMarker(kPlace);
+  addMarker(kMain);
+  const Ref<ICtx> host = Load(testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
+                                                    BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE));
+  host->QueryInterface<ICtxHostSlots>()->AddGuest(
+      "<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, kDishesInTowns), false);
+  Open(host);
+  EXPECT_EQ(Hear("lo tost no kalat ne"), "tost kalat (1)");
+  const auto& found = *result_->As<IFMSemResult>();
+  EXPECT_EQ(*found.GetStartRule(), "g#main");
+  std::string text;
+  for (const FMSlot& slot : found.BorrowInterpretation(0).slots) {
+    text += slot.name + ":";
+    for (const FMItem& item : slot.items) {
+      text +=
+          " " + item.text.value_or("?") + " " + std::to_string(static_cast<int>(item.userId.low));
+    }
+    text += "; ";
+  }
+  EXPECT_EQ(text, "food: tost -1; city: kalat -1; g#main: lo 100; when: no 101; g#place: ne 102; ");
 }
 
 // Hosts say which rows may be meant, and change their mind from one utterance to the next.
