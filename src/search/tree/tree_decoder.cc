@@ -12,6 +12,9 @@ namespace {
 // Somebody speaks when a word is so much better than the root.
 constexpr TreeBeam::Cost kSpeechLead = 1000;
 constexpr std::uint32_t kStretchFrames = 25;
+// A leaf keeps only the best way to hear its word, so it is emptied before anybody can say the word
+// again. A divisor of the stretch.
+constexpr std::uint32_t kShortestWord = 5;
 
 // Wider beams keep everything that could ever win.
 constexpr ParamValue kWidestBeam = 31742;
@@ -230,16 +233,24 @@ TreeWordEnd TreeDP::ReadLeaf(const Live& leaf) const noexcept {
 void TreeDP::CollectWordEnds() {
   const std::uint32_t frame = nbrFramesDone();
   if (stretchBegin_ == kNone) {
-    if (CostOf(now_.tokens[FindRoot()->firstToken]) > kSpeechLead) stretchBegin_ = frame;
-  } else if (frame - stretchBegin_ >= kStretchFrames) {
-    CloseStretch(frame);
+    if (CostOf(now_.tokens[FindRoot()->firstToken]) > kSpeechLead) BeginStretch();
+    return;
   }
+  const std::uint32_t length = frame - stretchBegin_;
+  if (length % kShortestWord == 0) EmptyLeaves();
+  if (length != kStretchFrames) return;
+  wordEnds_.EndStretch();
+  BeginStretch();
 }
 
-// Takes the words away that are better than the root and ended before the frame.
-void TreeDP::CloseStretch(std::uint32_t frame) {
-  stretchBegin_ = frame;
+void TreeDP::BeginStretch() {
+  stretchBegin_ = nbrFramesDone();
   wordEnds_.BeginStretch();
+}
+
+// Takes the words away that are better than the root and ended before now.
+void TreeDP::EmptyLeaves() {
+  const std::uint32_t frame = nbrFramesDone();
   const Cost root = CostOf(now_.tokens[FindRoot()->firstToken]);
   for (const Live& live : now_.nodes) {
     if (!live.isLeaf || now_.LastTokenOf(live) == kDead) continue;
@@ -249,16 +260,15 @@ void TreeDP::CloseStretch(std::uint32_t frame) {
     wordEnds_.Add(end);
     now_.tokens[live.firstToken + live.nbrUnits - 1] = kDead;
   }
-  wordEnds_.EndStretch();
 }
 
 std::vector<TreeWordEnd> TreeDP::FetchBest(std::size_t count) {
-  if (!wordEnds_.HasStretches()) {
+  if (stretchBegin_ == kNone) {
     std::vector<TreeWordEnd> ends = FetchLive();
     if (ends.size() > count) ends.resize(count);
     return ends;
   }
-  if (nbrFramesDone() > stretchBegin_) CloseStretch(nbrFramesDone());
+  EmptyLeaves();
   std::vector<TreeWordEnd> ends =
       wordEnds_.Fetch(count, total_ + CostOf(now_.tokens[FindRoot()->firstToken]));
   std::ranges::sort(

@@ -124,7 +124,8 @@ class TreeDP final : public DecoderBase {
   const Live* FindRoot() const noexcept;  // null: it died
   TreeWordEnd ReadLeaf(const Live& leaf) const noexcept;
   void CollectWordEnds();
-  void CloseStretch(std::uint32_t frame);
+  void BeginStretch();
+  void EmptyLeaves();
 
   const ITreeCtx& grammar_;
   const WordTree& tree_;

@@ -200,17 +200,17 @@ TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
   }
 }
 
-// Somebody says a sentence in which some words are of the list:
+// Somebody says a sentence in which some words are of the list, one of them twice in a row:
 //
-//   frames   0    20       36       52    100      116   130
-//                 | ab     | ac     |     | ab     |
+//   frames   0    20       36       52    100      116      132   150
+//                 | ab     | ac     |     | ab     | ab     |
 TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
   constexpr UnitId kGarbage = 0, kA = 1, kB = 2, kC = 3, kAnySpeech = 11;
   const auto list = NewRef<ListDouble>(model_, Units{kAnySpeech});
   list->Add(7, {{kA}, {kB}});
   list->Add(8, {{kA}, {kC}});
   list->Add(9, {{kB}, {kC}});
-  Matrix matrix(130, std::vector<Score>(kNbrStates, 1500));
+  Matrix matrix(150, std::vector<Score>(kNbrStates, 1500));
   for (auto& row : matrix) row[kAnySpeech] = 100, row[kGarbage] = 60;
   const auto say = [&](std::size_t begin, UnitId first, UnitId second) {
     for (std::size_t i = 0; i < 8; ++i)
@@ -219,6 +219,7 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
   say(20, kA, kB);
   say(36, kA, kC);
   say(100, kA, kB);
+  say(116, kA, kB);
   MatrixScores scores(matrix);
   SearchFactory factory;
   const auto search = factory.CreateDecoder(SetupFor(list, scores));
@@ -246,11 +247,12 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
     return text;
   };
   list->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 10);
-  EXPECT_EQ(hear(1), "7[20,36)320/11720 ") << "one entry of the list";
+  EXPECT_EQ(hear(1), "7[20,36)320/13720 ") << "one entry of the list";
 
   list->Config().SetParam(kTreeCollectsWordEnds, 1);
-  EXPECT_EQ(hear(10), "7[20,36)320/11720 8[36,52)320/11720 7[100,116)320/11720 ");
-  EXPECT_EQ(hear(2), "7[20,36)320/11720 7[100,116)320/11720 ") << "one of each stretch";
+  EXPECT_EQ(hear(10),
+            "7[20,36)320/13720 8[36,52)320/13720 7[100,116)320/13720 7[116,132)320/13720 ");
+  EXPECT_EQ(hear(2), "7[20,36)320/13720 7[100,116)320/13720 ") << "one of each stretch";
 }
 
 // While nobody speaks, only the beginnings of words are searched.

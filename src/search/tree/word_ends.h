@@ -32,7 +32,6 @@ class TreeWordEnds {
   // Drops what is too much.
   void EndStretch();
 
-  bool HasStretches() const noexcept { return nbrStretches_ != 0; }
   // The `count` that would stay last. `score`: of the utterance without words.
   std::vector<TreeWordEnd> Fetch(std::size_t count, std::int64_t score) const;
 
