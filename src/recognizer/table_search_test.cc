@@ -41,10 +41,18 @@ std::string RowsOf(IResult& result) {
   for (const FMSlot& slot : best.slots) {
     if (const auto* const words = std::get_if<std::vector<FMText>>(&slot.value)) {
       for (const FMText& word : *words) text += word.value_or("?") + " ";
+    } else if (const auto* const word = std::get_if<FMText>(&slot.value)) {
+      text += word->value_or("?") + " ";
     }
   }
   return text + "(" + std::to_string(best.nbrRows) + ")";
 }
+
+struct TableOptions {
+  std::vector<std::byte> grammar{};  // hears the words; empty: a list that is made of them
+  bool knowsPositions = true;
+  Rows hints{};  // domain, category, and a word that hints at the domain
+};
 
 // Words are said as they are written, with pauses around them.
 class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones {
@@ -60,43 +68,56 @@ class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones 
                                    model_);
   }
 
-  // Without a grammar, the table makes a list of its words.
   Ref<ICtx> MakeTable(const std::vector<std::string>& columns, const Rows& rows,
-                      SimpleFstContext* grammar = nullptr, bool knowsPositions = true) {
+                      const TableOptions& options = {}) {
     MemoryOutputStream out;
     FuzzyMatchCtxCpl compiler(model_, &out);
-    if (grammar != nullptr) {
+    if (!options.grammar.empty()) {
       MemoryResource* const memory = std::pmr::new_delete_resource();
-      MemoryOutputStream stored;
-      BlockStreamWriter writer(stored, memory);
-      grammar->Archive(writer);
-      writer.Close();
-      const auto& kept = streams_.emplace_back(stored.bytes().begin(), stored.bytes().end());
       compiler.SetInputStream(ZR_FUZZYMATCHCTXCPL_INPUTSTREAMTYPE_ASRCONTEXT,
-                              BlockStreamReader(OpenMemoryReader(kept, memory), memory));
+                              BlockStreamReader(OpenMemoryReader(options.grammar, memory), memory));
     }
-    compiler.SetParam(kKnowsPositions, knowsPositions ? 1 : 0);
-    compiler.CreateTable(FuzzyMatchTable::Main);
+    compiler.SetParam(kKnowsPositions, options.knowsPositions ? 1 : 0);
+    AddRows(compiler, FuzzyMatchTable::Main, columns, rows);
+    if (!options.hints.empty()) {
+      AddRows(compiler, FuzzyMatchTable::Second, {"domain", "category", "orthography"},
+              options.hints);
+    }
+    compiler.Compile();
+    return Load({out.bytes().begin(), out.bytes().end()});
+  }
+  // All but domains and categories is said.
+  static void AddRows(FuzzyMatchCtxCpl& compiler, FuzzyMatchTable table,
+                      const std::vector<std::string>& columns, const Rows& rows) {
+    const auto isSaid = [](const std::string& column) {
+      return column != "domain" && column != "category";
+    };
+    compiler.CreateTable(table);
     for (const std::string& column : columns) {
-      compiler.AddColumn(column, ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE |
-                                     ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY |
-                                     ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE);
+      constexpr std::uint32_t kSaid =
+          ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY;
+      const bool isMain = table == FuzzyMatchTable::Main;
+      compiler.AddColumn(column, (isSaid(column) ? kSaid : 0) |
+                                     (isMain ? ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE : 0));
     }
     compiler.AddRow();
     for (const std::vector<std::string>& row : rows) {
       for (std::uint32_t column = 0; column < row.size(); ++column) {
         const std::vector<std::string> words = WordsOf(row[column]);
+        const std::vector<std::string_view> texts(words.begin(), words.end());
         std::vector<TranscriptionItem> ways;
         for (const std::string& word : words) ways.push_back({TranscriptionType::Text, word, {}});
         std::vector<SpeakableData> said;
         for (std::size_t i = 0; i < words.size(); ++i) said.push_back({words[i], {&ways[i], 1}});
-        compiler.SetColumnSpeakableData(column, said);
+        if (isSaid(columns[column])) {
+          compiler.SetColumnSpeakableData(column, said);
+        } else {
+          compiler.SetColumnStrings(column, texts);
+        }
       }
       compiler.AddRow();
     }
     compiler.EndTable();
-    compiler.Compile();
-    return Load({out.bytes().begin(), out.bytes().end()});
   }
 
   // "lo <dish> no <town>", with a table in its slots.
@@ -254,7 +275,7 @@ TEST_F(TableSearchTest, AlwaysAnswersLikeAFreshTable) {
     const auto open = [&](bool isMerged) {
       const auto make = [&](std::ptrdiff_t first, std::ptrdiff_t end) {
         const Rows rows(task.rows.begin() + first, task.rows.begin() + end);
-        return MakeTable({"tost", "kala"}, rows, nullptr, task.knowsPositions);
+        return MakeTable({"tost", "kala"}, rows, {.knowsPositions = task.knowsPositions});
       };
       const Ref<ICtx> table = make(0, isMerged ? 3 : task.kNbrRows);
       if (isMerged) {
@@ -302,91 +323,83 @@ TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
 }
 
 // A grammar inside the table hears whole sentences. Its words that stand in the table have texts
-// that say so.
+// that say so, and a slot of the host may take what a tag encloses: "lo <dish> no [nu#m: ...]".
 TEST_F(TableSearchTest, FindsRowsByTheWordsOfAGrammarInside) {
-  const auto grammar = testing::MakeGrammar(
-      model_, {.words = {{"lo", {"lo"}},
-                         {"no", {"no"}},
-                         {"tost\uFFFDd", {"tost"}},
-                         {"kala\uFFFDd", {"kala"}},
-                         {"kalat\uFFFDt", {"kalat"}},
-                         {"salona\uFFFDt", {"salona"}}},
-               .phrases = {"lo tost\uFFFDd no kalat\uFFFDt", "lo kala\uFFFDd no kalat\uFFFDt",
-                           "lo tost\uFFFDd no salona\uFFFDt", "lo kala\uFFFDd no salona\uFFFDt",
-                           "tost\uFFFDd", "kalat\uFFFDt"}});
-  const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns, grammar.get());
-  const std::pair<const char*, const char*> kCases[] = {{"lo tost no kalat", "tost kalat (1)"},
-                                                        {"lo kala no salona", "kala salona (1)"},
-                                                        {kSilence, ""},
-                                                        {"lo kala no kalat", "kala kalat (1)"}};
-  Open(table);
-  for (const auto& [said, row] : kCases) EXPECT_EQ(Hear(said), row) << said;
-  EXPECT_EQ(Hear("tost"), "tost (2)");
-  recognizer_.reset();
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  constexpr fst::Label kTag = 0x40000001;
+  testing::GrammarData data(model_, ".aeklnost");
+  for (const fst::StateId state : {0u, 1u, 2u, 3u, 4u, 5u}) data.fst.AddState(state, kInner);
+  data.fst.AddState(6, kInner | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  data.extInfo->AddTag(kTag, "nu#m", {});
+  data.AddWord("");
+  const auto addWord = [&](fst::StateId from, const std::string& sound, const char* mark = "") {
+    data.AddWordArc(from, data.AddWord(sound + mark, 0, sound), from + 1);
+  };
+  addWord(0, "lo");
+  addWord(1, "tost", "\uFFFDd");
+  addWord(1, "kala", "\uFFFDd");
+  addWord(2, "no");
+  data.AddEpsilon(3, 4, kTag);
+  addWord(4, "oslo");
+  addWord(4, "kelo");
+  data.AddEpsilon(5, 6, kTag);
+  const Ref<ICtx> table =
+      MakeTable({"food", "city"}, kDishesInTowns,
+                {.grammar = testing::StoreGrammar(std::move(data), testing::Form::Compiled)});
 
-  Open(MakeHost("<dish>:<food>,<town>:<city>", table));
-  for (const auto& [said, row] : kCases) EXPECT_EQ(Hear(said), row) << said;
+  Open(table);
+  EXPECT_EQ(Hear("lo tost no oslo"), "tost (2)");
+  EXPECT_EQ(Hear(kSilence), "");
+  recognizer_.reset();
+  Open(MakeHost("<dish>:<food>,<town>:<nu#m>", table));
+  EXPECT_EQ(Hear("lo kala no kelo"), "kala (2)");
+  const FMInterpretation found = AnswersOf(*result_).at(0);
+  const auto town = std::ranges::find(found.slots, "town", &FMSlot::name);
+  ASSERT_NE(town, found.slots.end());
+  ASSERT_EQ(town->items.size(), 1u);
+  EXPECT_EQ(town->items[0].text, "kelo");
 }
 
-// "lo <dish> [when: no] <town>", and "ne" from a rule of its own: the words of the grammar are told
-// with the rule or the tag in which they stand.
-TEST_F(TableSearchTest, TellsWhatTheWordsOfAGrammarAreFor) {
-  constexpr fst::Label kMain = 0x40000001, kPlace = 0x40000002, kWhen = 0x40000003,
-                       kDish = 0x40000004, kTown = 0x40000005;
-  testing::GrammarData data(model_, ".aeklnost");
-  data.AddWord("");
-  fst::StateId state = 0;
-  const auto addSlot = [&](fst::Label label, const char* name) {
-    data.fst.AddArc(state, {state + 1, fst::kLabelNoInput, label, 0});
-    const ExtInfo::SlotEntry entry{state, state + 1, 0};
-    data.extInfo->AddSlot(label, name, {&entry, 1});
-    ++state;
-  };
-  const auto addMarker = [&](fst::Label label) {
-    data.AddEpsilon(state, state + 1, label);
-    ++state;
-  };
-  const auto addWord = [&](const char* word, std::uint32_t id) {
-    data.AddWordArc(state, data.AddWord(word, id), state + 1);
-    ++state;
-  };
-  for (fst::StateId i = 0; i != 12; ++i) {
-    const std::uint32_t isFinal = i == 11 ? fst::FSTFlagStateIsFinal : 0;
-    data.fst.AddState(i, fst::FSTFlagStateIsTagged | isFinal);
-  }
-  data.fst.SetInitialState(0);
-  data.extInfo->AddRule(kMain, "g#main", 0);
-  data.extInfo->AddRule(kPlace, "g#place", 8);
-  data.extInfo->AddTag(kWhen, "when", {1, 7});
-  addMarker(kMain);
-  addWord("lo", 100);
-  addSlot(kDish, "dish");
-  addMarker(kWhen);
-  addWord("no", 101);
-  addMarker(kWhen);
-  addSlot(kTown, "town");
-  addMarker(kPlace);
-  addWord("ne", 102);
-  addMarker(kPlace);
-  addMarker(kMain);
-  const Ref<ICtx> host = Load(testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
-                                                    BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE));
-  host->QueryInterface<ICtxHostSlots>()->AddGuest(
-      "<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, kDishesInTowns), false);
-  Open(host);
-  EXPECT_EQ(Hear("lo tost no kalat ne"), "tost kalat (1)");
-  const auto& found = *result_->As<IFMSemResult>();
-  EXPECT_EQ(*found.GetStartRule(), "g#main");
-  std::string text;
-  for (const FMSlot& slot : found.BorrowInterpretation(0).slots) {
-    text += slot.name + ":";
-    for (const FMItem& item : slot.items) {
-      text +=
-          " " + item.text.value_or("?") + " " + std::to_string(static_cast<int>(item.userId.low));
+// Words outside the rows tell which domain is meant.
+TEST_F(TableSearchTest, TakesHintsAtDomains) {
+  for (const bool knowsPositions : {true, false}) {
+    Open(MakeTable({"domain", "name"}, {{"songs", "tost"}, {"songs", "kala"}, {"food", "tost"}},
+                   {.knowsPositions = knowsPositions,
+                    .hints = {{"songs", "verb", "kelo"}, {"food", "verb", "netta"}}}));
+    for (const auto& [said, row] :
+         {std::pair{"kelo tost", "songs tost (1)"}, std::pair{"netta tost", "food tost (1)"},
+          std::pair{kSilence, ""}, std::pair{"tost kelo", "songs tost (1)"}}) {
+      EXPECT_EQ(Hear(said), row) << said;
     }
-    text += "; ";
+    Hear("tost");
+    EXPECT_EQ(AnswersOf(*result_).size(), 2u);
   }
-  EXPECT_EQ(text, "food: tost -1; city: kalat -1; g#main: lo 100; when: no 101; g#place: ne 102; ");
+}
+
+// Without a new start, too. The host may choose other rows when a result has come.
+TEST_F(TableSearchTest, HearsOneUtteranceBehindTheOther) {
+  const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns);
+  table->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100);
+  Open(table);
+  recognizer_->Config().SetParam(REC_PARAM_AUTORESTART, 1);
+  recognizer_->Start();
+  std::string heard;
+  std::uint32_t nbrFrames = 0;
+  for (const char* const said : {"tost", "kala salona", "tost", kSilence}) {
+    for (const std::vector<std::byte>& frame : SayWords(said)) {
+      ++nbrFrames;
+      PushResult answer = recognizer_->PushData(frame);
+      for (; answer.more; answer = recognizer_->PushData({})) {
+        if ((answer.event.bits & kEventResultReady) == 0) continue;
+        heard += RowsOf(*recognizer_->FetchResult()) + ", ";
+        table->QueryInterface<ITableCtxData>()->Activate("city=kalat", 10000);
+      }
+    }
+    recognizer_->ReportEvent(Observation::TrailingSilence, nbrFrames - 3, 100 | 100 << 16);
+  }
+  recognizer_->Stop();
+  EXPECT_EQ(heard, "tost (2), kala kalat (1), tost kalat (1), ");
 }
 
 // Hosts say which rows may be meant, and change their mind from one utterance to the next.

@@ -86,12 +86,13 @@ GrammarData::GrammarData(Ref<AcMod> acMod, std::string letters)
   Spell(".");
 }
 
-std::uint32_t GrammarData::AddWord(const std::string& text, std::uint32_t id) {
+std::uint32_t GrammarData::AddWord(const std::string& text, std::uint32_t id,
+                                   const std::string& sound) {
   words.Add(text);
   ids.push_back(id);
   const auto word = static_cast<std::uint32_t>(ids.size() - 1);
   transcriptions->Resize(word + 1);
-  transcriptions->Set(word, Spell(text));
+  transcriptions->Set(word, Spell(sound));
   return word;
 }
 

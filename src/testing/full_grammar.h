@@ -33,7 +33,11 @@ struct GrammarData {
   GrammarData(Ref<AcMod> acMod, std::string letters);
 
   // Returns the word, which is also the label of its pronunciation.
-  std::uint32_t AddWord(const std::string& text, std::uint32_t id = 0xFFFFFFFF);
+  std::uint32_t AddWord(const std::string& text, std::uint32_t id = 0xFFFFFFFF) {
+    return AddWord(text, id, text);
+  }
+  // For texts that aren't written as they are said.
+  std::uint32_t AddWord(const std::string& text, std::uint32_t id, const std::string& sound);
   // The entries of the letters.
   std::vector<std::uint16_t> Spell(const std::string& text);
   void AddWordArc(fst::StateId from, std::uint32_t word, fst::StateId to, fst::Weight weight = 0) {
