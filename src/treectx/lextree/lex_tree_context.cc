@@ -7,6 +7,7 @@
 
 #include "context/fst_context.h"
 #include "platform/error.h"
+#include "treectx/search_size.h"
 
 namespace tessal {
 namespace {
@@ -67,50 +68,6 @@ LexTreeParts MakeEmptyParts(const AcMod& model, const LexTreeSpec& spec, WordStr
   return parts;
 }
 
-// How many phones in progress a search has to allow for: many ways lead on where the tree is wide.
-class SizeEstimate {
- public:
-  SizeEstimate(const LexicalTree& tree, const HMMDict& dictionary)
-      : tree_(tree), nodes_(tree.nodes()), dictionary_(dictionary) {}
-
-  std::uint64_t Compute() const {
-    const PrefixTree::Node& root = nodes_[PrefixTree::kRoot];
-    std::uint32_t widest = root.nbrChildren;
-    std::uint64_t paths = widest != 0 ? CountPaths(root, kDepth) : 0;
-    for (PrefixTree::NodeId id = tree_.GetNext(PrefixTree::kRoot); id != LexicalTree::kNoNode;
-         id = tree_.GetNext(id)) {
-      const PrefixTree::Node& node = nodes_[id];
-      if (5U * node.nbrChildren <= widest / 2) continue;
-      widest = std::max<std::uint32_t>(widest, node.nbrChildren);
-      paths = std::max(paths, CountPaths(node, kDepth));
-    }
-    const std::uint64_t estimate = (paths >> 16) + 135;
-    const std::uint16_t type = tree_.contexts().type;
-    return type == 1 || type == 2 ? estimate + estimate / 2 : estimate;
-  }
-
- private:
-  // In units. A path that is as long counts one; shorter ones count less.
-  static constexpr int kDepth = 12;
-  static constexpr std::uint32_t kWeights[kDepth + 1] = {
-      8899, 10865, 13266, 16198, 19778, 24149, 29486, 36002, 43959, 53674, 65536, 65536, 65536};
-
-  // Goes no deeper than kDepth, since every node has units.
-  std::uint64_t CountPaths(const PrefixTree::Node& node, int budget) const {
-    const int rest = budget - static_cast<int>(dictionary_[node.entry].units().size());
-    if (rest <= 0) return kWeights[budget];
-    std::uint64_t paths = 0;
-    for (std::uint32_t i = 0; i != node.nbrChildren; ++i) {
-      paths += CountPaths(nodes_[node.firstChild + i], rest);
-    }
-    return paths;
-  }
-
-  const LexicalTree& tree_;
-  const PrefixTree& nodes_;
-  const HMMDict& dictionary_;
-};
-
 }  // namespace
 
 LexTreeContext::LexTreeContext(Ref<AcMod> model, const LexTreeSpec& spec)
@@ -166,8 +123,8 @@ void* LexTreeContext::QueryInterfaceById(InterfaceId id) {
 }
 
 std::uint32_t LexTreeContext::GetSearchSizeEstimate() const {
-  const std::uint64_t estimate = SizeEstimate(parts_.tree, *parts_.dictionary).Compute();
-  return static_cast<std::uint32_t>(std::min<std::uint64_t>(estimate, 0xFFFFFFFF));
+  const std::uint16_t type = parts_.tree.contexts().type;
+  return EstimateSearchSize(parts_.tree.nodes(), *parts_.dictionary, type != 1 && type != 2);
 }
 
 ParamValue LexTreeContext::ComputeMaxActive() {

@@ -289,11 +289,26 @@ TEST(LexTreeContextTest, RepeatsPhrasesInALoop) {
     LexTreeSpec spec{.grammar = "g", .rule = "r"};
     spec.isLoop = isLoop;
     const auto ctx = MakeRef<LexTreeContext>(kMemory, Model(), spec);
-    EXPECT_EQ(ctx->GetSearchSizeEstimate(), 135u);
     Add(*ctx, {"g", "r"}, {kWords[0], {"abc", WordNetwork::kNoId, {"abc"}}});
     const std::set<std::string> once{"a abc "};
     const std::set<std::string> often{"a abc ", "a abc a abc "};
     EXPECT_EQ(SentencesOf(*ctx, 4), isLoop ? often : once);
+  }
+}
+
+TEST(LexTreeContextTest, SaysHowLargeItsSearchIs) {
+  for (const std::uint16_t treeType : {0, 1}) {
+    LexTreeSpec spec{.grammar = "g", .rule = "r"};
+    spec.treeType = treeType;
+    const auto ctx = NewRef<LexTreeContext>(Model(), spec);
+    const auto size = [treeType](std::uint32_t nbrPaths) {
+      return treeType == 1 ? (135 + nbrPaths) * 3 / 2 : 135 + nbrPaths;
+    };
+    // The root and the silence count one each.
+    EXPECT_EQ(ctx->GetSearchSizeEstimate(), size(2));
+    // So do the first two phones, later ones 0.82 and 0.67.
+    Add(*ctx, {"g", "r"}, {{"abcd", 1, {"abcd"}}});
+    EXPECT_EQ(ctx->GetSearchSizeEstimate(), size(2 + 2 + 1));
   }
 }
 

@@ -11,7 +11,7 @@
 #include "context/fst_ctx_params.h"
 #include "distance/model/asr_stream_info.h"
 #include "platform/error.h"
-#include "treectx/words/search_size.h"
+#include "treectx/search_size.h"
 #include "treectx/words/word_path.h"
 
 namespace tessal {
@@ -131,7 +131,8 @@ void* TreeContext::QueryInterfaceById(InterfaceId id) {
 
 ParamValue TreeContext::ComputeMaxActive() {
   if (GetParam(kTreeCollectsWordEnds) == 1) return GetParam(ZR_CTX_PARAM_MAXACTIVE);
-  return std::min(EstimateSearchSize(parts_.tree, *parts_.dictionary), kMostActive);
+  const bool isFull = parts_.tree.GetContextMode() == ContextMode::Full;
+  return std::min(EstimateSearchSize(parts_.tree.nodes(), *parts_.dictionary, isFull), kMostActive);
 }
 
 std::span<const std::uint32_t> TreeContext::BorrowIdMap() const noexcept {

@@ -7,7 +7,6 @@
 
 #include "testing/neighbour_model.h"
 #include "testing/word_list_builder.h"
-#include "treectx/words/search_size.h"
 
 namespace tessal {
 namespace {
@@ -157,7 +156,7 @@ void Use(TreeContext& list) {
       for (std::uint32_t p = begin; p < end; ++p) list.GetPronunciations().Fetch(p, symbols);
     }
   }
-  EstimateSearchSize(list.GetTree(), list.GetHmmDict());
+  list.Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
   const TranscriptionItem item{TranscriptionType::Text, "a b c", {}};
   const TreeCtxWord word{"new", 1, {&item, 1}};
   list.AddStrings({&word, 1});
