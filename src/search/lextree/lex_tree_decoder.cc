@@ -109,7 +109,7 @@ void LexTreeDP::ReadParams() {
 std::uint32_t LexTreeDP::AddGroup(NodeId node, std::uint32_t depth) {
   const std::span<const UnitId> units = grammar_.GetHmmDict()[tree_.nodes()[node].entry].units();
   next_.groups.push_back({node, units.data(), static_cast<std::uint16_t>(units.size()),
-                          static_cast<std::uint16_t>(std::min(depth, 0xFFFFu)), kNone, 0});
+                          static_cast<std::uint16_t>(std::min(depth, 0xFFFFu))});
   return places_[node] = static_cast<std::uint32_t>(next_.groups.size() - 1);
 }
 
@@ -132,16 +132,19 @@ std::uint32_t LexTreeDP::GetPhoneLimit(const Group& group) const noexcept {
 // The phone behind `before`, for a path that costs `cost`; null: others have a better right. When
 // there are too many, the worst one goes. Those that all cost the same may be more.
 LexTreeDP::Phone* LexTreeDP::ClaimPhone(Group& group, WordId before, BranchId branch, Cost cost) {
+  // All who enter a node in a frame come from different words.
+  for (std::uint32_t i = group.firstOld; i != group.endOfOld; ++i) {
+    if (next_.phones[i].before == before) return &next_.phones[i];
+  }
+  if (group.nbrPhones < GetPhoneLimit(group)) return &AddPhone(group, before, branch);
   Phone* worst = nullptr;
   Cost least = CostOf(kDead);
   for (std::uint32_t i = group.firstPhone; i != kNone; i = next_.phones[i].next) {
     Phone& phone = next_.phones[i];
-    if (phone.before == before) return &phone;
     if (worst == nullptr || phone.best > worst->best) worst = &phone;
     least = std::min(least, phone.best);
   }
-  if (group.nbrPhones < GetPhoneLimit(group) ||
-      (least == cost && worst->best == cost && group.nbrPhones < kMostPhones)) {
+  if (least == cost && worst->best == cost && group.nbrPhones < kMostPhones) {
     return &AddPhone(group, before, branch);
   }
   if (worst->best <= cost) return nullptr;
@@ -225,6 +228,8 @@ void LexTreeDP::Advance(const Group& group) {
     next_.phones[i].next = i + 1 != end ? i + 1 : kNone;
   }
   kept.nbrPhones = end - kept.firstPhone;
+  kept.firstOld = kept.firstPhone;
+  kept.endOfOld = end;
   places_[group.node] = static_cast<std::uint32_t>(next_.groups.size());
   next_.groups.push_back(kept);
   Note(groupBest, group.node);
@@ -252,6 +257,10 @@ void LexTreeDP::Drop(MustGo mustGo) {
       std::copy_n(&dropped_.tokens[phone.firstToken], group.nbrUnits,
                   &next_.tokens[kept.firstToken]);
     }
+    if (place == kNone) continue;
+    Group& kept = next_.groups[place];
+    kept.endOfOld = static_cast<std::uint32_t>(next_.phones.size());
+    kept.firstOld = kept.endOfOld - kept.nbrPhones;
   }
 }
 
@@ -268,13 +277,12 @@ void LexTreeDP::Narrow(std::size_t nbrExpected, bool isWithWaiting) {
   costs_.clear();
   for (const Phone& phone : next_.phones) costs_.push_back(phone.best);
   if (isWithWaiting) waiting_.AppendCosts(costs_);
-  const std::size_t nbrWanted = beam_.Narrow(costs_, best_, nbrExpected);
+  const std::size_t nbrAllowed = beam_.Narrow(costs_, best_, nbrExpected);
   if (isWithWaiting) waiting_.Cut(beam_.threshold());
   Drop([threshold = beam_.threshold()](const Phone& phone) { return phone.best >= threshold; });
-  if (next_.phones.size() <= 2 * nbrWanted) return;
-  // In sound that fits nothing all paths cost the same. Those stay that are nearest to the root,
-  // and wait for a word.
-  std::size_t nbrTooMany = next_.phones.size() - nbrWanted;
+  if (next_.phones.size() <= nbrAllowed) return;
+  // Those stay that are nearest to the root, and wait for a word.
+  std::size_t nbrTooMany = next_.phones.size() - nbrAllowed;
   Drop([&nbrTooMany](const Phone&) { return nbrTooMany != 0 && nbrTooMany-- != 0; });
 }
 

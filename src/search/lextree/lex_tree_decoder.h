@@ -95,8 +95,11 @@ class LexTreeDP final : public DecoderBase {
     const UnitId* units;
     std::uint16_t nbrUnits;
     std::uint16_t depth;  // of the node; those below the root have 1
-    std::uint32_t firstPhone;
-    std::uint32_t nbrPhones;
+    std::uint32_t firstPhone = kNone;
+    std::uint32_t nbrPhones = 0;
+    // Those that were there before anybody entered. They stand side by side.
+    std::uint32_t firstOld = 0;
+    std::uint32_t endOfOld = 0;
   };
   // What lives at a boundary of frames.
   struct Row {

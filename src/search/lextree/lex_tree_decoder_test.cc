@@ -114,6 +114,71 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
   }
 }
 
+// The same search hears a grammar whose phrases come and go, and whose rules are switched. Some
+// utterances are given up half way.
+TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  const RuleDef rule{"grammar", "phrases"};
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  int nbrHeard = 0;
+  for (std::uint32_t seed = 0; seed < 50 && !::testing::Test::HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random));
+    ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+    ctx->Params().SetParam(kLexTreeFixedQuota, 1);
+    const auto penalty =
+        static_cast<fst::Weight>(ctx->Config().GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
+    MatrixScores scores(MatrixScores::Matrix(30, {0}));
+    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    for (int utterance = 0; utterance < 12; ++utterance) {
+      const std::string phones{static_cast<char>('a' + random() % 3),
+                               static_cast<char>('a' + random() % 3)};
+      const TranscriptionItem item{TranscriptionType::Text, phones, {}};
+      const std::vector<LexTreeWord> phrase(1 + random() % 2, {"new", 1, {&item, 1}});
+      switch (random() % 6) {
+        case 0:
+          ctx->ClearRule(rule);
+          break;
+        case 1:
+          ctx->RemoveWords(rule, phrase, true);
+          break;
+        case 2:
+          ctx->DeactivateAllRules();
+          break;
+        case 3:
+          ctx->ActivateAllRules();
+          break;
+        default:
+          ctx->AddWords(rule, phrase);
+      }
+      MatrixScores::Matrix matrix(1 + random() % 20);
+      for (auto& row : matrix) {
+        for (std::uint32_t i = 0; i < model->GetHeader().NbrStates(); ++i) {
+          row.push_back(static_cast<Score>(random() % 200));
+        }
+      }
+      scores = MatrixScores(matrix);
+      if (random() % 4 == 0) {
+        search.Start(0);
+        scores.SetFrameFeatures({});
+        search.ProcessFrame();
+      }
+      testing::Decode(search, scores);
+      const testing::LexTreeFst fst = testing::WriteAsFst(*ctx, *model, penalty);
+      const std::int64_t best = testing::FindBestPath(*fst.network, *fst.dictionary, matrix).cost;
+      const std::vector<LexTreeSentence> heard = search.FetchBest(1);
+      ASSERT_EQ(heard.empty(), best < 0) << utterance;
+      EXPECT_THROW(ctx->ActivateAllRules(), StateError);
+      search.ReleaseSearchData();
+      if (heard.empty()) continue;
+      ++nbrHeard;
+      EXPECT_EQ(heard[0].score + penalty * (std::int64_t(heard[0].words.size()) - 1), best);
+    }
+  }
+  EXPECT_GT(nbrHeard, 100);
+}
+
 // A word as it stands in the tree, three frames for each unit.
 void Say(const ILexTreeCtx& grammar, WordNetwork::NodeId word, std::mt19937& random,
          std::uint32_t nbrStates, MatrixScores::Matrix& scores) {
@@ -162,6 +227,42 @@ TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
     EXPECT_EQ(network.GetWordEnds(heard[0].words.back().node)[0],
               network.GetWordEnds(words[song])[0]);
   }
+}
+
+// All paths cost the same there, and each word may follow each. The search neither follows them all
+// nor forgets that a word may still come.
+TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
+  constexpr std::uint32_t kLimit = 500;
+  constexpr std::size_t kNbrWords = 100;
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
+  std::mt19937 random(1);
+  GrammarSpec spec{.words = {}, .phrases = {}, .isLoop = true};
+  while (spec.words.size() < kNbrWords) {
+    std::string word;
+    for (int i = 0; i < 6; ++i) word += static_cast<char>('a' + random() % 8);
+    spec.words.push_back({word, {word}});
+    spec.phrases.push_back(word);
+  }
+  const auto ctx = testing::MakeLexTree(model, spec);
+  ctx->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kLimit);
+  const WordNetwork& network = ctx->GetNetwork();
+  std::vector<WordNetwork::NodeId> words;
+  NetworkWalk(network).FetchAllFollowers(network.GetStartNode(), words);
+  const std::uint32_t nbrStates = model->GetHeader().NbrStates();
+  MatrixScores::Matrix matrix(50, std::vector<Score>(nbrStates, 1000));
+  Say(*ctx, words[70], random, nbrStates, matrix);
+  MatrixScores scores(matrix);
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  LexTreeDP search(SetupFor(*ctx, scores, frames));
+  search.Start(0);
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+    if (::testing::Test::HasFailure()) return;
+    search.ProcessFrame();
+    // Words that wait cost little.
+    EXPECT_LE(search.GetNbrLive(), kLimit + 5 * kNbrWords) << frame;
+  });
+  ASSERT_FALSE(search.FetchBest(1).empty());
+  EXPECT_EQ(search.FetchBest(1)[0].words.back().node, words[70]);
 }
 
 }  // namespace

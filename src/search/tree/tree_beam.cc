@@ -1,6 +1,7 @@
 #include "search/tree/tree_beam.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace tessal {
 namespace {
@@ -90,8 +91,10 @@ void TreeBeam::PlanNextCheck(std::size_t nbrKept) noexcept {
 
 // The part of the nodes stays that brings the expected number a little below the limit.
 std::size_t TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected) {
-  std::uint64_t target = maxNodes_ * kept.size() * 19 / nbrExpected / 20;
-  if (target * 20 < kept.size() * 10) target = std::max<std::uint64_t>(kept.size() / 2, 1);
+  const std::uint64_t nbrAllowed = maxNodes_ * kept.size() * 19 / nbrExpected / 20;
+  // Not more than a half at once: what is expected may not come.
+  const std::uint64_t target =
+      std::max({nbrAllowed, std::uint64_t{kept.size() / 2}, std::uint64_t{1}});
 
   const auto nbrBins = static_cast<std::size_t>(std::max(threshold_ - best, 0) / kBinWidth + 1);
   // A node that nothing can drop may cost more than the threshold.
@@ -121,8 +124,10 @@ std::size_t TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_
     end -= static_cast<std::int64_t>(at.with - target) * width /
            static_cast<std::int64_t>(at.with - at.before);
   }
-  threshold_ = std::max(best + static_cast<Cost>(end / kParts), best + 1);
-  return target;
+  threshold_ = best + static_cast<Cost>(end / kParts);
+  if (threshold_ > best + 1) return std::numeric_limits<std::size_t>::max();
+  threshold_ = best + 1;
+  return nbrAllowed;
 }
 
 }  // namespace tessal

@@ -50,7 +50,8 @@ class TreeBeam {
   // `nbrExpected`: how many nodes there will be at the end of the frame, at the rate up to now.
   bool IsTooMany(std::uint64_t nbrExpected) const noexcept { return nbrExpected >= maxNodes_; }
   // Lowers the threshold, so that nodes must go. `kept`: the costs of those kept so far. The best
-  // ones never go; where they all cost the same, more are left than the number that is returned.
+  // ones never go. In sound that fits nothing, all that are left can be equally good; then the
+  // result says how many may stay, else it is as large as can be.
   std::size_t Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
   // After a check, when they have gone.
   void PlanNextCheck(std::size_t nbrKept) noexcept;

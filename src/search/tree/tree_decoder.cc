@@ -182,12 +182,11 @@ inline void TreeDP::KeepLimit(std::size_t nbrSeen) {
   if (beam_.IsTooMany(nbrExpected)) {
     costs_.clear();
     for (const Live& live : next_.nodes) costs_.push_back(live.best);
-    const std::size_t nbrWanted = beam_.Narrow(costs_, best_, nbrExpected);
+    const std::size_t nbrAllowed = beam_.Narrow(costs_, best_, nbrExpected);
     Drop([threshold = beam_.threshold()](const Live& live) { return live.best >= threshold; });
-    if (next_.nodes.size() > 2 * nbrWanted) {
-      // In sound that fits nothing all paths cost the same. Those stay that are nearest to the
-      // root, and wait for a word.
-      std::size_t nbrTooMany = next_.nodes.size() - nbrWanted;
+    if (next_.nodes.size() > nbrAllowed) {
+      // Those stay that are nearest to the root, and wait for a word.
+      std::size_t nbrTooMany = next_.nodes.size() - nbrAllowed;
       Drop([&nbrTooMany](const Live&) { return nbrTooMany != 0 && nbrTooMany-- != 0; });
     }
   }
