@@ -24,6 +24,53 @@ void SpellNames::Link() noexcept {
   }
 }
 
+void SpellNames::Insert(const Name& name, const NameOrder& order) {
+  const Gap gap = FindGap(name, order);
+  if (gap.isTaken) return;
+  const std::size_t length = name.letters.size();
+  const auto label = static_cast<std::uint32_t>(letters_.size());
+  letters_.insert(letters_.end(), name.letters.begin() + gap.sharedBefore, name.letters.end());
+  const SpellRecord added{static_cast<std::int16_t>(gap.sharedBefore),
+                          static_cast<std::uint16_t>(length - gap.sharedBefore), 0, label, name.id};
+  records_.insert(records_.begin() + gap.next, added);
+  for (SpellRecord& record : records_) {
+    // A branch that ended here has the new name, too, when that shares more.
+    record.skip +=
+        record.skip > gap.next || (record.skip == gap.next && record.depth < gap.sharedBefore);
+  }
+  SpellRecord& next = records_[gap.next + 1];
+  if (const int more = gap.sharedBehind - next.depth; more != 0) {
+    next.depth = static_cast<std::int16_t>(next.depth + more);
+    next.length = static_cast<std::uint16_t>(next.length - more);
+    next.label += static_cast<std::uint32_t>(more);
+    next.skip = EndOfBranch(gap.next + 1, next.depth + 1);
+  }
+  records_[gap.next].skip = EndOfBranch(gap.next, gap.sharedBefore + 1);
+  maxLength_ = std::max(maxLength_, static_cast<std::uint32_t>(length));
+}
+
+SpellNames::Gap SpellNames::FindGap(const Name& name, const NameOrder& isBefore) const noexcept {
+  const std::size_t length = name.letters.size();
+  std::uint32_t next = 0;
+  int shared = 0;  // with the name before
+  while (records_[next].depth == shared) {
+    const SpellRecord& record = records_[next];
+    const auto letter = [&](int at) { return name.letters[static_cast<std::size_t>(at)]; };
+    const auto recordLength = static_cast<std::size_t>(record.end());
+    const int end = static_cast<int>(std::min(recordLength, length));
+    int same = shared;
+    while (same < end && GetLetter(record, same) == letter(same)) ++same;
+    if (same < end ? !isBefore(GetLetter(record, same), letter(same))
+                   : !isBefore(recordLength, record.id, length, name.id)) {
+      const bool isTaken = same == end && recordLength == length && record.id == name.id;
+      return {next, shared, same, isTaken};
+    }
+    next = EndOfBranch(next, same + 1);
+    shared = same;
+  }
+  return {next, shared, records_[next].depth, false};
+}
+
 std::optional<SpellNames::Place> SpellNames::Find(
     std::span<const LetterNumber> letters) const noexcept {
   if (size() == 0) return std::nullopt;

@@ -11,10 +11,13 @@
 // All names that begin like one follow it, up to its `skip`, so a branch is left with one step.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "context/ctx_user_id.h"
@@ -31,6 +34,8 @@ struct SpellRecord {
 
   int end() const noexcept { return depth + length; }
 };
+
+class NameOrder;
 
 class SpellNames {
  public:
@@ -53,6 +58,8 @@ class SpellNames {
   void Append(std::span<const LetterNumber> letters, CtxUserId id);
   // Must follow the last Append.
   void Link() noexcept;
+  // A single one among those that are linked, where it belongs.
+  void Insert(const Name& name, const NameOrder& order);
 
   std::uint32_t size() const noexcept { return static_cast<std::uint32_t>(records_.size() - 1); }
   // Also of the record behind the last one.
@@ -90,10 +97,46 @@ class SpellNames {
   }
 
  private:
+  struct Gap {
+    std::uint32_t next;  // the record behind it
+    int sharedBefore;    // letters shared with the name before it
+    int sharedBehind;    // and with the one behind it
+    bool isTaken;        // by the same name with the same id
+  };
+  Gap FindGap(const Name& name, const NameOrder& order) const noexcept;
+
   std::vector<SpellRecord> records_;  // and one behind the last one
   LetterString letters_;
   LetterString last_;  // the name that was appended last
   std::uint32_t maxLength_ = 0;
+};
+
+// By their letters in UTF-16, then by id. Those without id are last.
+class NameOrder {
+ public:
+  explicit NameOrder(const SpellAlphabet& alphabet) {
+    for (std::size_t i = 0; i < alphabet.size(); ++i) {
+      ranks_[i] = alphabet.OrderOf(static_cast<LetterNumber>(i));
+    }
+  }
+  bool operator()(LetterNumber a, LetterNumber b) const noexcept { return ranks_[a] < ranks_[b]; }
+  // When one has all letters of the other.
+  bool operator()(std::size_t aLength, CtxUserId aId, std::size_t bLength,
+                  CtxUserId bId) const noexcept {
+    return std::tuple(aLength, aId.high, aId.low) < std::tuple(bLength, bId.high, bId.low);
+  }
+  bool operator()(std::span<const LetterNumber> a, CtxUserId aId, std::span<const LetterNumber> b,
+                  CtxUserId bId) const noexcept {
+    const auto [atA, atB] = std::ranges::mismatch(a, b);
+    return atA != a.end() && atB != b.end() ? (*this)(*atA, *atB)
+                                            : (*this)(a.size(), aId, b.size(), bId);
+  }
+  bool operator()(const SpellNames::Name& a, const SpellNames::Name& b) const noexcept {
+    return (*this)(a.letters, a.id, b.letters, b.id);
+  }
+
+ private:
+  std::array<std::uint32_t, SpellAlphabet::kMaxUnits> ranks_{};
 };
 
 }  // namespace tessal

@@ -4,7 +4,6 @@
 #include <array>
 #include <iterator>
 #include <memory_resource>
-#include <tuple>
 #include <utility>
 
 #include "platform/error.h"
@@ -20,6 +19,8 @@ constexpr SectionId kLettersSection = 0x17acd645;
 constexpr StreamVersion kSectionVersion = 0x10000;
 
 constexpr std::uint8_t kEnd = 255;  // depth and length behind the last record
+// With more new names it takes less time to make the list anew.
+constexpr std::size_t kMaxInserted = 50;
 constexpr const char* kDamaged = "invalid spelling tree data";
 
 Section OpenSection(const BlockStreamReader& stream, SectionId id, const char* missing) {
@@ -30,28 +31,6 @@ Section OpenSection(const BlockStreamReader& stream, SectionId id, const char* m
   }
   return std::move(*section);
 }
-
-// Names in the order of the tree: by their letters in UTF-16, then by id. Those without id are last.
-class NameOrder {
- public:
-  explicit NameOrder(const SpellAlphabet& alphabet) {
-    for (std::size_t i = 0; i < alphabet.size(); ++i) {
-      order_[i] = alphabet.OrderOf(static_cast<LetterNumber>(i));
-    }
-  }
-  bool operator()(std::span<const LetterNumber> a, CtxUserId aId, std::span<const LetterNumber> b,
-                  CtxUserId bId) const noexcept {
-    const auto [atA, atB] = std::ranges::mismatch(a, b);
-    if (atA != a.end() && atB != b.end()) return order_[*atA] < order_[*atB];
-    return std::tuple(a.size(), aId.high, aId.low) < std::tuple(b.size(), bId.high, bId.low);
-  }
-  bool operator()(const SpellNames::Name& a, const SpellNames::Name& b) const noexcept {
-    return (*this)(a.letters, a.id, b.letters, b.id);
-  }
-
- private:
-  std::array<std::uint32_t, SpellAlphabet::kMaxUnits> order_{};
-};
 
 }  // namespace
 
@@ -123,6 +102,11 @@ void SpellTree::AddStrings(std::span<const std::string_view> names,
 const SpellNames& SpellTree::GetNames() const {
   if (added_.empty()) return names_;
   const NameOrder isBefore(alphabet_);
+  if (added_.size() <= kMaxInserted) {
+    for (const SpellNames::Name& name : added_) names_.Insert(name, isBefore);
+    added_.clear();
+    return names_;
+  }
   std::ranges::sort(added_, isBefore);
   SpellNames merged;
   auto next = added_.begin();

@@ -56,8 +56,7 @@ class SpellTree final : public RefCounted,
   void EndSearch() noexcept;
 
   // Without `ids` no name has one. Names up to the first bad one are added. LimitError for too long
-  // an id or name, and for too many letters. The first look at the tree after that costs as much as
-  // there are names in it.
+  // an id or name, and for too many letters. They get their places when somebody looks at the tree.
   void AddStrings(std::span<const std::string_view> names, std::span<const CtxUserId> ids);
   // Adds the names of a stored tree, whose ids must be as long.
   void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;

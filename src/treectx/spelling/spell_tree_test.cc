@@ -77,10 +77,12 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
     for (int step = 0; step < 30; ++step) {
       if (source.Below(5) == 0) {
         const Ref<SpellTree> other = MakeTree(32);
-        for (int i = 0; i < 10; ++i) add(*other);
+        for (int i = 0; i < 60; ++i) add(*other);
         tree->ApplyUpdate(Open(testing::ArchiveToBytes(*other)), nullptr);
       } else if (source.Below(5) == 0) {
-        tree = Load(testing::ArchiveToBytes(*tree));
+        const Bytes stored = testing::ArchiveToBytes(*tree);
+        tree = Load(stored);
+        EXPECT_EQ(testing::ArchiveToBytes(*tree), stored);
       } else {
         add(*tree);
       }
