@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <memory_resource>
 #include <mutex>
 #include <span>
@@ -150,6 +151,15 @@ class AcMod final : public SharedRefCounted {
   void ArchiveSpeakerProfile(OutputStream& out) const;
   void LoadSpeakerProfile(Ref<RandomReader> stream);
 
+  // What calculators make of the tables, for all of them: `make` is called by the first one only, and
+  // returns a std::shared_ptr<const T>. The model keeps it, so its memory must come from resource().
+  template <class T, class Make>
+  std::shared_ptr<const T> ShareScoreTables(Make make) const {
+    const std::lock_guard lock(scoreTablesMutex_);
+    if (scoreTables_ == nullptr) scoreTables_ = std::shared_ptr<const T>(make());
+    return std::static_pointer_cast<const T>(scoreTables_);
+  }
+
   // How far `features` (featureDim values) lie from a direct state's nearest components, one for
   // each parameter set; `nearest`, if not empty, receives their means. `stateId` is a state id.
   std::uint32_t ComputeProfileStatistic(std::span<const std::uint8_t> features,
@@ -176,6 +186,9 @@ class AcMod final : public SharedRefCounted {
   std::atomic<bool> adaptationChanged_ = false;  // nobody has taken over the vector yet
   mutable std::mutex adaptationMutex_;           // for the vector's content
   Buffer adaptationVector_;
+
+  mutable std::mutex scoreTablesMutex_;
+  mutable std::shared_ptr<const void> scoreTables_;
 
   Buffer frontEndState_;
   std::uint32_t frontEndVersion_ = 0;

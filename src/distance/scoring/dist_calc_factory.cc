@@ -9,14 +9,12 @@
 namespace tessal {
 
 Owned<DistCalc> DistCalcFactory_Create(Ref<AcMod> model, std::uint32_t type,
-                                       const FrameArray* frames, MemoryResource* resource,
-                                       const ScoreSource* other) {
+                                       const FrameArray* frames, MemoryResource* resource) {
   const AcModHeader& header = model->GetHeader();
   if (type == kTypeOfHeader) type = header.typeWord;
   switch (type & 0x7FFF) {
     case 1:
-      return MakeOwned<DistCalcNN>(resource, model, resource, SimdSupport(),
-                                   dynamic_cast<const DistCalcNN*>(other));
+      return MakeOwned<DistCalcNN>(resource, model, resource);
     case 2:
       return MakeOwned<DistCalcGen6>(resource, model, frames, resource);
     default:

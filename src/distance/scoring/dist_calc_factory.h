@@ -13,10 +13,8 @@ namespace tessal {
 inline constexpr std::uint32_t kTypeOfHeader = 0xFFFFFFFF;
 
 // `frames` holds the input of network models; the others don't need it. Throws a NotSupportedError
-// when the model can't be scored as this type. Large tables that `other` has made of the same model
-// are shared; the memory resource of `other` must then outlive both.
+// when the model can't be scored as this type.
 Owned<DistCalc> DistCalcFactory_Create(Ref<AcMod> model, std::uint32_t type,
-                                       const FrameArray* frames, MemoryResource* resource,
-                                       const ScoreSource* other = nullptr);
+                                       const FrameArray* frames, MemoryResource* resource);
 
 }  // namespace tessal

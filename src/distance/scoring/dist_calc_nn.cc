@@ -24,10 +24,9 @@ Ref<AcMod> Checked(Ref<AcMod> model) {
 
 }  // namespace
 
-DistCalcNN::DistCalcNN(Ref<AcMod> acMod, MemoryResource* memory, std::uint32_t simd,
-                       const DistCalcNN* other)
+DistCalcNN::DistCalcNN(Ref<AcMod> acMod, MemoryResource* memory, std::uint32_t simd)
     : DistCalc(Checked(std::move(acMod)), ModelFamily::PrecisionMixtures, memory),
-      mixtures_(header(), memory, simd, other != nullptr ? &other->mixtures_ : nullptr),
+      mixtures_(header(), memory, simd, &model()),
       lowerClamp_(model().BorrowFxNNSections().BorrowDescriptor().network
                       ? kBestScoreOfNetworkFeatures
                       : 0) {

@@ -8,7 +8,8 @@
 // Sums are wide, so the worst match never wraps around and becomes the best. Models whose features
 // come from a neural network have no scores below 300.
 //
-// A calculator takes about as much memory as the model's means and precisions (nn_kernel.h).
+// The first calculator for a model makes a copy of its means and precisions (nn_kernel.h), and leaves
+// it to the model for those that follow, if they take their memory from where the model has its own.
 #pragma once
 
 #include <cstdint>
@@ -22,10 +23,8 @@ namespace tessal {
 class DistCalcNN final : public DistCalc {
  public:
   // `simd` says which vector instructions may be used; scores are the same with all. Throws a
-  // NotSupportedError for a model without the tables of type 1. `other` may be a calculator for the
-  // same model, with which this one then shares its copy of the tables (nn_kernel.h).
-  DistCalcNN(Ref<AcMod> model, MemoryResource* resource, std::uint32_t simd = SimdSupport(),
-             const DistCalcNN* other = nullptr);
+  // NotSupportedError for a model without the tables of type 1.
+  DistCalcNN(Ref<AcMod> model, MemoryResource* resource, std::uint32_t simd = SimdSupport());
 
   bool SetFrameFeatures(const FrameFeatures& frame) override;
   void ComputeStateScore(std::uint32_t stateId) noexcept override;

@@ -163,21 +163,23 @@ TEST(DistCalcNNTest, ParameterSetsAreAddedUpInTenths) {
 TEST(DistCalcNNTest, CalculatorsForAModelShareItsTables) {
   if (ChooseNNBlockKernels(SimdSupport()) == nullptr) GTEST_SKIP() << "no vector instructions";
   const RandomMixtures mixtures(5, 200, 16, 39);
-  const Ref<AcMod> model = LoadModel(Spec(mixtures, 3));
   const Vector frame(mixtures.means.begin(), mixtures.means.begin() + 39);
-  testing::CountingResource memory;
+  testing::CountingResource memory, elsewhere;
+  const Ref<AcMod> model = LoadModel(Spec(mixtures, 3), &memory);
+  const std::size_t ofModel = memory.bytesInUse();
+  // What has memory of its own leaves nothing behind.
+  const std::vector<Score> expected =
+      ScoresOf(*std::make_unique<DistCalcNN>(model, &elsewhere), frame);
+  EXPECT_EQ(elsewhere.bytesInUse(), 0u);
+  EXPECT_EQ(memory.bytesInUse(), ofModel);
+
   auto first = std::make_unique<DistCalcNN>(model, &memory);
-  const std::size_t ofOne = memory.bytesInUse();
-  DistCalcNN second(model, &memory, SimdSupport(), first.get());
-  EXPECT_LT(memory.bytesInUse() - ofOne, ofOne / 4);
-  const std::vector<Score> expected = ScoresOf(*first, frame);
+  const std::size_t ofFirst = memory.bytesInUse() - ofModel;
+  DistCalcNN second(model, &memory);
+  EXPECT_LT(memory.bytesInUse() - ofModel - ofFirst, ofFirst / 4);
+  EXPECT_EQ(ScoresOf(*first, frame), expected);
   first.reset();
   EXPECT_EQ(ScoresOf(second, frame), expected);
-
-  // Those of another model are no use.
-  const RandomMixtures others(6, 200, 16, 39);
-  DistCalcNN foreign(LoadModel(Spec(others, 3)), &memory, SimdSupport(), &second);
-  EXPECT_NE(ScoresOf(foreign, frame), expected);
 }
 
 TEST(DistCalcNNTest, NetworkFeaturesHaveNoScoresBelow300) {

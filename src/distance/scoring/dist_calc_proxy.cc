@@ -46,9 +46,8 @@ DistCalc& DistCalcProxy::Calculator() const {
   return *calculator_;
 }
 
-void DistCalcProxy::AttachAcMod(Ref<AcMod> model, std::uint32_t type, const ScoreSource* other) {
-  Owned<DistCalc> calculator =
-      DistCalcFactory_Create(std::move(model), type, frames_, resource_, other);
+void DistCalcProxy::AttachAcMod(Ref<AcMod> model, std::uint32_t type) {
+  Owned<DistCalc> calculator = DistCalcFactory_Create(std::move(model), type, frames_, resource_);
   // The limit that is in effect afterwards is parameter 25 all the same.
   if (forceLimit_) calculator->SetParam(DISTCALC_PARAM_FORCELIMIT, 1);
   for (const std::uint8_t id :

@@ -42,9 +42,8 @@ class DistCalcProxy {
   DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryResource* resource);
 
   // Makes the calculator for a model. When it fails, the proxy stays as it was; a model that was
-  // attached before is replaced. `other`: see DistCalcFactory_Create.
-  void AttachAcMod(Ref<AcMod> model, std::uint32_t type = kTypeOfHeader,
-                   const ScoreSource* other = nullptr);
+  // attached before is replaced.
+  void AttachAcMod(Ref<AcMod> model, std::uint32_t type = kTypeOfHeader);
   void DetachAcMod() noexcept { calculator_ = nullptr; }
 
   // A refused value changes neither the proxy nor the calculator.

@@ -40,9 +40,8 @@ std::int32_t InTenths(std::int64_t sum) noexcept { return Saturate<std::int32_t>
 }  // namespace
 
 NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std::uint32_t simd,
-                       const NNMixtures* other)
+                       const AcMod* model)
     : header_(header), sets_(resource), kernels_(ChooseNNBlockKernels(simd)), expanded_(resource) {
-  std::size_t ranges = 0;
   for (std::uint32_t b = 0; b < header.nbrParamSets; b++) {
     Set set;
     set.begin = header.SetBegin(b);
@@ -50,21 +49,15 @@ NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std:
     if (header.hasParamSetData) set.weight = header.paramSetWeight[b];
     set.blockSize = NNBlockSize(set.dims);
     set.row = std::exchange(expandedStride_, expandedStride_ + NNRowSize(set.dims));
-    set.range = std::exchange(ranges, ranges + (set.dims + 15) / 16 * 16);
+    set.range = std::exchange(nbrRanges_, nbrRanges_ + (set.dims + 15) / 16 * 16);
     sets_.push_back(set);
   }
   if (kernels_ == nullptr) return;
   expanded_.resize(kMaxRows * expandedStride_);
-  if (other != nullptr && &other->header_ == &header && other->layout_ != nullptr) {
-    layout_ = other->layout_;
-    return;
-  }
-  const auto layout =
-      std::allocate_shared<Layout>(std::pmr::polymorphic_allocator<Layout>(resource), resource);
-  layout->lowest.resize(ranges);
-  layout->highest.resize(ranges, 255);
-  LayOut(*layout, resource);
-  layout_ = layout;
+  // Memory of another resource may go before the model does, or be for one thread only.
+  layout_ = model != nullptr && model->resource() == resource
+                ? model->ShareScoreTables<Layout>([&] { return LayOut(resource); })
+                : LayOut(resource);
 }
 
 // Calls visit(set, mixture) for the mixtures of a state, in order.
@@ -86,7 +79,12 @@ void NNMixtures::VisitMixtures(std::uint32_t j, Visitor visit) const {
   }
 }
 
-void NNMixtures::LayOut(Layout& layout, MemoryResource* resource) const {
+std::shared_ptr<const NNMixtures::Layout> NNMixtures::LayOut(MemoryResource* resource) const {
+  const auto made =
+      std::allocate_shared<Layout>(std::pmr::polymorphic_allocator<Layout>(resource), resource);
+  Layout& layout = *made;
+  layout.lowest.resize(nbrRanges_);
+  layout.highest.resize(nbrRanges_, 255);
   layout.firstBlocks.assign(header_.nbrDirectStates, kPlain);
   const std::size_t maxSize = kMaxBytesOfMean * header_.means.size() + kMaxSharedBytes;
   std::size_t size = 0;
@@ -119,6 +117,7 @@ void NNMixtures::LayOut(Layout& layout, MemoryResource* resource) const {
       FindNearFeatures(set, mixture, layout);
     });
   }
+  return made;
 }
 
 void NNMixtures::FindNearFeatures(const Set& set, const NNMixture& mixture,

@@ -17,7 +17,7 @@
 #include <memory>
 #include <vector>
 
-#include "distance/model/ac_mod_header.h"
+#include "distance/model/ac_mod.h"
 #include "distance/scoring/nn_block.h"
 #include "platform/memory.h"
 #include "platform/system.h"
@@ -39,10 +39,10 @@ class NNMixtures {
   using Distances = std::array<std::int32_t, kMaxRows + 16>;
 
   // The tables behind `header` must outlive this object. `simd` says which vector instructions may
-  // be used; the distances are the same with all. `other` may be an object for the same model,
-  // whose copy this one then shares. Its memory resource must outlive both.
+  // be used; the distances are the same with all. `model`, if given, is theirs: it keeps the copy for
+  // others when its memory comes from the same resource.
   NNMixtures(const AcModHeader& header, MemoryResource* resource,
-             std::uint32_t simd = SimdSupport(), const NNMixtures* other = nullptr);
+             std::uint32_t simd = SimdSupport(), const AcMod* model = nullptr);
 
   // Sets distances[k] to the distance of direct state `j` from row k of `features`, and may write
   // behind it. Rows begin `stride` bytes apart; 16 bytes can be read from everywhere inside them.
@@ -85,7 +85,7 @@ class NNMixtures {
 
   template <class Visitor>
   void VisitMixtures(std::uint32_t j, Visitor visit) const;
-  void LayOut(Layout& layout, MemoryResource* resource) const;
+  std::shared_ptr<const Layout> LayOut(MemoryResource* resource) const;
   static void FindNearFeatures(const Set& set, const NNMixture& mixture, Layout& layout) noexcept;
   void ExpandFeatures(const std::uint8_t* features, std::size_t stride, std::uint32_t n) noexcept;
   void ComputeRows(std::uint32_t j, std::uint32_t first, std::uint32_t rows,
@@ -95,6 +95,7 @@ class NNMixtures {
 
   const AcModHeader& header_;
   std::pmr::vector<Set> sets_;
+  std::size_t nbrRanges_ = 0;  // entries of lowest, and of highest
 
   const NNBlockKernels* kernels_;         // null: no vector instructions
   std::shared_ptr<const Layout> layout_;  // null without them

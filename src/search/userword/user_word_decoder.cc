@@ -24,8 +24,7 @@ UswDP::UswDP(const DecoderSetup& setup)
       rangeOf_(header_.NbrStates()),
       loop_(FindUnits(), header_.userWordBoundaryState) {
   proxy_.SetParam(DISTCALCPROXY_PARAM_25, kDetectorLimit);
-  // The recogniser's calculator is for the same model, as a rule.
-  proxy_.AttachAcMod(Ref<AcMod>(context_->BorrowAcMod()), kTypeOfHeader, setup.scores);
+  proxy_.AttachAcMod(Ref<AcMod>(context_->BorrowAcMod()));
   proxy_.SetParam(DISTCALCPROXY_PARAM_28, 1);
   proxy_.SetSwitch8a(0);
 }
