@@ -207,6 +207,13 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
         change();
       });
   EXPECT_EQ(heard, "two cat 12, tall 13, two cat 12, ");
+
+  // Nor does an utterance that is given up keep the grammar.
+  recognizer.Start();
+  for (const std::vector<std::byte>& frame : MakeFrames(1, said, 20)) recognizer.PushData(frame);
+  EXPECT_THROW(change(), StateError);
+  recognizer.Stop();
+  change();
 }
 
 // A grammar that is searched from its end takes turns with one that is searched from its begin, and

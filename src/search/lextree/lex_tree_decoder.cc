@@ -58,7 +58,8 @@ void LexTreeDP::ReleaseSearchData() {
 }
 
 void LexTreeDP::OnStart() {
-  lease_ = grammar_.LeaseForSearch();
+  lease_ = nullptr;
+  Ref<RefCounted> lease = grammar_.LeaseForSearch();
   if (!derived_ || revision_ != grammar_.GetRevision()) {
     derived_.emplace(grammar_);
     revision_ = grammar_.GetRevision();
@@ -79,6 +80,7 @@ void LexTreeDP::OnStart() {
     next_.tokens[phone.firstToken] = ToToken(0, WordHistory::kNone);
   }
   std::swap(now_, next_);
+  lease_ = std::move(lease);
 }
 
 void LexTreeDP::ReadParams() {

@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 
+#include "testing/allocation_counter.h"
 #include "testing/hear.h"
 #include "testing/lex_tree_builder.h"
 #include "testing/matrix_scores.h"
@@ -103,6 +104,11 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
 
     // A narrow search may lose the best sentence, and finds no better one.
     ctx->Params().SetParam(kLexTreeFixedQuota, 0);
+    for (const ParamId id : {kLexTreeEvenShare, kLexTreeOddShare, kLexTreeOddMinimum,
+                             kLexTreeEvenMinimum, kLexTreeInstanceFloor, kLexTreeGroupShare}) {
+      constexpr ParamValue kSettings[] = {0, 1, 50, 100, 101, 150, 200, 0xFFFFFFFF};
+      ctx->Params().SetParam(id, kSettings[random() % std::size(kSettings)]);
+    }
     for (const ParamValue beam : {0u, 10000u}) {
       ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, beam);
       ctx->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 1);
@@ -177,6 +183,46 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
     }
   }
   EXPECT_GT(nbrHeard, 100);
+}
+
+TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  std::mt19937 random(1);
+  const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random));
+  MatrixScores::Matrix matrix(30);
+  for (auto& row : matrix) {
+    for (std::uint32_t i = 0; i < model->GetHeader().NbrStates(); ++i) {
+      row.push_back(static_cast<Score>(random() % 200));
+    }
+  }
+  MatrixScores scores(matrix);
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  const DecoderSetup setup = SetupFor(*ctx, scores, frames);
+  const std::size_t before = testing::GlobalAllocations();
+  LexTreeDP good(setup);
+  testing::Decode(good, scores);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  const std::int64_t score = good.FetchBest(1).at(0).score;
+  good.ReleaseSearchData();
+  std::size_t nbrFailures = 0;
+  for (bool hasFailed = true; hasFailed; ++nbrFailures) {
+    SCOPED_TRACE(nbrFailures);
+    LexTreeDP search(setup);
+    bool hasStarted = false;
+    testing::FailGlobalAfter(nbrFailures);
+    try {
+      search.Start(0);
+      hasStarted = true;
+      testing::Decode(search, scores);
+      hasFailed = false;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    if (!hasStarted) ctx->ActivateAllRules();  // nobody searches the grammar
+    testing::Decode(search, scores);
+    ASSERT_EQ(search.FetchBest(1).at(0).score, score);
+  }
+  EXPECT_GT(nbrFailures, 10u);
 }
 
 // A word as it stands in the tree, three frames for each unit.

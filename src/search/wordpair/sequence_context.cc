@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint64_t kStartPause = std::uint64_t{1} << 32;
 constexpr std::uint64_t kEndPause = std::uint64_t{2} << 32;
 constexpr std::uint64_t kRoot = std::uint64_t{3} << 32;
-// Units of words that are no phones: all components of their mixtures count.
+// Marks the units of words that are no phones. Their scores are those of the others.
 constexpr UnitId kFullUnit = 0x8000;
 
 class SequenceContextMaker {
