@@ -127,22 +127,8 @@ class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones 
     return host;
   }
   Ref<ICtx> MakeHost() {
-    constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
-    testing::GrammarData data(model_, ".aeklnost");
-    constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
-    for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
-    data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
-    data.fst.SetInitialState(0);
-    const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
-      data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
-      data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
-    };
-    data.AddWord("");
-    data.AddWordArc(0, data.AddWord("lo", 100), 1);
-    addSlot(1, kDish, "dish");
-    data.AddWordArc(2, data.AddWord("no", 101), 3);
-    addSlot(3, kTown, "town");
-    return Load(testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
+    return Load(testing::StoreGrammar(testing::SlotGrammar(model_, ".aeklnost", "lo", "no"),
+                                      testing::Form::Compiled, "",
                                       BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE));
   }
 

@@ -9,26 +9,13 @@
 namespace tessal {
 namespace {
 
-constexpr fst::Label kDish = 0x40000001, kTown = 0x40000002;
+using testing::kDish;
+using testing::kTown;
 
-// "to <dish> in <town>"
+// "ab <dish> cd <town>"
 std::vector<std::byte> StoreHost() {
-  testing::GrammarData data(TableModel(), ".abcde");
-  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
-  for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
-  data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
-  data.fst.SetInitialState(0);
-  const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
-    data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
-    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
-  };
-  data.AddWord("");
-  data.AddWordArc(0, data.AddWord("ab", 100), 1);
-  addSlot(1, kDish, "dish");
-  data.AddWordArc(2, data.AddWord("cd", 101), 3);
-  addSlot(3, kTown, "town");
-  return testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
-                               BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+  return testing::StoreGrammar(testing::SlotGrammar(TableModel(), ".abcde", "ab", "cd"),
+                               testing::Form::Compiled, "", BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
 }
 
 Ref<FuzzyMatchHostContext> LoadHost(std::span<const std::byte> bytes) {

@@ -274,6 +274,25 @@ GrammarData ListGrammar(fst::TestRandom& random, const std::string& tag) {
   return data;
 }
 
+GrammarData SlotGrammar(Ref<AcMod> model, std::string letters, const std::string& first,
+                        const std::string& second) {
+  GrammarData data(std::move(model), std::move(letters));
+  constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
+  for (const fst::StateId state : {0u, 1u, 2u, 3u}) data.fst.AddState(state, kInner);
+  data.fst.AddState(4, kInner | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  const auto addSlot = [&](fst::StateId from, fst::Label label, const char* name) {
+    data.fst.AddArc(from, {from + 1, fst::kLabelNoInput, label, 0});
+    data.extInfo->AddSlot(label, name, std::vector<ExtInfo::SlotEntry>{{from, from + 1, 0}});
+  };
+  data.AddWord("");
+  data.AddWordArc(0, data.AddWord(first, 100), 1);
+  addSlot(1, kDish, "dish");
+  data.AddWordArc(2, data.AddWord(second, 101), 3);
+  addSlot(3, kTown, "town");
+  return data;
+}
+
 std::set<Tuple> RandomTuples(fst::TestRandom& random) {
   std::set<Tuple> tuples;
   while (tuples.size() < 12)

@@ -99,6 +99,11 @@ GrammarData FullGrammar(const std::set<Tuple>& tuples);
 // A list of a few random words, some of them behind a tag.
 GrammarData ListGrammar(fst::TestRandom& random, const std::string& tag);
 
+// "`first` <dish> `second` <town>". The words have the user ids 100 and 101.
+constexpr fst::Label kDish = 0x40000007;
+GrammarData SlotGrammar(Ref<AcMod> model, std::string letters, const std::string& first,
+                        const std::string& second);
+
 // What the host should accept, from nothing but the lists of its parts.
 struct Expected {
   std::set<Tuple> tuples;
