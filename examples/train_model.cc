@@ -4,6 +4,9 @@
 //
 // WORDS says how words are pronounced, RECORDINGS what is said in which file (recordings.h). Writes
 // MODEL, and MODEL.fx with the tables of the front end.
+//
+// To the model, a phone is the same wherever it stands. Where some words end as others begin, write
+// the two with different letters, as in "nine nAN": else both words claim the sound between them.
 #include <algorithm>
 #include <cstdio>
 #include <exception>
