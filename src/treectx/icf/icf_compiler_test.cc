@@ -10,7 +10,9 @@
 #include <vector>
 
 #include "context/layered_fst_context.h"
+#include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
+#include "context/list/list_context.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/icf_writer.h"
 #include "testing/lex_tree_builder.h"
@@ -87,9 +89,14 @@ std::multiset<Said> Expected(const GrammarSpec& spec, PhoneId neighbour) {
   return all;
 }
 
+// Without the names of rules.
 std::multiset<Said> SaidIn(FstContext& ctx) {
   std::multiset<Said> all;
-  for (const Phrase& phrase : PhrasesOf(ctx)) all.insert({phrase.words, phrase.units});
+  for (const Phrase& phrase : PhrasesOf(ctx)) {
+    Said said{phrase.words, phrase.units};
+    std::erase_if(said.words, [](const std::string& word) { return word[0] == '<'; });
+    all.insert(said);
+  }
   return all;
 }
 
@@ -229,6 +236,29 @@ TEST(IcfCompilerTest, KeepsRules) {
   EXPECT_EQ(SaidIn(*tree), Expected(empty, Model()->BorrowPhoneticTree().anyPhone));
 }
 
+// Results name the start rule through which a phrase has come.
+TEST(IcfCompilerTest, TellsStartRulesApart) {
+  IcfSpec spec;
+  spec.nodes = {{".START", 0, {{0}}, {1, 2}},
+                {"<call>", 0, {}, {3}, true},
+                {"<play>", 0, {}, {4}, true},
+                {"Ann", 7, {{1}}, {5}},
+                {"song", 8, {{2}}, {5}},
+                {".STOP"}};
+  RuleNames names;
+  names.AddGrammar({"g", {}, {{"<call>", {1}}, {"<play>", {2}}}});
+  const WordNetwork::NodeId numbers[] = {0, 1, 2, 3, 4, 5};
+  ByteWriter rules;
+  names.WriteBuffer(numbers, rules);
+  spec.rules.assign(rules.bytes().begin(), rules.bytes().end());
+  std::set<std::vector<std::string>> said;
+  for (const Phrase& phrase : PhrasesOf(*Compile<SimpleFstContext>(spec, kToFst))) {
+    said.insert(phrase.words);
+  }
+  EXPECT_THAT(said,
+              ElementsAre(ElementsAre("<g#call>", "Ann=0:7"), ElementsAre("<g#play>", "song=0:8")));
+}
+
 template <class T>
 Ref<T> SaveAndLoad(IArchivable& ctx) {
   CtxFactory factory;
@@ -270,6 +300,18 @@ TEST(IcfCompilerTest, MakesGrammarsThatCanBeStored) {
   EXPECT_THAT(SaidIn(*grammar), ::testing::IsEmpty());
   rules.ActivateRule("g#start");
   EXPECT_EQ(SaidIn(*grammar), expected);
+
+  // More phrases for a rule.
+  const auto more = NewRef<ListContext>(Model(), ListIds::Both, 32);
+  const TranscriptionItem item{TranscriptionType::Text, "eb", {}};
+  const ListCtxEntry entry{"Eve", {0, 11}, std::span(&item, 1)};
+  ASSERT_TRUE(more->AddEntries(std::span(&entry, 1)).complete);
+  more->Commit();
+  grammar->QueryInterface<ICtxHostSlots>()->AddGuest("g#phrases", more, false);
+  std::multiset<Said> expectedWithEve = expected;
+  expectedWithEve.merge(Expected({.words = {{"Eve", {"eb"}, 11}}, .phrases = {"Eve"}},
+                                 Model()->BorrowPhoneticTree().anyPhone));
+  EXPECT_EQ(SaidIn(*grammar), expectedWithEve);
 
   EXPECT_EQ(SaidIn(*SaveAndLoad<LexTreeContext>(*Compile<LexTreeContext>(spec, kToLexTree))),
             expected);

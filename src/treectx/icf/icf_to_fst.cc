@@ -31,9 +31,29 @@ Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId any
   return transcriptions;
 }
 
+// The label by which results know the start rule that begins at a node.
+std::vector<fst::Label> LabelStartRules(const FstCtxBnfInfo& rules, std::span<const RuleDef> names,
+                                        std::uint32_t nbrNodes) {
+  std::vector<fst::Label> labels(nbrNodes, fst::FST_LABEL_EPSILON);
+  for (const FstCtxBnfInfo::Grammar& grammar : rules.grammars()) {
+    for (const FstCtxBnfInfo::Grammar::StartRule& rule : grammar.startRules) {
+      const auto name = std::ranges::find(names, RuleDef{grammar.name, rule.name});
+      const auto label = fst::kLabelTagBit | static_cast<fst::Label>(name - names.begin());
+      for (const BnfNode& node : rule.nodes) {
+        if (node.node < nbrNodes && labels[node.node] == fst::FST_LABEL_EPSILON) {
+          labels[node.node] = label;
+        }
+      }
+    }
+  }
+  return labels;
+}
+
 // The network of words: behind a node the search is in the state of the same number.
 Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rules,
+                             std::span<const RuleDef> names,
                              const FstTranscriptions& transcriptions) {
+  const std::vector<fst::Label> labels = LabelStartRules(rules, names, grammar.GetNbrNodes());
   fst::FSTFlatBuilder builder;
   builder.SetInitialState(grammar.start);
   for (NodeId node = 0; node != grammar.GetNbrNodes(); ++node) {
@@ -42,7 +62,7 @@ Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rul
       if (follower == grammar.end) {
         flags |= fst::FSTFlagStateIsFinal;
       } else if (grammar.IsRule(follower)) {
-        builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
+        builder.AddArc(node, {follower, fst::FST_LABEL_EPSILON, labels[follower], 0});
       } else {
         // In results, word 0 is none.
         if (follower == 0 && grammar.start != 0) throw DataError(kDamagedIcf);
@@ -95,6 +115,7 @@ Ref<fst::FSTFlat> Minimize(const IcfGrammar& grammar, fst::FSTFlat& network,
 }
 
 std::shared_ptr<const ExtInfo> MakeExtInfo(const IcfGrammar& grammar, FstCtxBnfInfo& rules,
+                                           std::span<const RuleDef> names,
                                            std::span<const fst::StateId> states,
                                            fst::FST& network) {
   std::vector<BnfNodeRecord> records;
@@ -106,7 +127,7 @@ std::shared_ptr<const ExtInfo> MakeExtInfo(const IcfGrammar& grammar, FstCtxBnfI
   }
   rules.ResolveNodes(records);
   auto info = std::make_shared<ExtInfo>();
-  rules.BuildExtInfo(rules.FetchRuleNames(RULEDEF_SELECT_RULES | RULEDEF_SELECT_STARTRULES), *info);
+  rules.BuildExtInfo(names, *info);
   return info;
 }
 
@@ -122,6 +143,9 @@ Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
         "once");
   }
   FstCtxBnfInfo rules(*grammar.rules, false);
+  // Their order decides the labels.
+  const std::vector<RuleDef> names =
+      rules.FetchRuleNames(RULEDEF_SELECT_RULES | RULEDEF_SELECT_STARTRULES);
   const PhoneticTree& phones = model->BorrowPhoneticTree();
   auto dictionary = std::make_shared<HMMDict>(model.get());
   // The pause is the first entry of every dictionary.
@@ -129,12 +153,12 @@ Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
                                   kStartsWord | kEndsWord);
   const auto transcriptions = MakeTranscriptions(grammar, phones.anyPhone, *dictionary);
   const Ref<fst::FSTFlat> compiled = fst::FSTCompactRnd_CreateFromFST(
-      MakeSyntax(grammar, rules, *transcriptions), transcriptions, model->GetHeader().wordPenalty);
+      MakeSyntax(grammar, rules, names, *transcriptions), transcriptions, model->GetHeader().wordPenalty);
   std::vector<fst::StateId> states;
   const Ref<fst::FSTFlat> network = Minimize(grammar, *compiled, states);
   network->SortArcs();
   const Ref<fst::FST> packed = fst::FSTPacked3::FromFST(*network, fst::kPackedFast);
-  auto info = MakeExtInfo(grammar, rules, states, *packed);
+  auto info = MakeExtInfo(grammar, rules, names, states, *packed);
 
   const auto context = NewRef<SimpleFstContext>(std::move(model), std::move(grammar.texts));
   context->SetHmmDict(std::move(dictionary));
