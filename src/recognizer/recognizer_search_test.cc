@@ -150,6 +150,8 @@ TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
       SCOPED_TRACE(said + std::to_string(batchSize));
       recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
       Recognise(recognizer, frames);
+      // Now the letters can be changed.
+      letters->GetEmbeddedCtx().ActivateAllRules();
       const auto* const result = result_->As<SpelledLettersResult>();
       ASSERT_NE(result, nullptr);
       std::string heard;
