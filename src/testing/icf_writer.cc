@@ -46,6 +46,7 @@ void WriteTexts(const IcfSpec& spec, BlockStreamWriter& writer) {
   StringPool pool;
   std::vector<std::uint32_t> keys;
   for (const IcfNode& node : spec.nodes) keys.push_back(pool.AddString(node.text));
+  keys.resize(std::min(keys.size(), spec.nbrNamed));
   BlockStreamWriter inner(writer.BeginSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion),
                           std::pmr::new_delete_resource());
   pool.Archive(inner);
@@ -169,6 +170,7 @@ std::vector<std::byte> WriteIcf(const AcMod& model, const IcfSpec& spec) {
   if (spec.hasTexts) WriteTexts(spec, writer);
   std::vector<std::uint32_t> ids = {0};
   for (const IcfNode& node : spec.nodes) ids.push_back(node.userId);
+  ids.resize(std::min(ids.size(), spec.nbrNamed + 1));
   if (spec.hasUserIds) WriteIdArray(writer, kIcfWordIdSection, ids);
   if (spec.hasIdMapping) WriteIdArray(writer, kIcfIdMappingSection, ids);
   writer.WriteSection(BINBLOCKCTXICF_SECTIONID_CONTEXT, kVersion, WriteIcfNetwork(spec));

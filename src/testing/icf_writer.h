@@ -27,9 +27,10 @@ struct IcfSpec {
   std::vector<std::byte> rules{};  // the section with their names; empty: none
   bool hasTexts = true;
   bool hasUserIds = true;
-  bool hasIdMapping = false;  // the user ids, in another section
-  bool hasBytes = false;      // phones are bytes, not words
-  bool isSwapped = false;     // in the other byte order
+  bool hasIdMapping = false;          // the user ids, in another section
+  std::size_t nbrNamed = 0xFFFFFFFF;  // nodes behind these are left out of texts and ids
+  bool hasBytes = false;              // phones are bytes, not words
+  bool isSwapped = false;             // in the other byte order
 };
 
 // All phrases of a grammar. With rules, they stand in the rule "<phrases>" of the grammar "g", which

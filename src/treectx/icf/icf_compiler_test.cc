@@ -162,14 +162,14 @@ TEST(IcfCompilerTest, MakesTheSamePhrasesOfEveryKind) {
   }
 }
 
-// The start needn't be the first node.
+// The start needn't be the first node, and the last nodes needn't have names.
 TEST(IcfCompilerTest, BeginsAtTheStart) {
   const PhoneticTree& phones = Model()->BorrowPhoneticTree();
   for (const IcfTarget& target : {kToFst, kToLexTree, kToWordTree}) {
     IcfSpec spec = MakeIcf(*Model(), kGrammar, target.kind != CTXKIND_TREE);
     const auto end = static_cast<std::uint32_t>(spec.nodes.size() - 1);
     for (IcfNode& node : spec.nodes) std::ranges::replace(node.followers, end, end + 1);
-    spec.start = end;
+    spec.start = spec.nbrNamed = end;
     spec.nodes.insert(spec.nodes.end() - 1, spec.nodes.front());
     spec.nodes.front() = {"nothing"};
     if (target.kind == CTXKIND_FST) {
@@ -239,12 +239,9 @@ TEST(IcfCompilerTest, KeepsRules) {
 // Results name the start rule through which a phrase has come.
 TEST(IcfCompilerTest, TellsStartRulesApart) {
   IcfSpec spec;
-  spec.nodes = {{".START", 0, {{0}}, {1, 2}},
-                {"<call>", 0, {}, {3}, true},
-                {"<play>", 0, {}, {4}, true},
-                {"Ann", 7, {{1}}, {5}},
-                {"song", 8, {{2}}, {5}},
-                {".STOP"}};
+  spec.nodes = {{".START", 0, {{0}}, {1, 2}}, {"<call>", 0, {}, {3}, true},
+                {"<play>", 0, {}, {4}, true}, {"Ann", 7, {{1}}, {5}},
+                {"song", 8, {{2}}, {5}},      {".STOP"}};
   RuleNames names;
   names.AddGrammar({"g", {}, {{"<call>", {1}}, {"<play>", {2}}}});
   const WordNetwork::NodeId numbers[] = {0, 1, 2, 3, 4, 5};

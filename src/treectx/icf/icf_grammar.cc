@@ -1,5 +1,6 @@
 // A stream has the texts of the nodes (string pool and keys), their ids (a word that isn't read,
-// then one id for each node), the names of the rules, and the network. This is stored as
+// then the ids), the names of the rules, and the network. The last nodes may have neither text nor
+// id. The network is stored as
 //
 //     network   = 6:u32  0:u8[148]  nbrPhones:u32 nbrNodes:u32 nbrPronunciations:u32 0:u32
 //                 start:u32 end:u32 0:u8[8]  data  followers  tables  flags
@@ -31,7 +32,7 @@ constexpr StreamVersion kSectionVersion = 0x10000;
 constexpr std::uint32_t kFormat = 6;
 constexpr std::size_t kHeaderWords = 46;
 constexpr std::uint8_t kPhonesAreBytes = 3;
-constexpr std::uint32_t kNoKey = 0xFFFFFFFF;
+constexpr std::uint32_t kNoKey = 0xFFFFFFFF;  // nor id
 constexpr const char* kDamagedKeys = "Error in WORDS section";
 constexpr const char* kDamagedIds = "the word id section in the icf is invalid";
 
@@ -133,12 +134,12 @@ void ReadTexts(const BlockStreamReader& stream, IcfGrammar& grammar) {
   const auto pool =
       std::make_shared<StringPool>(*stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0));
   grammar.textKeys = ReadIdArray(keys->bytes());
-  const auto isBad = [&](std::uint32_t key) { return key != kNoKey && !pool->FetchString(key); };
-  if (grammar.textKeys.size() < grammar.GetNbrNodes() ||
-      std::ranges::any_of(grammar.textKeys, isBad)) {
-    throw DataError(kDamagedKeys);
+  if (grammar.textKeys.empty()) throw DataError(kDamagedKeys);
+  // Who is never said needs no text.
+  grammar.textKeys.resize(grammar.GetNbrNodes(), kNoKey);
+  for (std::uint32_t& key : grammar.textKeys) {
+    if (!pool->FetchString(key)) key = kNoKey;
   }
-  grammar.textKeys.resize(grammar.GetNbrNodes());
   grammar.texts = WordStrings::FromPool(pool, grammar.textKeys);
 }
 
@@ -150,7 +151,8 @@ std::optional<std::vector<std::uint32_t>> ReadIds(const BlockStreamReader& strea
   in.Skip(4);
   in.Require(1);
   std::vector<std::uint32_t> ids;
-  in.ReadArray<std::uint32_t>(nbrNodes, ids);
+  in.ReadArray<std::uint32_t>((section->size() - 4) / 4, ids);
+  ids.resize(nbrNodes, kNoKey);
   return ids;
 }
 

@@ -152,8 +152,9 @@ Ref<SimpleFstContext> CompileIcfToFst(IcfGrammar grammar, Ref<AcMod> model) {
   dictionary->GetContextUnitEntry(phones.anyPhone, phones.pausePhone, phones.anyPhone,
                                   kStartsWord | kEndsWord);
   const auto transcriptions = MakeTranscriptions(grammar, phones.anyPhone, *dictionary);
-  const Ref<fst::FSTFlat> compiled = fst::FSTCompactRnd_CreateFromFST(
-      MakeSyntax(grammar, rules, names, *transcriptions), transcriptions, model->GetHeader().wordPenalty);
+  const Ref<fst::FSTFlat> compiled =
+      fst::FSTCompactRnd_CreateFromFST(MakeSyntax(grammar, rules, names, *transcriptions),
+                                       transcriptions, model->GetHeader().wordPenalty);
   std::vector<fst::StateId> states;
   const Ref<fst::FSTFlat> network = Minimize(grammar, *compiled, states);
   network->SortArcs();
