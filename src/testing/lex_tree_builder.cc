@@ -145,7 +145,8 @@ LexTreeFst WriteAsFst(ILexTreeCtx& grammar, const AcMod& model, fst::Weight word
     std::set<NodeId> seen;
     Followers followers;
     CollectFollowers(network, word, seen, followers);
-    builder.AddState(word, followers.mayEnd ? fst::FSTFlagStateIsFinal : 0);
+    const bool isFinal = followers.mayEnd && word != network.GetStartNode();
+    builder.AddState(word, isFinal ? fst::FSTFlagStateIsFinal : 0);
     for (const NodeId follower : followers.words) addWord(word, follower);
   }
   return {builder.Finish(), std::move(dictionary)};

@@ -419,7 +419,8 @@ void LexTreeDP::CollectHistory() {
 std::vector<LexTreeSentence> LexTreeDP::FetchBest(std::size_t count) {
   std::vector<WordHistory::Way> ends;
   for (const WaitingWords::Word& word : waiting_.words()) {
-    if (!derived_->walk.MayEnd(word.word)) continue;
+    // Silence alone is no sentence, even if nothing has to be said.
+    if (word.word == network_.GetStartNode() || !derived_->walk.MayEnd(word.word)) continue;
     for (const WaitingWords::Path& path : word.paths) {
       ends.push_back({total_ + path.cost, path.from, {word.word, 0, 0}});
     }

@@ -141,7 +141,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
       const std::string phones{static_cast<char>('a' + random() % 3),
                                static_cast<char>('a' + random() % 3)};
       const TranscriptionItem item{TranscriptionType::Text, phones, {}};
-      const std::vector<LexTreeWord> phrase(1 + random() % 2, {"new", 1, {&item, 1}});
+      const std::vector<LexTreeWord> phrase(random() % 3, {"new", 1, {&item, 1}});
       switch (random() % 6) {
         case 0:
           ctx->ClearRule(rule);
