@@ -18,7 +18,7 @@ struct LatticePath;  // search/fst/lattice_paths.h
 struct MatchGroup {
   std::uint32_t number = 0;  // among those for which somebody is asked after a first search
   std::uint32_t path = 0;    // the sentence: a hypothesis of the result
-  // Its items in this part. In another grammar the first one names the slot.
+  // Its items in this part. In a slot, the first one names that.
   std::uint32_t firstItem = 0;
   std::uint32_t nbrItems = 0;
 };
