@@ -13,6 +13,7 @@
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
 #include "context/simple_fst_context.h"
+#include "file_callbacks.h"
 #include "fst/packed/packed_fst.h"
 #include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
@@ -108,16 +109,7 @@ const std::string& LargeFile() {
 }
 
 Ref<RandomReader> OpenFile(const std::string& path) {
-  const StreamCallbacks callbacks{
-      [](void* buffer, std::size_t size, std::size_t count, void* user) {
-        return std::fread(buffer, size, count, static_cast<std::FILE*>(user));
-      },
-      [](void* user, std::int64_t offset, int origin) {
-        return std::fseek(static_cast<std::FILE*>(user), static_cast<long>(offset), origin);
-      },
-      [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
-      [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
-  return OpenCallbackReader(callbacks, std::fopen(path.c_str(), "rb"),
+  return OpenCallbackReader(kFileCallbacks, std::fopen(path.c_str(), "rb"),
                             std::pmr::new_delete_resource());
 }
 

@@ -10,6 +10,7 @@
 #include <stdexcept>
 
 #include "distance/model/ac_mod.h"
+#include "file_callbacks.h"
 #include "testing/model_builder.h"
 
 namespace tessal {
@@ -81,16 +82,6 @@ const ModelFile& FileOf(std::uint16_t type) {
   static std::map<std::uint16_t, ModelFile> files;
   return files.try_emplace(type, type).first->second;
 }
-
-constexpr StreamCallbacks kFileCallbacks = {
-    [](void* to, std::size_t size, std::size_t count, void* user) {
-      return std::fread(to, size, count, static_cast<std::FILE*>(user));
-    },
-    [](void* user, std::int64_t offset, int origin) {
-      return std::fseek(static_cast<std::FILE*>(user), static_cast<long>(offset), origin);
-    },
-    [](void* user) { return std::ferror(static_cast<std::FILE*>(user)); },
-    [](void* user) { return std::fclose(static_cast<std::FILE*>(user)); }};
 
 void LoadModel(benchmark::State& state) {
   const ModelFile& file = FileOf(static_cast<std::uint16_t>(state.range(0)));

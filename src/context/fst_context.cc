@@ -69,12 +69,9 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
     : Context(std::move(model), stream, std::move(hostPool)), state_(state) {
   AddParams();
   const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
-  const bool hasOne = stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT) == 1;
   // Without a model nobody can search the grammar, and it needs no dictionary.
-  if (BorrowAcMod() != nullptr && !hasOne) {
-    throw DataError(
-        "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT or section occurs more "
-        "than once");
+  if (BorrowAcMod() != nullptr) {
+    stream.RequireOne(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, "BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT");
   }
   if (dictionary) hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), BorrowAcMod());
   if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
@@ -142,29 +139,24 @@ void FstContext::AddParams() {
 void FstContext::LoadFsts(const BlockStreamReader& stream) {
   const bool isOnDemand = params_.GetParam(kReadFstOnDemand) != 0;
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
-  const auto load = [&](SectionId id, const char* message) {
-    if (stream.NbrSections(id) != 1) throw DataError(message);
+  const auto load = [&](SectionId id) {
     return fst::FSTCreateFromRandomReader(
         isOnDemand ? stream.OpenRandomReader(id, 0, kVersion)
                    : fst::MakeBufferReader(std::move(*stream.FetchSection(id, 0, kVersion))),
         pool);
   };
   if (!stream.HasSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX)) {
-    fst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FST,
-                "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or section occurs more "
-                "than once");
+    stream.RequireOne(BINBLOCKFSTCONTEXT_SECTIONID_FST, "BINBLOCKFSTCONTEXT_SECTIONID_FST");
+    fst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FST);
     return;
   }
-  syntaxFst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX,
-                    "More than one section BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX found in buffer");
-  const auto section =
-      stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, 0, kVersion);
-  if (!section || stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS) != 1) {
-    throw DataError(
-        "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS or section occurs "
-        "more than once");
+  if (stream.NbrSections(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX) != 1) {
+    throw DataError("More than one section BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX found in buffer");
   }
-  transcriptions_ = NewRef<FstTranscriptions>(section->bytes());
+  syntaxFst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX);
+  const Buffer section = stream.FetchOnly(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion,
+                                          "BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS");
+  transcriptions_ = NewRef<FstTranscriptions>(section.bytes());
 }
 
 std::uint32_t FstContext::GetDecodingStrategy() const {

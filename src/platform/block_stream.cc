@@ -196,6 +196,18 @@ std::optional<Buffer> BlockStreamReader::FetchSection(SectionId id, std::uint32_
   return Read(*entry);
 }
 
+void BlockStreamReader::RequireOne(SectionId id, std::string_view name) const {
+  if (NbrSections(id) == 1) return;
+  throw DataError("Buffer is missing section " + std::string(name) +
+                  " or section occurs more than once");
+}
+
+Buffer BlockStreamReader::FetchOnly(SectionId id, StreamVersion accepted,
+                                    std::string_view name) const {
+  RequireOne(id, name);
+  return std::move(*FetchSection(id, 0, accepted));
+}
+
 Section BlockStreamReader::Open(const Entry& entry) const {
   const auto all = source_->InMemory();
   if (all.empty()) return Section(Read(entry), entry.version);

@@ -119,7 +119,11 @@ class BlockStreamReader {
   std::optional<Buffer> FetchSection(SectionId id, std::uint32_t index,
                                      StreamVersion accepted) const;
 
-  // The same section of whatever version, in place when the stream lies in memory. What it hands
+  // The only section of `id`. Throws a DataError that tells `name` when there is none or more.
+  Buffer FetchOnly(SectionId id, StreamVersion accepted, std::string_view name) const;
+  void RequireOne(SectionId id, std::string_view name) const;
+
+  // Section `index` of whatever version, in place when the stream lies in memory. What it hands
   // out is good as long as both the section and the source.
   std::optional<Section> OpenSection(SectionId id, std::uint32_t index) const;
 

@@ -15,23 +15,6 @@ namespace {
 constexpr StreamVersion kVersion = 0x10000;
 constexpr char kCorrupted[] = "Corrupted BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEX section";
 
-// A section that stands there once.
-std::optional<Buffer> FetchOnly(const BlockStreamReader& stream, SectionId id,
-                                StreamVersion version) {
-  if (stream.NbrSections(id) != 1) return std::nullopt;
-  return stream.FetchSection(id, 0, version);
-}
-
-Buffer FetchRequired(const BlockStreamReader& stream, SectionId id, StreamVersion version,
-                     const char* name) {
-  std::optional<Buffer> section = FetchOnly(stream, id, version);
-  if (!section) {
-    throw DataError("Buffer is missing section BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_" +
-                    std::string(name) + " or section occurs more than once");
-  }
-  return std::move(*section);
-}
-
 template <class T>
 std::span<T> Allocate(std::pmr::memory_resource& storage, std::size_t count) {
   return {static_cast<T*>(storage.allocate(count * sizeof(T), alignof(T))), count};
@@ -62,15 +45,16 @@ WordIndex::WordIndex(const BlockStreamReader& stream, IndexLoading mode, std::ui
 }
 
 void WordIndex::LoadWordLengths(const BlockStreamReader& stream) {
-  const Buffer section = FetchRequired(stream, BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDLENGTH,
-                                       kVersion, "WORDLENGTH");
+  const Buffer section = stream.FetchOnly(BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDLENGTH, kVersion,
+                                          "BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDLENGTH");
   ByteReader reader(section.bytes(), "section WORDLENGTH: WordCnt inconsistent");
   reader.ReadArray<std::uint8_t>(reader.U32(), wordLengths_);
 }
 
 void WordIndex::LoadSuperWords(const BlockStreamReader& stream) {
-  const auto section = FetchOnly(stream, BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_SUPERWORDS, kVersion);
-  if (!section) return;
+  constexpr SectionId kSuperWords = BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_SUPERWORDS;
+  if (stream.NbrSections(kSuperWords) != 1) return;
+  const auto section = stream.FetchSection(kSuperWords, 0, kVersion);
   ByteReader reader(section->bytes(), "section WORDINDEX/SUPERWORDS: WordCnt inconsistent");
   reader.Check(reader.U32() == GetNbrWords());
   std::vector<std::uint32_t> starts;
@@ -92,8 +76,9 @@ void WordIndex::CheckWordIndexHeader(std::uint32_t nbrEntries, std::uint32_t nbr
 }
 
 void WordIndex::LoadPlainLists(const BlockStreamReader& stream) {
-  stored_ = FetchRequired(stream, BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEX,
-                          WORDINDEX_VERSION_PACKED, "WORDINDEX");
+  stored_ =
+      stream.FetchOnly(BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEX, WORDINDEX_VERSION_PACKED,
+                       "BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEX");
   ByteReader reader(stored_.bytes(), kCorrupted);
   const std::uint32_t nbrEntries = reader.U32();
   CheckWordIndexHeader(nbrEntries, reader.U32());
@@ -106,8 +91,8 @@ void WordIndex::LoadPlainLists(const BlockStreamReader& stream) {
 
 void WordIndex::LoadPackedLists(const BlockStreamReader& stream, IndexLoading mode) {
   const Buffer offsets =
-      FetchRequired(stream, BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEXCOMPOFFSETS, kVersion,
-                    "WORDINDEXCOMPOFFSETS");
+      stream.FetchOnly(BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEXCOMPOFFSETS, kVersion,
+                       "BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEXCOMPOFFSETS");
   // In front stands how much memory all lists take when they are decoded. It comes as needed here.
   BitReader bits(offsets.bytes(), "section WORDINDEX/SUPERWORDS: WordCnt inconsistent");
   bits.Skip(32);
@@ -121,7 +106,8 @@ void WordIndex::LoadPackedLists(const BlockStreamReader& stream, IndexLoading mo
     onDemand_ = stream.OpenRandomReader(id, 0, WORDINDEX_VERSION_PACKED);
     size = onDemand_->Size();
   } else {
-    stored_ = FetchRequired(stream, id, WORDINDEX_VERSION_PACKED, "WORDINDEX");
+    stored_ = stream.FetchOnly(id, WORDINDEX_VERSION_PACKED,
+                               "BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_WORDINDEX");
     size = stored_.size();
   }
   const auto readWords = [&](std::span<std::uint32_t> to) {

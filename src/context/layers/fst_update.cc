@@ -33,11 +33,6 @@ constexpr StreamType kGrammarIdentity = kSmallLayeredFstCtxStream;
 
 MemoryResource* Memory() { return std::pmr::new_delete_resource(); }
 
-Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
-  if (stream.NbrSections(id) != 1) throw DataError(message);
-  return std::move(*stream.FetchSection(id, 0, kVersion));
-}
-
 std::string TextOf(const Buffer& bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
@@ -77,26 +72,22 @@ std::unique_ptr<FstUpdate> FstUpdate::Open(Ref<RandomReader> update, std::string
 FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
                      Ref<fst::FSTStatePool> pool, bool onDemand)
     : model_(model) {
-  constexpr char kNoNetwork[] =
-      "Buffer is missing section BINBLOCKFSTUPDATE_SECTIONID_PSEUDOFST or section occurs more than "
-      "once";
+  constexpr char kNetwork[] = "BINBLOCKFSTUPDATE_SECTIONID_PSEUDOFST";
   if (onDemand) {
-    if (stream.NbrSections(kNetworkSection) != 1) throw DataError(kNoNetwork);
+    stream.RequireOne(kNetworkSection, kNetwork);
     fst_ = fst::FSTCreateFromRandomReader(stream.OpenRandomReader(kNetworkSection, 0, kVersion),
                                           std::move(pool));
   } else {
     fst_ = fst::FSTCreateFromRandomReader(
-        fst::MakeBufferReader(FetchOnly(stream, kNetworkSection, kNoNetwork)), std::move(pool));
+        fst::MakeBufferReader(stream.FetchOnly(kNetworkSection, kVersion, kNetwork)),
+        std::move(pool));
   }
   words_ = CtxIdMap::FromStream(stream, false);
 
-  const Buffer info = FetchOnly(stream, kInfoSection,
-                                "Buffer is missing section BINBLOCKFSTUPDATE_SECTIONID_INFO or "
-                                "section occurs more than once");
+  const Buffer info = stream.FetchOnly(kInfoSection, kVersion, "BINBLOCKFSTUPDATE_SECTIONID_INFO");
   firstState_ = ByteReader(info.bytes(), fst::kWrongFSTBuffer).U32();
-  const Buffer map = FetchOnly(stream, kMapSection,
-                               "Buffer is missing section BINBLOCKFSTUPDATE_SECTIONID_PATCHMAP or "
-                               "section occurs more than once");
+  const Buffer map =
+      stream.FetchOnly(kMapSection, kVersion, "BINBLOCKFSTUPDATE_SECTIONID_PATCHMAP");
   for (ByteReader in(map.bytes(), fst::kWrongFSTBuffer); in.remaining() >= 8;) {
     const StateId state = in.U32();
     map_.push_back({state, in.U32()});

@@ -42,13 +42,6 @@ const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   return stream;
 }
 
-// The only section of its id, which must not be empty.
-Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
-  auto section = stream.FetchSection(id, 0, kVersion);
-  if (!section || section->empty() || stream.NbrSections(id) != 1) throw DataError(message);
-  return std::move(*section);
-}
-
 }  // namespace
 
 ListContext::ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange)
@@ -106,12 +99,8 @@ void ListContext::ReadWords(const BlockStreamReader& stream) {
         "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
   }
   const Buffer words =
-      hasShortIds ? FetchOnly(stream, kShortIds,
-                              "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_IDMAP or "
-                              "section occurs more than once")
-                  : FetchOnly(stream, kLongIds,
-                              "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64 or "
-                              "section occurs more than once");
+      hasShortIds ? stream.FetchOnly(kShortIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP")
+                  : stream.FetchOnly(kLongIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
   const std::uint32_t flags = table_.Read(words.bytes(), hasLongIds);
   hasStrings_ = (flags & 1) != 0;
   hasIdMap_ = (flags & 2) != 0;
@@ -125,9 +114,7 @@ void ListContext::ReadWords(const BlockStreamReader& stream) {
 void ListContext::ReadPhrases(const BlockStreamReader& stream) {
   if (stream.HasSection(kPronunciations)) {
     const Buffer section =
-        FetchOnly(stream, kPronunciations,
-                  "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS or "
-                  "section occurs more than once");
+        stream.FetchOnly(kPronunciations, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS");
     pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
   }
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
@@ -137,17 +124,13 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
           "Buffer contains neither section BINBLOCKLISTCONTEXT_SECTIONID_FST nor "
           "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
     }
-    Buffer section = FetchOnly(stream, kNetwork,
-                               "Buffer is missing section BINBLOCKFSTCONTEXT_SECTIONID_FST or "
-                               "section occurs more than once");
+    Buffer section = stream.FetchOnly(kNetwork, kVersion, "BINBLOCKFSTCONTEXT_SECTIONID_FST");
     SetFst(fst::FSTCreateFromRandomReader(fst::MakeBufferReader(std::move(section)), pool));
     committedLevel_ = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
     isModified_ = false;
     return;
   }
-  Buffer section = FetchOnly(stream, kPhrases,
-                             "Buffer is missing section BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX "
-                             "or section occurs more than once");
+  Buffer section = stream.FetchOnly(kPhrases, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
   if (stream.HasSection(kNetwork)) {
     throw DataError(
         "Buffer contains both sections BINBLOCKFSTCONTEXT_SECTIONID_FST and "

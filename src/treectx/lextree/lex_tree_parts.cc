@@ -38,13 +38,6 @@ std::uint32_t DictionaryFlagsOf(std::uint16_t treeType) noexcept {
   return treeType == 1 ? HMMDICT_FLAG_KEYTABLE | HMMDICT_FLAG_CENTREONLY : HMMDICT_FLAG_KEYTABLE;
 }
 
-// The only section of its id.
-Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
-  auto section = stream.FetchSection(id, 0, kVersion);
-  if (!section || stream.NbrSections(id) != 1) throw DataError(message);
-  return std::move(*section);
-}
-
 void ReadPronunciations(std::span<const std::byte> section, LexTreeParts& parts) {
   ByteReader in(section, "Error in FSMTRANS section");
   WordNetwork& network = parts.network;
@@ -99,29 +92,18 @@ LexTreeParts LexTreeParts::MakeEmpty(const AcMod& model, std::uint16_t treeType,
 }
 
 LexTreeParts LexTreeParts::Read(const BlockStreamReader& stream, const AcMod* model) {
-  const Buffer hmmDict = FetchOnly(stream, BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT,
-                                   "Buffer is missing section "
-                                   "BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT or section occurs "
-                                   "more than once");
-  const Buffer lexTree = FetchOnly(stream, BINBLOCKTREECONTEXT_SECTIONID_LEXTREE,
-                                   "Buffer is missing section "
-                                   "BINBLOCKTREECONTEXT_SECTIONID_LEXTREE or section occurs more "
-                                   "than once");
-  const Buffer fsm = FetchOnly(stream, BINBLOCKTREECONTEXT_SECTIONID_FSM,
-                               "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_FSM or "
-                               "section occurs more than once");
-  const Buffer wordEnds = FetchOnly(stream, BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO,
-                                    "Buffer is missing section "
-                                    "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO or section occurs "
-                                    "more than once");
-  const Buffer pronunciations = FetchOnly(stream, BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS,
-                                          "Buffer is missing section "
-                                          "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS or section "
-                                          "occurs more than once");
-  const Buffer rules = FetchOnly(stream, BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO,
-                                 "Buffer is missing section "
-                                 "BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO or section occurs "
-                                 "more than once");
+  const Buffer hmmDict = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT, kVersion,
+                                          "BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT");
+  const Buffer lexTree = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_LEXTREE, kVersion,
+                                          "BINBLOCKTREECONTEXT_SECTIONID_LEXTREE");
+  const Buffer fsm = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSM, kVersion,
+                                      "BINBLOCKTREECONTEXT_SECTIONID_FSM");
+  const Buffer wordEnds = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO, kVersion,
+                                           "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO");
+  const Buffer pronunciations = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS, kVersion,
+                                                 "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS");
+  const Buffer rules = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO, kVersion,
+                                        "BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO");
 
   auto dictionary = std::make_unique<HMMDict>(hmmDict.bytes(), model);
   LexicalTree tree(lexTree.bytes(), *dictionary);

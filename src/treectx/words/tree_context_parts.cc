@@ -15,12 +15,6 @@ constexpr SectionId kHmmDictSection = 0x13497ddc;
 constexpr SectionId kTreeSection = 0x135856e9;
 constexpr SectionId kPronunciationSection = 0x1446df01;
 
-Buffer FetchOnly(const BlockStreamReader& stream, SectionId id, const char* message) {
-  auto section = stream.FetchSection(id, 0, kSectionVersion);
-  if (!section || stream.NbrSections(id) != 1) throw DataError(message);
-  return std::move(*section);
-}
-
 }  // namespace
 
 void TreeContextParts::Align() {
@@ -30,18 +24,12 @@ void TreeContextParts::Align() {
 }
 
 TreeContextParts TreeContextParts::Read(const BlockStreamReader& stream, const AcMod* model) {
-  const Buffer dictionary = FetchOnly(
-      stream, kHmmDictSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_HMMDICT or section occurs more than "
-      "once");
-  const Buffer tree = FetchOnly(
-      stream, kTreeSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_TDTREE or section occurs more than "
-      "once");
-  const Buffer pronunciations = FetchOnly(
-      stream, kPronunciationSection,
-      "Buffer is missing section BINBLOCKTREECONTEXT_SECTIONID_PRONS or section occurs more than "
-      "once");
+  const Buffer dictionary =
+      stream.FetchOnly(kHmmDictSection, kSectionVersion, "BINBLOCKTREECONTEXT_SECTIONID_HMMDICT");
+  const Buffer tree =
+      stream.FetchOnly(kTreeSection, kSectionVersion, "BINBLOCKTREECONTEXT_SECTIONID_TDTREE");
+  const Buffer pronunciations = stream.FetchOnly(kPronunciationSection, kSectionVersion,
+                                                 "BINBLOCKTREECONTEXT_SECTIONID_PRONS");
   TreeContextParts parts{std::make_unique<HMMDict>(dictionary.bytes(), model), WordTree(0), {}, {}};
   parts.pronunciations =
       WordPronunciations::Read(pronunciations.bytes(), parts.startWord, parts.endWord);
