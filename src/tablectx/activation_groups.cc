@@ -48,36 +48,39 @@ void ActivationGroups::Reset(std::uint32_t weight) noexcept {
   defaultScore_ = weight == kMaxWeight ? 0 : ConfidenceToScore(weight);
 }
 
-ActivationStatus ActivationGroups::Add(std::uint32_t weight, std::span<const std::uint32_t> rows) {
-  RowRanges selected;
-  NormaliseRows(rows, selected);
-  if (weight != kMaxWeight) {
-    groups_.push_back({ConfidenceToScore(weight), std::move(selected)});
+ActivationGroups::Addition ActivationGroups::Prepare(std::uint32_t weight,
+                                                     std::span<const std::uint32_t> rows) {
+  Addition addition;
+  addition.weight = weight;
+  NormaliseRows(rows, addition.rows);
+  if (weight == kMaxWeight && restriction_) {
+    IntersectRows(restriction_->View(), addition.rows.View(), addition.left);
+  }
+  if (groups_.size() == groups_.capacity()) groups_.reserve(2 * groups_.size() + 1);
+  return addition;
+}
+
+ActivationStatus ActivationGroups::Commit(Addition addition) noexcept {
+  if (addition.weight != kMaxWeight) {
+    groups_.push_back({ConfidenceToScore(addition.weight), std::move(addition.rows)});
     return ActivationStatus::Done;
   }
-
-  const bool excludedAll = defaultScore_ == IFuzzySearchCtx::kExcluded;
-  const std::int32_t defaultScore = excludedAll ? 0 : defaultScore_;
-  ActivationStatus status = ActivationStatus::Done;
+  if (defaultScore_ == IFuzzySearchCtx::kExcluded) defaultScore_ = 0;
   if (!restriction_) {
-    restriction_ = std::move(selected);
+    restriction_ = std::move(addition.rows);
     // Later weights replace an exclusion: the one that comes last now wins.
     if (!groups_.empty()) std::ranges::rotate(groups_, groups_.begin() + 1);
-  } else {
-    RowRanges left;
-    IntersectRows(restriction_->View(), selected.View(), left);
-    if (left.empty()) status = ActivationStatus::NoRow;
-    // Rows that were excluded are wanted again.
-    const auto excludes = [](const Group& group) {
-      return group.score == IFuzzySearchCtx::kExcluded;
-    };
-    if (std::ranges::any_of(groups_, excludes)) {
-      groups_.push_back({defaultScore, std::move(selected)});
-    }
-    restriction_ = std::move(left);
+    return ActivationStatus::Done;
   }
-  defaultScore_ = defaultScore;
-  return status;
+  // Rows that were excluded are wanted again.
+  const auto excludes = [](const Group& group) {
+    return group.score == IFuzzySearchCtx::kExcluded;
+  };
+  if (std::ranges::any_of(groups_, excludes)) {
+    groups_.push_back({defaultScore_, std::move(addition.rows)});
+  }
+  restriction_ = std::move(addition.left);
+  return restriction_->empty() ? ActivationStatus::NoRow : ActivationStatus::Done;
 }
 
 std::optional<std::span<const std::uint32_t>> ActivationGroups::GetRestriction() const noexcept {

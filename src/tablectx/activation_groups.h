@@ -37,7 +37,21 @@ class ActivationGroups {
   // Gives `weight` to some rows; they may touch each other. NoRow: nothing is left that may be
   // found. Throws a DataError and changes nothing when they aren't in order.
   // REQUIRES: weight <= kMaxWeight.
-  ActivationStatus Add(std::uint32_t weight, std::span<const std::uint32_t> rows);
+  ActivationStatus Add(std::uint32_t weight, std::span<const std::uint32_t> rows) {
+    return Commit(Prepare(weight, rows));
+  }
+
+  // The same in two steps, for tables that change together or not at all: all that can fail does so
+  // in the first one, which changes nothing.
+  class Addition {
+    friend class ActivationGroups;
+    std::uint32_t weight;
+    RowRanges rows;
+    RowRanges left;  // of the restriction, if there is one
+  };
+  Addition Prepare(std::uint32_t weight, std::span<const std::uint32_t> rows);
+  // REQUIRES: nothing has changed since Prepare().
+  ActivationStatus Commit(Addition addition) noexcept;
 
   std::optional<std::span<const std::uint32_t>> GetRestriction() const noexcept;
   std::uint32_t GetNbrGroups() const noexcept { return static_cast<std::uint32_t>(groups_.size()); }

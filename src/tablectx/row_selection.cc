@@ -98,7 +98,10 @@ struct Number {
 ActivationStatus ParseInteger(std::string_view text, std::uint32_t& to) {
   Number number(text);
   const bool isNegative = number.digits.starts_with('-');
-  if (isNegative || number.digits.starts_with('+')) number.digits.remove_prefix(1);
+  if (isNegative || number.digits.starts_with('+')) {
+    number.digits.remove_prefix(1);
+    if (number.digits.empty()) return ActivationStatus::SyntaxError;
+  }
   std::uint64_t value = 0;
   const ActivationStatus status = number.Parse(value);
   if (status != ActivationStatus::Done) return status;

@@ -231,16 +231,15 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
 
   // Those without such rows take note of it, too: a restriction holds for all tables, and weights
   // count in the order in which they were given.
-  if (tables.size() == 1) return tables[0]->activation().Add(weight, selected[0].words());
-  status = ActivationStatus::NoRow;
-  std::vector<ActivationGroups> changed;
+  std::vector<ActivationGroups::Addition> additions;
   for (std::size_t i = 0; i < tables.size(); ++i) {
-    changed.push_back(tables[i]->activation());
-    if (changed.back().Add(weight, selected[i].words()) == ActivationStatus::Done) {
-      status = ActivationStatus::Done;
-    }
+    additions.push_back(tables[i]->activation().Prepare(weight, selected[i].words()));
   }
-  for (std::size_t i = 0; i < tables.size(); ++i) tables[i]->activation() = std::move(changed[i]);
+  status = ActivationStatus::NoRow;
+  for (std::size_t i = 0; i < tables.size(); ++i) {
+    const ActivationStatus changed = tables[i]->activation().Commit(std::move(additions[i]));
+    if (changed == ActivationStatus::Done) status = changed;
+  }
   return *status;
 }
 
@@ -313,9 +312,9 @@ void TableContext::SetParam(ParamId id, ParamValue value) {
 }
 
 void TableContext::ResetParamToFactorySetting(ParamId id) {
-  IConfig* const holder = FindHolder(id);
-  if (holder != nullptr) {
-    holder->ResetParamToFactorySetting(id);
+  IConfig* const owner = FindParamOwner(id);
+  if (owner != nullptr) {
+    owner->ResetParamToFactorySetting(id);
   } else {
     Context::ResetParamToFactorySetting(id);
   }

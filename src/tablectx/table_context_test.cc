@@ -80,7 +80,10 @@ Answers AnswersOf(TableContext& context, const std::set<std::string>& words) {
   }
   if (auto* const speech = dynamic_cast<TreeContext*>(context.BorrowSubCtx())) {
     for (const std::uint32_t id : speech->BorrowIdMap()) {
-      answers.spoken.insert(context.FetchString(id).value_or("?"));
+      const std::string text = context.FetchString(id).value_or("?");
+      // Whoever says it, however he says it: cells know the text by one id.
+      EXPECT_EQ(search.FindWord(text), id) << text;
+      answers.spoken.insert(text);
     }
   }
   return answers;
@@ -182,7 +185,11 @@ TEST(TableContextTest, EachParameterHasOneOwner) {
     if (hasTree) {
       config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
       EXPECT_EQ(config.GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE), 0x13d9d4aeu);
+      config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0);
     }
+    config.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, 0x13d9d4ae);
+    config.ResetParamToFactorySetting(ZR_CTX_PRIVPARAM_RESULTTYPE);
+    EXPECT_EQ(config.GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE), 0x74eeddf5u);
     std::pmr::vector<ParamId> ids = config.ListSupportedParams();
     std::ranges::sort(ids);
     EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
@@ -416,6 +423,7 @@ TEST(TableContextTest, SaysWhatIsWrongWithAnExpression) {
       {"zip=0x1", Done},
       {"zip=1x", SyntaxError},
       {"zip=-1", Done},
+      {"zip=-", SyntaxError},
       {"zip=4294967297", NoRow},
       {"zip=99999999999999999999999", NoRow},
       {"zip=", NoRow},  // 0

@@ -1,7 +1,8 @@
 // Tables that answer as one, on the side of the contexts. How they answer is in merged_tables.h.
 #include <algorithm>
-#include <numeric>
+#include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "tablectx/table_context.h"
 #include "treectx/words/tree_context.h"
@@ -70,34 +71,24 @@ void TableContext::MergeTree(TableContext& other, MergedTables& merged) {
   auto& own = dynamic_cast<TreeContext&>(*speech_);
   auto& others = dynamic_cast<TreeContext&>(*other.speech_);
   MergedTableData& strings = merged.strings();
-  // A text that both have is said once.
-  std::unordered_map<std::uint32_t, std::uint32_t> wordOf;
-  std::uint32_t word = 0;
-  for (const std::uint32_t id : own.BorrowIdMap()) {
-    const std::uint32_t part = strings.GetPartOfId(id);
-    const auto text =
-        strings.MapToGlobal(part, id - strings.GetPartStart(part), TextKind::Speakable);
-    ++word;
-    if (text) wordOf.emplace(*text, word);
-  }
   const std::uint32_t part = strings.GetNbrParts() - 1;
-  const std::uint32_t start = strings.GetPartStart(part);
+
+  // A text that both have is said once, unless they say it differently.
+  std::unordered_map<std::uint32_t, std::uint32_t> wordOf;
+  std::uint32_t nbrWords = 0;
+  for (const std::uint32_t id : own.BorrowIdMap()) wordOf.emplace(id, ++nbrWords);
   std::vector<std::uint32_t> wordMap;
-  std::vector<std::uint32_t> ids;  // by those that the words get first; empty: they keep them
+  std::vector<std::optional<std::uint32_t>> texts;
   for (const std::uint32_t id : others.BorrowIdMap()) {
-    const auto text = strings.MapToGlobal(part, id, TextKind::Speakable);
-    const auto known = text ? wordOf.find(*text) : wordOf.end();
+    texts.push_back(strings.MapToGlobal(part, id, TextKind::Speakable));
+    const auto known = texts.back() ? wordOf.find(*texts.back()) : wordOf.end();
     wordMap.push_back(known == wordOf.end() ? 0 : known->second);
-    if (!text || *text == start + id || known != wordOf.end()) continue;
-    // An earlier table has the text, but doesn't hear it: it may be the name of a column.
-    if (ids.empty()) {
-      ids.resize(std::size_t{strings.GetNbrStrings()} + 1);
-      std::iota(ids.begin(), ids.end(), 0u);
-    }
-    ids[start + id] = *text;
   }
-  own.MergeCtx(others, start, wordMap);
-  own.RemapUserIds(ids);
+  own.MergeCtx(others, strings.GetPartStart(part), wordMap);
+  // An earlier table may have the text, too.
+  for (std::uint32_t word = 0; word < texts.size(); ++word) {
+    if (texts[word]) own.SetUserId(nbrWords + word, *texts[word]);
+  }
 }
 
 void TableContext::ClearMerge() {

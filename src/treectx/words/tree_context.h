@@ -79,6 +79,8 @@ class TreeContext final : public Context,
   std::uint32_t GetNbrWords() const noexcept { return parts_.pronunciations.GetNbrWords(); }
   // The user ids by word; empty when they have none.
   std::span<const std::uint32_t> BorrowIdMap() const noexcept;
+  // REQUIRES: the list has user ids, and this word.
+  void SetUserId(std::uint32_t word, std::uint32_t id) noexcept { (*parts_.userIds)[word] = id; }
 
   // --- ICtx ---
   std::uint32_t GetKind() const override { return CTXKIND_TREE; }
