@@ -1,11 +1,11 @@
 // The stored form is a stream with these sections, all in little-endian words of 32 bits but for
 // what is said to be otherwise:
 //
-//   WORDLENGTH  = nbrWords  length:u8*  0:u8*           one length a word: 1, or 0 when it is
-//   nowhere SUPERWORDS  = nbrWords  (count superWord*)*         a plain index only; always empty
-//   lists here WORDINDEX   = nbrEntries nbrWords list*             in a plain index list        =
-//   size group*                           size: of all its groups group       = key count entry* a
-//   list of rows, as in row_ranges.h
+//   WORDLENGTH  = nbrWords  length:u8*  0:u8*     one length a word: 1, or 0 when it is nowhere
+//   SUPERWORDS  = nbrWords  (count superWord*)*   in a plain index; its lists are always empty here
+//   WORDINDEX   = nbrEntries nbrWords list*       in a plain index
+//   list        = size group*                     size: of all its groups
+//   group       = key count entry*                a list of rows, as in row_ranges.h
 //
 //   WORDINDEX   = nbrEntries nbrWords [nbrKinds] nbrKeys key* block*       in a packed index
 //   block       = nbrGroups (keyNumber hasRanges entries [rangeStarts])*   in bits; whole bytes

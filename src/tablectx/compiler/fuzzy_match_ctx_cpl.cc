@@ -239,7 +239,9 @@ void FuzzyMatchCtxCpl::DeclareColumn(Column& column, std::uint32_t attributes) {
   if (table_ != &main_) return;
   // Rows are always found by these.
   if (column.definition.name == "entry_id") column.indexFlags = kUniqueIndexer | kCheckUnique;
-  if (column.definition.name == "domain") column.indexFlags = kListIndexer;
+  if (column.definition.name == "domain") {
+    column.indexFlags = (column.indexFlags & ~kUniqueIndexer) | kListIndexer;
+  }
 }
 
 void FuzzyMatchCtxCpl::CloseColumns() {
@@ -476,6 +478,7 @@ CompileStatus FuzzyMatchCtxCpl::EndTable() {
   state_ = State::TableDone;
   columns_.clear();
   cells_.clear();
+  isRowIgnored_ = false;  // of a row that was begun, and never added
   return status_;
 }
 

@@ -224,6 +224,15 @@ TEST_F(FuzzyMatchCtxCplTest, KeepsTheOrderOfCalls) {
   EXPECT_THROW(withoutModel.CreateTable(FuzzyMatchTable::Main), InconsistentError);
 }
 
+TEST_F(FuzzyMatchCtxCplTest, SaysWhichColumnsArentUnique) {
+  for (const PlainTable::Column& column :
+       {PlainTable::Column{"domain", kUnique}, {"name", kUnique}, {"entry_id", kInteger}}) {
+    CompileTable({{column}, {{{"1"}}, {{"1"}}}}, {}, &messages_);
+    EXPECT_THAT(messages_, ElementsAre("Column is not unique.")) << column.name;
+    messages_.clear();
+  }
+}
+
 // A column's name and a text that isn't said are known texts, and may still be said.
 TEST_F(FuzzyMatchCtxCplTest, EverySpokenTextIsHeard) {
   for (const std::uint32_t bufferVersion : {20, 26}) {
@@ -262,6 +271,9 @@ TEST_F(FuzzyMatchCtxCplTest, WordsHintAtDomains) {
       Say(*compiler, 1, name);
       EXPECT_EQ(compiler->AddRow(), Done);
     }
+    // A wrong row that is never added costs the other table nothing.
+    SetText(*compiler, 7, "music");
+    messages_.clear();
     EXPECT_EQ(compiler->EndTable(), Done);
     compiler->CreateTable(FuzzyMatchTable::Second);
     EXPECT_EQ(compiler->AddColumn("orthography", kSpeakable | kArray), 2u);

@@ -154,6 +154,12 @@ void ColumnIndexBuilder::ChoosePatterns() {
     nbrRowsOf_[pattern] += groups[i].second;
     patternOf[groups[i].first] = static_cast<std::uint8_t>(pattern);
   }
+  // A pattern that nobody needed has no columns, like a row without values.
+  const auto withoutValues = patternOf.find(ColumnMask());
+  if (withoutValues != patternOf.end() && withoutValues->second == kRarePatterns &&
+      nbrOwn + 1 < kRarePatterns) {
+    withoutValues->second = static_cast<std::uint8_t>(nbrOwn + 1);
+  }
   if (varyingColumn_ != kNoColumn) {
     masks_[kRepeated].Add(varyingColumn_);
     if (idColumns_[varyingColumn_] != kNoColumn) masks_[kRepeated].Add(idColumns_[varyingColumn_]);

@@ -133,6 +133,12 @@ TEST(ColumnSetTest, PackedRowsAreAsDescribed) {
     expected.push_back(word);
   }
   EXPECT_EQ(WordsOf(Read(bytes), 0x74330f42), expected);
+
+  // A single row that has nothing beside the special column takes the first pattern without columns.
+  SetMaker maker({{"rank", kInteger}}, {0});
+  EXPECT_TRUE(maker.AddRow({{5}}));
+  const std::vector<std::byte> oneRow = maker.Write(true);
+  EXPECT_EQ(WordsOf(Read(oneRow), 0x74330f42)[6], 1u);
 }
 
 TEST(ColumnSetTest, LargeIntegersSurvivePacking) {

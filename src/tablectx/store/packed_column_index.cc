@@ -122,7 +122,8 @@ bool PackedColumnIndex::FetchEntry(std::uint32_t row, TableRow& to) {
   CheckTable(begin <= end);
   BitReader block(blocks_.Read(begin, end - begin), kDamagedTable);
   const std::uint32_t slot = row % kRowsPerBlock;
-  const std::uint64_t patterns = block.Get(32) | std::uint64_t{block.Get(32)} << 32;
+  std::uint64_t patterns = block.Get(32);
+  patterns |= std::uint64_t{block.Get(32)} << 32;
   if (specialColumn_ != kNoColumn) ReadSpecialValue(slot, block, to);
 
   // A repeated row shows what the last one before it shows that isn't repeated.
