@@ -117,11 +117,11 @@ std::uint32_t LexTreeDP::AddGroup(NodeId node, std::uint32_t depth) {
 
 LexTreeDP::Phone& LexTreeDP::AddPhone(Group& group, WordId before, BranchId branch) {
   const auto firstToken = static_cast<std::uint32_t>(next_.tokens.size());
-  next_.tokens.resize(firstToken + group.nbrUnits, kDead);
+  next_.tokens.resize(firstToken + group.nbrUnits, kDeadToken);
   const auto place = static_cast<std::uint32_t>(next_.phones.size());
   ++group.nbrPhones;
   next_.phones.push_back(
-      {before, branch, firstToken, std::exchange(group.firstPhone, place), CostOf(kDead)});
+      {before, branch, firstToken, std::exchange(group.firstPhone, place), CostOf(kDeadToken)});
   return next_.phones.back();
 }
 
@@ -140,7 +140,7 @@ LexTreeDP::Phone* LexTreeDP::ClaimPhone(Group& group, WordId before, BranchId br
   }
   if (group.nbrPhones < GetPhoneLimit(group)) return &AddPhone(group, before, branch);
   Phone* worst = nullptr;
-  Cost least = CostOf(kDead);
+  Cost least = CostOf(kDeadToken);
   for (std::uint32_t i = group.firstPhone; i != kNone; i = next_.phones[i].next) {
     Phone& phone = next_.phones[i];
     if (worst == nullptr || phone.best > worst->best) worst = &phone;
@@ -152,8 +152,8 @@ LexTreeDP::Phone* LexTreeDP::ClaimPhone(Group& group, WordId before, BranchId br
   if (worst->best <= cost) return nullptr;
   worst->before = before;
   worst->branch = branch;
-  worst->best = CostOf(kDead);
-  std::fill_n(&next_.tokens[worst->firstToken], group.nbrUnits, kDead);
+  worst->best = CostOf(kDeadToken);
+  std::fill_n(&next_.tokens[worst->firstToken], group.nbrUnits, kDeadToken);
   return worst;
 }
 
@@ -193,23 +193,17 @@ void LexTreeDP::Advance(const Group& group) {
   Group kept = group;
   kept.firstPhone = static_cast<std::uint32_t>(next_.phones.size());
   const Token threshold = ToToken(beam_.threshold());
-  Cost groupBest = CostOf(kDead);
+  Cost groupBest = CostOf(kDeadToken);
   for (std::uint32_t i = group.firstPhone; i != kNone; i = now_.phones[i].next) {
     Phone phone = now_.phones[i];
     const Token* const before = &now_.tokens[phone.firstToken];
     phone.firstToken = static_cast<std::uint32_t>(next_.tokens.size());
     next_.tokens.resize(phone.firstToken + group.nbrUnits);
     Token* const after = &next_.tokens[phone.firstToken];
-    Token best = kDead;
-    Token previous = kDead;
-    for (std::size_t k = 0; k != group.nbrUnits; ++k) {
-      const Token token =
-          std::min(before[k], previous) + ToToken(frameScores_.Of(group.units[k]) - normaliser_);
-      previous = before[k];
-      after[k] = token < threshold ? token : kDead;
-      best = std::min(best, after[k]);
-    }
-    if (best == kDead) {
+    const Token best = AdvanceTokens(before, after, group.nbrUnits, threshold, [&](std::size_t k) {
+      return frameScores_.Of(group.units[k]) - normaliser_;
+    });
+    if (best == kDeadToken) {
       next_.tokens.resize(phone.firstToken);
       continue;
     }
@@ -340,15 +334,15 @@ void LexTreeDP::CollectWordEnds() {
     for (std::uint32_t i = group.firstPhone; i != kNone; i = next_.phones[i].next) {
       Phone& phone = next_.phones[i];
       const Token last = next_.LastTokenOf(group, phone);
-      if (last == kDead) continue;
+      if (last == kDeadToken) continue;
       followers_.clear();
       derived_->walk.FetchFollowers(phone.before, node.value, followers_);
       for (const WordId word : followers_) {
-        waiting_.Add(word, {CostOf(last), phone.before, FromOf(last)});
+        waiting_.Add(word, {CostOf(last), phone.before, OriginOf(last)});
       }
       if (!followers_.empty() || node.nbrChildren != 0) continue;
       // There is no way out.
-      std::fill_n(&next_.tokens[phone.firstToken], group.nbrUnits, kDead);
+      std::fill_n(&next_.tokens[phone.firstToken], group.nbrUnits, kDeadToken);
     }
   }
 }
@@ -358,16 +352,16 @@ std::uint32_t LexTreeDP::Step(std::uint32_t) {
   beam_.BeginFrame(bestNode_ == tree_.GetStartNode() && IsPause(),
                    static_cast<std::uint32_t>(GetNbrLive()));
   next_.Clear();
-  best_ = CostOf(kDead);
+  best_ = CostOf(kDeadToken);
   std::size_t nbrSeen = 0;
   for (const Group& group : now_.groups) {
     places_[group.node] = kNone;
     for (std::uint32_t i = group.firstPhone; i != kNone; i = now_.phones[i].next) {
       const Phone& phone = now_.phones[i];
       const Token last = now_.LastTokenOf(group, phone);
-      if (last == kDead) continue;
+      if (last == kDeadToken) continue;
       EnterChildren(group.node, group.depth + 1u, phone.branch,
-                    {phone.before, CostOf(last) - normaliser_, FromOf(last)});
+                    {phone.before, CostOf(last) - normaliser_, OriginOf(last)});
     }
     Advance(group);
     KeepPhoneLimit(nbrSeen += group.nbrPhones);
@@ -383,7 +377,7 @@ std::uint32_t LexTreeDP::Step(std::uint32_t) {
 
   std::swap(now_, next_);
   total_ += normaliser_;
-  const Cost before = std::exchange(normaliser_, best_ == CostOf(kDead) ? 0 : best_);
+  const Cost before = std::exchange(normaliser_, best_ == CostOf(kDeadToken) ? 0 : best_);
   CollectHistory();
   return static_cast<std::uint32_t>(before);
 }
@@ -406,7 +400,7 @@ void LexTreeDP::CollectHistory() {
     for (std::uint32_t i = group.firstPhone; i != kNone; i = now_.phones[i].next) {
       const auto tokens = std::span(now_.tokens).subspan(now_.phones[i].firstToken, group.nbrUnits);
       for (const Token token : tokens) {
-        if (token != kDead) live.push_back(FromOf(token));
+        if (token != kDeadToken) live.push_back(OriginOf(token));
       }
     }
   }

@@ -26,6 +26,7 @@
 #include "search/lextree/allowed_branches.h"
 #include "search/lextree/waiting_words.h"
 #include "search/tree/tree_beam.h"
+#include "search/tree/tree_token.h"
 #include "search/word_history.h"
 #include "treectx/lextree/lex_tree_ctx.h"
 
@@ -69,19 +70,8 @@ class LexTreeDP final : public DecoderBase {
   using BranchId = AllowedBranches::BranchId;
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  // The best path to a unit: its cost, relative to the best one of the frame before, and in the
-  // lower half the place in the history from where it came. So the better of two paths is the
-  // smaller number, and no loop over units needs to branch.
-  using Token = std::int64_t;
-  static constexpr Token ToToken(Cost cost, WordHistory::NodeId from = 0) noexcept {
-    return (Token{cost} << 32) + from;
-  }
-  static constexpr Cost CostOf(Token token) noexcept { return static_cast<Cost>(token >> 32); }
-  static constexpr WordHistory::NodeId FromOf(Token token) noexcept {
-    return static_cast<WordHistory::NodeId>(token);
-  }
-  // No path. It may grow by a score before it is looked at.
-  static constexpr Token kDead = Token{0x3FFFFFFF} << 32;
+  // Its origin is a place in the history.
+  using Token = TreeToken;
 
   struct Phone {
     WordId before;             // kNoNode: nothing was said yet

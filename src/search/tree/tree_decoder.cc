@@ -77,12 +77,12 @@ std::uint32_t TreeDP::Activate(NodeId node) {
                   node,
                   source.firstChild,
                   next_.nbrTokens,
-                  CostOf(kDead),
+                  CostOf(kDeadToken),
                   source.nbrChildren,
                   static_cast<std::uint16_t>(units.size()),
                   tree_.IsLeaf(node)};
   next_.MakeRoom(live.nbrTokens());
-  std::fill_n(&next_.tokens[live.firstToken], live.nbrTokens(), kDead);
+  std::fill_n(&next_.tokens[live.firstToken], live.nbrTokens(), kDeadToken);
   next_.nbrTokens += live.nbrTokens();
   next_.nodes.push_back(live);
   return entrances_[node].place = static_cast<std::uint32_t>(next_.nodes.size() - 1);
@@ -92,11 +92,11 @@ std::uint32_t TreeDP::Activate(NodeId node) {
 
 inline void TreeDP::EnterChildren(const Live& parent) {
   const Token last = now_.LastTokenOf(parent);
-  if (last == kDead) return;
+  if (last == kDeadToken) return;
   const Cost before = CostOf(last) - normaliser_;
   const Cost threshold = beam_.threshold();
   const std::uint32_t frame = nbrFramesDone();
-  const std::uint32_t begin = parent.node == PrefixTree::kRoot ? frame : FrameOf(last);
+  const std::uint32_t begin = parent.node == PrefixTree::kRoot ? frame : OriginOf(last);
   const NodeId endOfChildren = parent.firstChild + parent.nbrChildren;
   for (NodeId child = parent.firstChild; child != endOfChildren; ++child) {
     const Entrance& entrance = entrances_[child];
@@ -119,28 +119,18 @@ inline void TreeDP::Advance(const Live& live) {
   next_.MakeRoom(live.nbrTokens());
   const Token* const before = &now_.tokens[live.firstToken];
   Token* const after = &next_.tokens[next_.nbrTokens];
-  const auto addScore = [&](Token token, std::size_t k) {
-    return token + ToToken(frameScores_.Of(live.units[k]) - normaliser_);
-  };
-  const Token threshold = ToToken(beam_.threshold());
-  Token best = kDead;
-  Token previous = kDead;
-  for (std::size_t k = 0; k != live.nbrUnits; ++k) {
-    const Token token = addScore(std::min(before[k], previous), k);
-    previous = before[k];
-    after[k] = token < threshold ? token : kDead;
-    best = std::min(best, after[k]);
-  }
+  const auto scoreOf = [&](std::size_t k) { return frameScores_.Of(live.units[k]) - normaliser_; };
+  Token best = AdvanceTokens(before, after, live.nbrUnits, ToToken(beam_.threshold()), scoreOf);
   if (live.isLeaf) {
     Token* const words = after + live.nbrUnits;
     for (std::size_t k = 0; k != live.nbrUnits; ++k) {
       words[k] = before[live.nbrUnits + (k != 0 && before[k - 1] < before[k] ? k - 1 : k)];
     }
   } else if (keepsRoot_ && live.node == PrefixTree::kRoot) {
-    after[0] = addScore(before[0], 0);
+    after[0] = before[0] + ToToken(scoreOf(0));
     best = std::min(best, after[0]);
   }
-  if (best == kDead) return;
+  if (best == kDeadToken) return;
   entrances_[live.node].place = static_cast<std::uint32_t>(next_.nodes.size());
   Live& kept = next_.nodes.emplace_back(live);
   kept.firstToken = next_.nbrTokens;
@@ -198,7 +188,7 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   beam_.BeginFrame(bestNode_ == PrefixTree::kRoot && IsPause(),
                    static_cast<std::uint32_t>(now_.nodes.size()));
   next_.Clear();
-  best_ = CostOf(kDead);
+  best_ = CostOf(kDeadToken);
   for (std::size_t i = 0; i != now_.nodes.size(); ++i) {
     const Live& live = now_.nodes[i];
     entrances_[live.node].place = kNone;
@@ -208,7 +198,7 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   }
   std::swap(now_, next_);
   total_ += normaliser_;
-  normaliser_ = best_ == CostOf(kDead) ? 0 : best_;
+  normaliser_ = best_ == CostOf(kDeadToken) ? 0 : best_;
   const Live* const root = FindRoot();
   rootScores_.push_back(root != nullptr ? total_ + CostOf(now_.LastTokenOf(*root)) : 0);
   if (collects_) CollectWordEnds();
@@ -226,7 +216,8 @@ const TreeDP::Live* TreeDP::FindRoot() const noexcept {
 TreeWordEnd TreeDP::ReadLeaf(const Live& leaf) const noexcept {
   const Token last = now_.LastTokenOf(leaf);
   const Token word = now_.tokens[leaf.firstToken + leaf.nbrTokens() - 1];
-  return {tree_.nodes()[leaf.node].value, FrameOf(last), FrameOf(word), CostOf(word), CostOf(last)};
+  return {tree_.nodes()[leaf.node].value, OriginOf(last), OriginOf(word), CostOf(word),
+          CostOf(last)};
 }
 
 void TreeDP::CollectWordEnds() {
@@ -252,12 +243,12 @@ void TreeDP::EmptyLeaves() {
   const std::uint32_t frame = nbrFramesDone();
   const Cost root = CostOf(now_.tokens[FindRoot()->firstToken]);
   for (const Live& live : now_.nodes) {
-    if (!live.isLeaf || now_.LastTokenOf(live) == kDead) continue;
+    if (!live.isLeaf || now_.LastTokenOf(live) == kDeadToken) continue;
     TreeWordEnd end = ReadLeaf(live);
     if (end.score > root || end.end >= frame) continue;
     end.score -= root;
     wordEnds_.Add(end);
-    now_.tokens[live.firstToken + live.nbrUnits - 1] = kDead;
+    now_.tokens[live.firstToken + live.nbrUnits - 1] = kDeadToken;
   }
 }
 
@@ -278,7 +269,7 @@ std::vector<TreeWordEnd> TreeDP::FetchBest(std::size_t count) {
 std::vector<TreeWordEnd> TreeDP::FetchLive() const {
   std::vector<TreeWordEnd> ends;
   for (const Live& live : now_.nodes) {
-    if (!live.isLeaf || now_.LastTokenOf(live) == kDead) continue;
+    if (!live.isLeaf || now_.LastTokenOf(live) == kDeadToken) continue;
     ends.push_back(ReadLeaf(live));
     ends.back().score += total_;
   }

@@ -25,6 +25,7 @@
 #include "search/decoder_base.h"
 #include "search/frame_scores.h"
 #include "search/tree/tree_beam.h"
+#include "search/tree/tree_token.h"
 #include "search/tree/word_ends.h"
 #include "treectx/words/tree_ctx.h"
 
@@ -55,19 +56,8 @@ class TreeDP final : public DecoderBase {
   using NodeId = PrefixTree::NodeId;
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  // The best path to a unit: its cost, relative to the best one of the frame before, and in the
-  // lower half the frame where its word began. So the better of two paths is the smaller number,
-  // and no loop over units needs to branch.
-  using Token = std::int64_t;
-  static constexpr Token ToToken(Cost cost, std::uint32_t frame = 0) noexcept {
-    return (Token{cost} << 32) + frame;
-  }
-  static constexpr Cost CostOf(Token token) noexcept { return static_cast<Cost>(token >> 32); }
-  static constexpr std::uint32_t FrameOf(Token token) noexcept {
-    return static_cast<std::uint32_t>(token);
-  }
-  // No path. It may grow by a score before it is looked at.
-  static constexpr Token kDead = Token{0x3FFFFFFF} << 32;
+  // Its origin is the frame where the word began.
+  using Token = TreeToken;
 
   // A node through which there is a path, with all that a frame asks of it: trees are large, and
   // their nodes lie far apart.
