@@ -120,15 +120,15 @@ class ICtxFstView {
   // Which units stand behind the network's input labels; entry 0 is the pause. Null: the parent's.
   virtual const HMMDict* BorrowHmmDict() const = 0;
   virtual const IExtInfo* BorrowExtInfo() const = 0;  // null: none
+  // Knows the names of guests, too. Null: none.
+  virtual const IExtInfoLookup* BorrowExtInfoLookup() const = 0;
+  virtual bool HasRules() const = 0;
 };
 
-// What the search of FST grammars asks besides.
+// The same; offered only by grammars that are searched, and can stand in others, like any other.
 class ICtxFst : public ICtxFstView {
  public:
   static constexpr InterfaceId kInterfaceId = CTXKIND_FST;
-
-  virtual const IExtInfoLookup* BorrowExtInfoLookup() const = 0;  // null: none
-  virtual bool HasRules() const = 0;
 };
 
 // For hosts that change a grammar in several steps.

@@ -25,7 +25,7 @@ void NameWord(LatticeResult::Arc& arc, fst::Label label, ICtx& context) {
   }
   arc.word = label & ~kHiddenTagBit;
   arc.userId = {0, arc.word};
-  ICtxFst* const grammar = context.QueryInterface<ICtxFst>();
+  const auto* const grammar = context.QueryInterface<ICtxFstView>();
   const IExtInfo* const info = grammar != nullptr ? grammar->BorrowExtInfo() : nullptr;
   if (info != nullptr) arc.text = info->GetNameById(arc.word);
 }

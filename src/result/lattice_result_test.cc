@@ -31,7 +31,7 @@ class FstLattice final : public ISearchLattice {
 };
 
 // A context whose grammar names one tag.
-class GrammarDouble final : public CtxDouble, public ICtxFst {
+class GrammarDouble final : public CtxDouble, public ICtxFstView {
  public:
   GrammarDouble() { info_.AddTag(0x40000005, "city", {0, 9}); }
   SearchFst FetchSearchFst() override { return {}; }
@@ -42,7 +42,7 @@ class GrammarDouble final : public CtxDouble, public ICtxFst {
 
  protected:
   void* QueryInterfaceById(InterfaceId id) override {
-    return id == ICtxFst::kInterfaceId ? static_cast<ICtxFst*>(this) : nullptr;
+    return id == ICtxFstView::kInterfaceId ? static_cast<ICtxFstView*>(this) : nullptr;
   }
 
  private:

@@ -53,7 +53,7 @@ void AddWhatIsStored(ICtx& context, NBestHypothesis& hypothesis) {
 
 // Rules are named by their first marker; none of theirs stays. Tags keep both.
 void FstHypInfo::Transform(NBestHypothesis& hypothesis) {
-  auto* const view = dynamic_cast<ICtxFst*>(context_.QueryInterface<ICtxFstView>());
+  auto* const view = context_.QueryInterface<ICtxFstView>();
   const IExtInfoLookup* const lookup = view != nullptr ? view->BorrowExtInfoLookup() : nullptr;
   AddWhatIsStored(context_, hypothesis);
   std::vector<NBestItem> items;

@@ -36,7 +36,7 @@ bool IsRule(const IExtInfo* grammar, fst::Label label) {
 void PutStartRuleFirst(LatticePath& path, ICtx& context) {
   ICtx* const parent = context.BorrowParentCtx();
   ICtx& first = parent != nullptr ? *parent : context;
-  auto* const view = dynamic_cast<ICtxFst*>(first.QueryInterface<ICtxFstView>());
+  auto* const view = first.QueryInterface<ICtxFstView>();
   std::vector<LatticeElement>& elements = path.elements;
   if (first.GetDecodingStrategy() == 0 || view == nullptr || !view->HasRules() ||
       elements.size() < 2 || elements.back().isWord) {
@@ -312,7 +312,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
   } else {
     ICtx* const parent = context.BorrowParentCtx();
     result = NewRef<NBestResult>(paths.size(), Ref<ICtx>(parent != nullptr ? parent : &context));
-    auto* const view = dynamic_cast<ICtxFst*>(root.QueryInterface<ICtxFstView>());
+    auto* const view = root.QueryInterface<ICtxFstView>();
     const bool marksSpeech =
         root.Config().HasParam(kMarksSpeech) && root.Config().GetParam(kMarksSpeech) != 0;
     const std::uint32_t lastFrame = search.lattice().GetLargestFrame();

@@ -26,8 +26,7 @@ CandidateNames::CandidateNames(ICtx& fuzzySearchCtx)
       data_(*table_.QueryInterface<ITableCtxData>()),
       host_(FindHost(fuzzySearchCtx)) {
   if (&host_ == &table_) return;
-  // A host of tables offers no search of its grammar as such, but has names for its labels.
-  if (const auto* const view = dynamic_cast<const ICtxFst*>(&host_)) {
+  if (const auto* const view = host_.QueryInterface<ICtxFstView>()) {
     lookup_ = view->BorrowExtInfoLookup();
     grammar_ = view->BorrowExtInfo();
   }

@@ -338,7 +338,7 @@ TEST_F(FuzzySearchResultBuilderTest, TellsWhatStandsInTheRowsAlsoAsJSON) {
 }
 
 // `go <street> <count> please [when: now] [none:]` in a rule, with all labels that a grammar has.
-class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
+class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFstView {
  public:
   static constexpr fst::Label kRule = 0x40000001, kSlot = 0x40000002, kTag = 0x40000003,
                               kEmpty = 0x40000004, kCount = 0x40000005;
@@ -382,6 +382,7 @@ class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFst {
  protected:
   void* QueryInterfaceById(InterfaceId id) override {
     if (id == ICtxSyntaxFstCache::kInterfaceId) return static_cast<ICtxSyntaxFstCache*>(this);
+    if (id == ICtxFstView::kInterfaceId) return static_cast<ICtxFstView*>(this);
     return nullptr;
   }
 
