@@ -40,6 +40,8 @@ class IDecoder {
   virtual bool IsStopped() const noexcept = 0;
   // Whether frames may be scored several at a time while this decoder runs.
   virtual bool AcceptsBatches() const = 0;
+  // Whether frames have to be scored for this decoder at all.
+  virtual bool UsesScores() const { return true; }
 };
 
 // What decoders get. All of it must outlive the decoder.

@@ -24,6 +24,7 @@ class PluginDP final : public IDecoder {
   void Stop() noexcept override { isStopped_ = true; }
   bool IsStopped() const noexcept override { return isStopped_; }
   bool AcceptsBatches() const override { return false; }
+  bool UsesScores() const override { return false; }
 
  private:
   Ref<ICtx> context_;

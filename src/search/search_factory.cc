@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "platform/error.h"
+#include "search/empty_results.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/fst_hyp_info.h"
 #include "search/fst/fst_result_builder.h"
@@ -42,6 +43,7 @@ struct SearchKind {
   std::uint32_t kind;
   std::unique_ptr<IDecoder> (*makeDecoder)(const DecoderSetup&);
   std::unique_ptr<ISecondPassBuilder> (*makeSecondPass)();
+  Ref<IResult> (*makeEmptyResult)(const IDecoder&);  // when there is nothing for a second pass
   std::unique_ptr<IResultBuilder> (*makeResultBuilder)(ResultType);
   std::unique_ptr<IHypothesisTransform> (*makeHypInfo)(ICtx&);
 };
@@ -72,26 +74,29 @@ std::unique_ptr<IHypothesisTransform> HypInfo(ICtx& context) {
 }
 
 constexpr SearchKind kSearchKinds[] = {
-    {CTXKIND_FST, Decoder<FSTDP>, SecondPass<FstSecondPassBuilder>, AnyResult<FstResultBuilder>,
-     HypInfo<FstHypInfo>},
-    {CTXKIND_TREE, Decoder<TreeDP>, SecondPass<TreeSecondPassBuilder>, NBestOnly<TreeResultBuilder>,
-     HypInfo<TreeHypInfo>},
-    {CTXKIND_LEXTREE, Decoder<LexTreeDP>, SecondPass<LexTreeSecondPassBuilder>, nullptr,
-     HypInfo<LexTreeHypInfo>},
+    {CTXKIND_FST, Decoder<FSTDP>, SecondPass<FstSecondPassBuilder>, MakeEmptyWords,
+     AnyResult<FstResultBuilder>, HypInfo<FstHypInfo>},
+    {CTXKIND_TREE, Decoder<TreeDP>, SecondPass<TreeSecondPassBuilder>, MakeEmptyWords,
+     NBestOnly<TreeResultBuilder>, HypInfo<TreeHypInfo>},
+    {CTXKIND_LEXTREE, Decoder<LexTreeDP>, SecondPass<LexTreeSecondPassBuilder>, MakeEmptyWords,
+     nullptr, HypInfo<LexTreeHypInfo>},
     {CTXKIND_WRAPPEDLEXTREE, Decoder<WrappedLexTreeDP>, SecondPass<WrappedLexTreeSecondPassBuilder>,
-     nullptr, nullptr},
-    {CTXKIND_TWOCTX, Decoder<TwoCtxDP>, nullptr, LettersOnly<TwoCtxResultBuilder>, nullptr},
-    {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, AnyResult<WordPairResultBuilder>, nullptr},
-    {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
-     AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},
-    {CTXKIND_USW, Decoder<UswDP>, nullptr, AnyResult<UswResultBuilder>, nullptr},
-    {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr},
-    {CTXKIND_FUZZYMATCHGUEST, Decoder<FuzzyMatchGuestDP>,
-     SecondPass<FuzzyMatchGuestSecondPassBuilder>, NBestOnly<FuzzyMatchResultBuilder>, nullptr},
-    {CTXKIND_FUZZYMATCHHOST, Decoder<FuzzyMatchHostDP>, SecondPass<FuzzyMatchHostSecondPassBuilder>,
-     NBestOnly<FuzzyMatchResultBuilder>, nullptr},
-    {CTXKIND_FUZZYSEARCH, Decoder<FuzzySearchDP>, nullptr, AnyResult<FuzzySearchResultBuilder>,
+     MakeEmptyLetters, nullptr, nullptr},
+    {CTXKIND_TWOCTX, Decoder<TwoCtxDP>, nullptr, nullptr, LettersOnly<TwoCtxResultBuilder>,
      nullptr},
+    {CTXKIND_WORDPAIR, Decoder<WordPairDP>, nullptr, nullptr, AnyResult<WordPairResultBuilder>,
+     nullptr},
+    {CTXKIND_CBMATCHER, Decoder<CbMatcherDP>, SecondPass<CbMatcherSecondPassBuilder>,
+     MakeEmptyWords, AnyResult<CbMatcherResultBuilder>, HypInfo<FstHypInfo>},
+    {CTXKIND_USW, Decoder<UswDP>, nullptr, nullptr, AnyResult<UswResultBuilder>, nullptr},
+    {CTXKIND_PLUGIN, Decoder<PluginDP>, nullptr, nullptr, nullptr, nullptr},
+    {CTXKIND_FUZZYMATCHGUEST, Decoder<FuzzyMatchGuestDP>,
+     SecondPass<FuzzyMatchGuestSecondPassBuilder>, MakeEmptyRows,
+     NBestOnly<FuzzyMatchResultBuilder>, nullptr},
+    {CTXKIND_FUZZYMATCHHOST, Decoder<FuzzyMatchHostDP>, SecondPass<FuzzyMatchHostSecondPassBuilder>,
+     MakeEmptyRows, NBestOnly<FuzzyMatchResultBuilder>, nullptr},
+    {CTXKIND_FUZZYSEARCH, Decoder<FuzzySearchDP>, nullptr, nullptr,
+     AnyResult<FuzzySearchResultBuilder>, nullptr},
 };
 
 const SearchKind* Find(std::uint32_t kind) {
@@ -116,6 +121,11 @@ std::unique_ptr<IResultBuilder> SearchFactory::CreateResultBuilder(std::uint32_t
                                                                    ResultType type) {
   const SearchKind* const found = Find(kind);
   return found != nullptr && found->makeResultBuilder ? found->makeResultBuilder(type) : nullptr;
+}
+
+Ref<IResult> SearchFactory::CreateEmptyResult(const IDecoder& search) {
+  const SearchKind* const found = Find(search.BorrowContext()->GetKind());
+  return found != nullptr && found->makeEmptyResult ? found->makeEmptyResult(search) : nullptr;
 }
 
 std::unique_ptr<IHypothesisTransform> SearchFactory::CreateHypInfo(ICtx& context) {

@@ -10,6 +10,7 @@ class SearchFactory : public ISearchServices {
   std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) override;
   std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) override;
   std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t kind, ResultType type) override;
+  Ref<IResult> CreateEmptyResult(const IDecoder& search) override;
   std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx& context) override;
 
   std::unique_ptr<IPhoneLoop> CreatePhoneLoop(const DecoderSetup& setup) override;

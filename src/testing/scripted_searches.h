@@ -21,6 +21,7 @@ struct SearchScript {
   bool exceedsLimit = false;
   std::uint32_t conf = 5000;
   std::uint32_t framesPerStep = 1;
+  bool usesScores = true;
   std::vector<NBestItem> items{};  // of the result; none: one word, the name of the search
 };
 
@@ -114,6 +115,7 @@ class ScriptedSearches final : public ISearchServices {
     void Stop() noexcept override { isStopped_ = true; }
     bool IsStopped() const noexcept override { return isStopped_ || nbrFrames_ >= script_.stopsAt; }
     bool AcceptsBatches() const override { return false; }
+    bool UsesScores() const override { return script_.usesScores; }
 
     const std::vector<NBestItem>& items() const { return script_.items; }
     std::uint32_t conf() const { return script_.conf; }

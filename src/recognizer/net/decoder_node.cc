@@ -19,7 +19,7 @@ DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSet
                          std::unique_ptr<IDecoder> decoder, bool usesPrefetcher)
     : SearchNode(type, pass, *setup.reports, setup.observer),
       setup_(setup),
-      scores_(type == Type::Plugin ? nullptr : setup.scores),
+      scores_(decoder->UsesScores() ? setup.scores : nullptr),
       decoder_(std::move(decoder)),
       usesPrefetcher_(usesPrefetcher && setup.prefetcher != nullptr),
       framesPerStep_(decoder_->GetNbrFramesPerStep()) {

@@ -1,44 +1,12 @@
 #include "recognizer/net/search_nodes.h"
 
 #include <algorithm>
-#include <memory_resource>
 
 #include "context/fst_context.h"
-#include "context/layers/host_slots.h"
 #include "distance/model/speaker_profile.h"
 #include "platform/error.h"
-#include "result/fm_sem_result.h"
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "tablectx/table_ctx.h"
 
 namespace tessal {
-namespace {
-
-// The table whose rows a search should find. Null: it finds something else.
-ITableCtxData* FindTable(ICtx& context) {
-  if (context.GetKind() == CTXKIND_FUZZYMATCHGUEST) return context.QueryInterface<ITableCtxData>();
-  if (context.GetKind() != CTXKIND_FUZZYMATCHHOST) return nullptr;
-  return context.QueryInterface<ICtxHostSlots>()->BorrowGuest(0)->QueryInterface<ITableCtxData>();
-}
-
-// Of a first search that has found nothing.
-Ref<IResult> MakeEmptyResult(const IDecoder& search) {
-  const Ref<ICtx> context(search.BorrowContext());
-  if (const ITableCtxData* const table = FindTable(*context)) {
-    auto rows = NewRef<FMSemResult>(context);
-    rows->SetStartRule(table->GetStartRuleName());
-    return rows;
-  }
-  if (context->GetKind() != CTXKIND_WRAPPEDLEXTREE) {
-    return MakeEmptyNBestResult(context, search.IsLimitExceeded(), search.IsStopped());
-  }
-  auto letters = NewRef<SpelledLettersResult>(0u, 0u, 0u, LetterScale::Cost, context);
-  letters->Finalize();
-  return letters;
-}
-
-}  // namespace
 
 // ForwardNode
 
@@ -204,7 +172,7 @@ void ResultNode::Process() {
   context_ =
       builder->Build(decoder_, from.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS), silenceStart_);
   if (context_ == nullptr) {
-    Send(ResultReported{MakeEmptyResult(decoder_)});
+    Send(ResultReported{setup_.services->CreateEmptyResult(decoder_)});
     return;
   }
   IConfig& to = context_->Config();

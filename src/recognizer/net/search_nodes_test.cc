@@ -3,82 +3,44 @@
 #include <gtest/gtest.h>
 
 #include <memory_resource>
+#include <vector>
 
-#include "result/fm_sem_result.h"
-#include "result/spelled_letters_result.h"
-#include "tablectx/compiled_table.h"
+#include "recognizer/net/search_net.h"
 #include "testing/ctx_double.h"
+#include "testing/matrix_scores.h"
 #include "testing/scripted_searches.h"
 
 namespace tessal {
 namespace {
 
-using Status = NBestResult::Status;
+// A search for rows goes through all frames, too, but has no use for their scores.
+TEST(SecondPassNodeTest, HasFramesScoredOnlyForSearchesThatListen) {
+  constexpr std::uint32_t kNbrFrames = 20;
+  for (const bool usesScores : {true, false}) {
+    testing::MatrixScores scores(testing::MatrixScores::Matrix(kNbrFrames, std::vector<Score>(4)));
+    FrameArray frames(8, std::pmr::new_delete_resource());
+    for (std::uint32_t i = 0; i < kNbrFrames; ++i) std::fill_n(frames.Append(), 8, std::byte{0});
+    const Ref<ICtx> context = NewRef<CtxDouble>();
+    testing::ScriptedSearches searches;
+    searches.scripts[context.get()] = {"rows", {.finishesAt = 1, .usesScores = usesScores}};
+    NodeReports reports;
+    SearchNetSetup setup;
+    setup.services = &searches;
+    setup.frames = &frames;
+    setup.scores = &scores;
+    setup.reports = &reports;
+    SearchNet net(setup, false);
 
-// What there is instead of a second search, when the first one has found nothing.
-Ref<IResult> FindNothing(const Ref<ICtx>& context, const testing::SearchScript& script = {}) {
-  testing::ScriptedSearches searches;
-  searches.hasSecondPass = true;
-  searches.makeContext = [] { return Ref<ICtx>(); };
-  searches.scripts[context.get()] = {"a", script};
-  DecoderSetup search;
-  search.context = context;
-  const std::unique_ptr<IDecoder> first = searches.CreateDecoder(search);
-  NodeReports reports;
-  SearchNetSetup setup;
-  setup.services = &searches;
-  setup.reports = &reports;
-  const auto node = NewRef<ResultNode>(setup, *first, 0u);
-  node->Step();
-  EXPECT_TRUE(node->IsFinished());
-  EXPECT_EQ(reports.size(), 1u);
-  const Ref<IResult> result = std::get<ResultReported>(reports.at(0).what).result;
-  EXPECT_EQ(result->BorrowCtx(), context.get());
-  return result;
-}
-
-TEST(ResultNodeTest, SaysThatNoWordsWereFound) {
-  const struct {
-    bool isStopped, exceedsLimit;
-    Status status;
-    std::uint32_t timeoutState;
-  } kCases[] = {{false, false, Status::Normal, 0},
-                {false, true, Status::LimitExceeded, 0},
-                {true, false, Status::Stopped, 3},
-                {true, true, Status::Stopped, 3}};
-  for (const std::uint32_t kind : {CTXKIND_FST, CTXKIND_TREE, CTXKIND_LEXTREE, CTXKIND_CBMATCHER}) {
-    for (const auto& c : kCases) {
-      SCOPED_TRACE(::testing::Message() << kind << " " << c.isStopped << c.exceedsLimit);
-      const Ref<IResult> result =
-          FindNothing(NewRef<CtxDouble>(kind),
-                      {.stopsAt = c.isStopped ? 0 : kNoFrame, .exceedsLimit = c.exceedsLimit});
-      const auto* const words = result->As<NBestResult>();
-      ASSERT_NE(words, nullptr);
-      EXPECT_EQ(words->GetNbrHypotheses(), 0u);
-      EXPECT_EQ(words->GetStatus(), c.status);
-      EXPECT_EQ(words->GetTimeoutState(), c.timeoutState);
+    const Ref<SearchNode> node = net.MakeSecondPassNode(context, kNbrFrames);
+    for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
+      EXPECT_FALSE(node->IsFinished());
+      node->Step();
     }
+    EXPECT_TRUE(node->IsFinished());
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].frame, kNbrFrames);
+    EXPECT_EQ(scores.GetFrameIndex(), usesScores ? kNbrFrames - 1 : 0) << "the last one scored";
   }
-}
-
-TEST(ResultNodeTest, SaysThatNoLettersWereSpelled) {
-  const Ref<IResult> result = FindNothing(NewRef<CtxDouble>(CTXKIND_WRAPPEDLEXTREE));
-  const auto* const letters = result->As<SpelledLettersResult>();
-  ASSERT_NE(letters, nullptr);
-  EXPECT_TRUE(letters->IsFinalized());
-  EXPECT_TRUE(letters->BorrowSegments().empty());
-  EXPECT_EQ(result->GetTimesMs().endMs, 0u);
-}
-
-TEST(ResultNodeTest, SaysThatNoRowsWereFound) {
-  const PlainTable plain{{{"a", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE}}, {{{"word"}}}};
-  const std::vector<std::byte> bytes = CompileTable(plain, {.hasTree = true});
-  const Ref<IResult> result = FindNothing(LoadTable(bytes, TableModel()));
-  auto* const rows = result->As<IFMSemResult>();
-  ASSERT_NE(rows, nullptr);
-  EXPECT_EQ(rows->GetNbrInterpretations(), 0u);
-  ASSERT_NE(rows->GetStartRule(), nullptr);
-  EXPECT_EQ(*rows->GetStartRule(), "start");
 }
 
 }  // namespace

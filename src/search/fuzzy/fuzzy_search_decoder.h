@@ -31,6 +31,7 @@ class FuzzySearchDP final : public IDecoder, public IFuzzySearchDecoder {
   void Stop() noexcept override { isStopped_ = true; }
   bool IsStopped() const noexcept override { return isStopped_; }
   bool AcceptsBatches() const override { return true; }
+  bool UsesScores() const override { return false; }
 
   const FuzzySearch& BorrowSearch() const override { return search_; }
 
