@@ -1,7 +1,5 @@
 #include "search/empty_results.h"
 
-#include <memory_resource>
-
 #include "context/layers/host_slots.h"
 #include "result/fm_sem_result.h"
 #include "result/n_best_result.h"
@@ -16,9 +14,8 @@ Ref<IResult> MakeEmptyWords(const IDecoder& search) {
 }
 
 Ref<IResult> MakeEmptyLetters(const IDecoder& search) {
-  auto letters =
-      MakeRef<SpelledLettersResult>(std::pmr::new_delete_resource(), 0u, 0u, 0u, LetterScale::Cost,
-                                    Ref<ICtx>(search.BorrowContext()));
+  auto letters = NewRef<SpelledLettersResult>(0u, 0u, 0u, LetterScale::Cost,
+                                              Ref<ICtx>(search.BorrowContext()));
   letters->Finalize();
   return letters;
 }
@@ -27,7 +24,7 @@ Ref<IResult> MakeEmptyRows(const IDecoder& search) {
   const Ref<ICtx> context(search.BorrowContext());
   const bool isTable = context->GetKind() == CTXKIND_FUZZYMATCHGUEST;
   ICtx& table = isTable ? *context : *context->QueryInterface<ICtxHostSlots>()->BorrowGuest(0);
-  auto rows = MakeRef<FMSemResult>(std::pmr::new_delete_resource(), context);
+  auto rows = NewRef<FMSemResult>(context);
   rows->SetStartRule(table.QueryInterface<ITableCtxData>()->GetStartRuleName());
   return rows;
 }

@@ -90,9 +90,12 @@ void FuzzyMatchHostContext::UnloadFromRecognizer() {
 }
 
 void FuzzyMatchHostContext::SyncGuestParams() {
-  if (!table_) return;
+  if (table_) SyncParams(table_->Config());
+}
+
+void FuzzyMatchHostContext::SyncParams(IConfig& table) const {
   for (const ParamId id : kSyncedParams) {
-    if (HasParam(id) && table_->Config().HasParam(id)) table_->Config().SetParam(id, GetParam(id));
+    if (HasParam(id) && table.HasParam(id)) table.SetParam(id, GetParam(id));
   }
 }
 
@@ -189,18 +192,17 @@ void FuzzyMatchHostContext::AddTable(std::string_view text, Ref<ICtx> guest) {
     for (const FuzzyFirstPass::SlotAssignment& assignment : *labels) slots.insert(assignment.slot);
   }
 
-  RemoveTable();
   ICtxUpdate& update = *guest->QueryInterface<ICtxUpdate>();
   update.BeginUpdate();
   try {
     table.SetFirstPassContext(*this, columns, tags);
-    table_ = std::move(guest);
-    SyncGuestParams();
+    SyncParams(guest->Config());
+    RemoveTable();  // last: when something fails, the former one stays
   } catch (...) {
-    table_ = nullptr;
     update.CommitUpdate();
     throw;
   }
+  table_ = std::move(guest);
   tableSlots_ = std::move(slots);
 }
 
@@ -214,10 +216,12 @@ void FuzzyMatchHostContext::RemoveTable() {
 void FuzzyMatchHostContext::RemoveGuest(std::optional<std::string_view> name) {
   const IExtInfo* const grammar = BorrowExtInfo();
   const auto slot = name && grammar != nullptr ? grammar->FindSlotByName(*name) : std::nullopt;
-  if (slot && !tableSlots_.contains(slot->label)) {
-    slots_->RemoveGuest(name);
-  } else {
+  const bool hasGrammars = slots_ != nullptr && slots_->GetNbrFilledSlots() != 0;
+  const bool isTable = slot ? tableSlots_.contains(slot->label) : !name || !hasGrammars;
+  if (isTable) {
     RemoveTable();
+  } else {
+    slots_->RemoveGuest(name);
   }
 }
 

@@ -52,8 +52,9 @@ class FuzzyMatchHostContext final : public LayeredFstContext,
   void AddGuest(std::string_view slot, Ref<ICtx> guest, bool isBlocked) override;
   bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                   OnProblem onProblem) const override;
-  // The guest of that slot. The table goes when the slot is one of its own, without a name, and
-  // also for a text that names no slot, such as the one with which it came.
+  // The guest of that slot. The table goes when the slot is one of its own, and without a name. A
+  // text that names no slot, such as the one with which the table came, stands for the table as long
+  // as there are no grammars in other slots; then it is an ArgError.
   void RemoveGuest(std::optional<std::string_view> slot) override;
   std::vector<std::string> FetchFreeSlots() const override;
   const Guest* FindGuest(fst::Label) const override { return nullptr; }
@@ -82,6 +83,7 @@ class FuzzyMatchHostContext final : public LayeredFstContext,
   SlotAssignments Parse(std::string_view text, ITableCtx& table) const;
   std::optional<Problem> FindSlotProblem(std::string_view slot) const;
   std::optional<Problem> FindTableProblem(ICtx& guest, std::optional<std::string_view> text) const;
+  void SyncParams(IConfig& table) const;
   void AddTable(std::string_view text, Ref<ICtx> guest);
   void RemoveTable();
 

@@ -121,6 +121,7 @@ TEST_F(FuzzyMatchHostContextTest, TellsWhoseSlotItIs) {
   EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "refused guests change nothing";
   EXPECT_EQ(host_->GetNbrFilledSlots(), 2u);
 
+  EXPECT_THROW(host_->RemoveGuest("twon"), ArgError);
   host_->RemoveGuest("town");
   EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "it isn't its slot";
   EXPECT_EQ(host_->GetNbrFilledSlots(), 1u);
@@ -146,9 +147,40 @@ TEST_F(FuzzyMatchHostContextTest, IsLoadedWithItsTableOrNotAtAll) {
   table_->LoadOnRecognizer();  // by another host
   EXPECT_THROW(host_->LoadOnRecognizer(), StateError);
   EXPECT_FALSE(host_->IsLoadedOnRecognizer());
+  const Ref<TableContext> next = MakeTable();
+  EXPECT_THROW(host_->AddGuest(kBoth, next, false), StateError) << "the former one can't go";
+  EXPECT_EQ(next->GetState(), TABLECTX_STATE_READY);
+  EXPECT_EQ(host_->BorrowGuest(0), table_.get());
   table_->UnloadFromRecognizer();
   host_->LoadOnRecognizer();
   host_->UnloadFromRecognizer();
+}
+
+// A table whose words are heard by a grammar of this kind could come to stand in that very grammar.
+TEST_F(FuzzyMatchHostContextTest, RefusesTablesWithAHostInside) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const std::vector<std::byte> plain = CompileTable({{{"food", 1}}, {{{"bread"}}}});
+  const BlockStreamReader source(OpenMemoryReader(plain, memory), memory);
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, memory, source.Type(), source.Version());
+  for (std::uint32_t i = 0; i != source.NbrSections(); ++i) {
+    const Section section = source.OpenSectionAt(i);
+    writer.WriteSection(source.GetSectionId(i), section.version(), section.bytes());
+  }
+  writer.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_ASRCTX, 0x20000, hostBytes_);
+  writer.Close();
+  CtxFactory factory;
+  AddTableContext(factory);
+  AddFuzzyMatchHostContext(factory);
+  const Ref<ICtx> table = factory.Create(
+      BlockStreamReader(OpenMemoryReader(out.bytes(), memory), memory), TableModel());
+  ICtx& inside = *table->QueryInterface<ITableCtx>()->BorrowSubCtx();
+  for (ICtx* const host : {&inside, static_cast<ICtx*>(host_.get())}) {
+    auto& slots = *host->QueryInterface<ICtxHostSlots>();
+    EXPECT_THROW(slots.AddGuest("<dish>:<food>", table, false), InternalError);
+    EXPECT_EQ(slots.BorrowGuest(0), nullptr);
+    EXPECT_EQ(table->GetState(), TABLECTX_STATE_READY);
+  }
 }
 
 // Nobody holds anybody for ever: the sanitizers would say so.

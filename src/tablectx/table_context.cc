@@ -175,6 +175,9 @@ bool TableContext::TestColumnAttribute(std::string_view column) {
 void TableContext::SetFirstPassContext(ICtx& context,
                                        std::span<const FuzzyFirstPass::SlotAssignment> columns,
                                        std::span<const FuzzyFirstPass::SlotAssignment> superwords) {
+  if (speech_ && speech_->GetKind() != CTXKIND_TREE && speech_->GetKind() != CTXKIND_FST) {
+    throw InternalError(0x863a89d7);
+  }
   FuzzyFirstPass::MarkerRange markers;
   if (const auto* const tree = speech_ ? speech_->QueryInterface<ITreeCtx>() : nullptr) {
     markers = {tree->GetStartWord(), tree->GetEndWord()};

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <memory_resource>
 #include <string>
 #include <utility>
 
@@ -22,7 +21,7 @@ class Composite final : public CompositeDecoder {
 class CompositeDecoderTest : public ::testing::Test {
  protected:
   void Add(const std::string& name, const testing::SearchScript& script) {
-    const Ref<ICtx> context = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+    const Ref<ICtx> context = NewRef<CtxDouble>();
     searches_.scripts[context.get()] = {name, script};
     DecoderSetup setup;
     setup.context = context;
@@ -30,7 +29,7 @@ class CompositeDecoderTest : public ::testing::Test {
   }
 
   testing::ScriptedSearches searches_;
-  Composite composite_{MakeRef<CtxDouble>(std::pmr::new_delete_resource())};
+  Composite composite_{NewRef<CtxDouble>()};
 };
 
 TEST_F(CompositeDecoderTest, GivesAllPartsTheSameFrames) {
@@ -66,7 +65,7 @@ TEST_F(CompositeDecoderTest, GivesAllPartsTheSameFrames) {
 }
 
 Ref<NBestResult> ResultOf(std::initializer_list<std::pair<const char*, std::uint32_t>> sentences) {
-  const auto result = fst::MakeFST<NBestResult>(sentences.size(), Ref<ICtx>());
+  const auto result = NewRef<NBestResult>(sentences.size(), Ref<ICtx>());
   for (const auto& [text, score] : sentences) {
     NBestHypothesis hypothesis;
     hypothesis.score = score;
@@ -77,7 +76,7 @@ Ref<NBestResult> ResultOf(std::initializer_list<std::pair<const char*, std::uint
 }
 
 TEST(PartResultsTest, AreMergedByTheirScores) {
-  const auto context = MakeRef<CtxDouble>(std::pmr::new_delete_resource());
+  const auto context = NewRef<CtxDouble>();
   const auto merge = [&](std::initializer_list<Ref<IResult>> results) {
     return MergeNBestResults(std::vector<Ref<IResult>>(results), *context);
   };

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <memory_resource>
 
 #include "context/grammarinfo/ext_info.h"
 #include "result/json/fm_sem_builder.h"

@@ -26,7 +26,7 @@ class Splitter {
         firstPass_(rows.BorrowFirstPass()),
         heard_(result.BorrowCtx()),
         host_(firstPass_.BorrowFirstPassContext()) {
-    auto* const view = heard_ != nullptr ? heard_->QueryInterface<ICtxFst>() : nullptr;
+    auto* const view = heard_ != nullptr ? heard_->QueryInterface<ICtxFstView>() : nullptr;
     lookup_ = view != nullptr ? view->BorrowExtInfoLookup() : nullptr;
   }
 

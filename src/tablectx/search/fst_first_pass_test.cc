@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "context/ctx_factory.h"
 #include "platform/error.h"
+#include "tablectx/fuzzy_match_host_context.h"
 #include "tablectx/search/first_pass.h"
+#include "testing/full_grammar.h"
 #include "testing/indexed_table.h"
 
 namespace tessal {
@@ -80,6 +83,76 @@ TEST(FstFirstPassTest, ShowsWordsInATagToTheGrammar) {
   ASSERT_TRUE(result->AddHypothesis(std::move(hypothesis)));
   EXPECT_EQ(Split(*table, *result), "table: rome/5 grammar: to#wn/20 rome/20 to#wn/20");
   table->firstPass.ResetFirstPassContext();
+}
+
+// A grammar that names one tag.
+class TaggedGrammar final : public CtxDouble, public ICtxFstView {
+ public:
+  static constexpr fst::Label kTown = 0x40000003, kOther = 0x40000004;
+
+  TaggedGrammar() {
+    info_.AddTag(kTown, "map#town", {0, 7});
+    info_.AddTag(kOther, "other", {});
+  }
+  SearchFst FetchSearchFst() override { return {}; }
+  const HMMDict* BorrowHmmDict() const override { return nullptr; }
+  const IExtInfo* BorrowExtInfo() const override { return &info_; }
+  const IExtInfoLookup* BorrowExtInfoLookup() const override { return &info_; }
+  bool HasRules() const override { return false; }
+
+ protected:
+  void* QueryInterfaceById(InterfaceId id) override {
+    return id == ICtxFstView::kInterfaceId ? static_cast<ICtxFstView*>(this) : nullptr;
+  }
+
+ private:
+  ExtInfo info_;
+};
+
+// The host's grammar has the word "to" twice.
+Ref<ICtx> LoadHost(std::vector<std::byte>& bytes) {
+  testing::GrammarData data;
+  data.fst.AddState(0);
+  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  data.AddWord("");
+  for (const char* const word : {"to", "by", "to"}) data.AddWordArc(0, data.AddWord(word), 1);
+  bytes = testing::StoreGrammar(std::move(data), testing::Form::Compiled, "",
+                                BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  CtxFactory factory;
+  AddFuzzyMatchHostContext(factory);
+  return factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory),
+                        testing::LetterModel());
+}
+
+TEST(FstFirstPassTest, BothHaveWhatStandsInTheSlotOfAHost) {
+  const auto grammar = NewRef<TaggedGrammar>();
+  grammar->words = {{1, {"to", {0, 10}}},
+                    {2, {"rome\xEF\xBF\xBD", {0, 20}}},
+                    {3, {"old", {0, 30}}},
+                    {4, {"please", {0, 40}}}};
+  const auto table = NewRef<testing::IndexedTable>(
+      testing::IndexedTable::Spec{.nbrWords = 10, .keyWords = {}, .rows = {}});
+  table->texts = {{"rome", 5}};
+  table->hasCompiledTree = false;
+  std::vector<std::byte> bytes;
+  const Ref<ICtx> host = LoadHost(bytes);
+  const FuzzyFirstPass::SlotAssignment tags[] = {{9, "map#town"}};
+  table->firstPass.SetFirstPassContext(*host, *table, {}, tags, {});
+
+  constexpr fst::Label kTown = TaggedGrammar::kTown;
+  const auto result = NewRef<NBestResult>(1u, Ref<ICtx>(grammar));
+  NBestHypothesis hypothesis;
+  for (const std::uint32_t label : {1u, kTown, 3u, 2u, kTown, TaggedGrammar::kOther, 2u, 4u}) {
+    NBestItem& item = hypothesis.items.emplace_back();
+    item.label = label;
+    if (label > 4) item.kind = ItemKind::Tag;
+  }
+  ASSERT_TRUE(result->AddHypothesis(std::move(hypothesis)));
+  EXPECT_EQ(Split(*table, *result),
+            "table: rome/5 rome/5 "
+            "grammar: to/10 to/10 map#town/7 old/30 rome/20 map#town/7");
 }
 
 }  // namespace
