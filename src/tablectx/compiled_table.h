@@ -83,7 +83,7 @@ inline void SetRow(FuzzyMatchCtxCpl& compiler, const PlainTable& table,
 inline void SetOptions(FuzzyMatchCtxCpl& compiler, const CompileOptions& options) {
   compiler.SetParam(kIsTablePacked, options.isPacked ? 1 : 0);
   compiler.SetParam(kTableLoading, static_cast<ParamValue>(options.loading));
-  compiler.SetParam(kKnowsPositions, options.knowsPositions ? 1 : 0);
+  compiler.SetParam(kKnowsPositions, options.knowsPositions ? 2 : 0);  // any but 0
   compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION, options.bufferVersion);
   compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, options.hasTree ? 1 : 0);
 }

@@ -38,11 +38,11 @@ FuzzyMatchCtxCpl::FuzzyMatchCtxCpl(Ref<AcMod> model, OutputStream* out)
   params_.AddPublicParam(kLoadsStrings, 0, ParameterCheck_Boolean);
   params_.SetFactoryParam(kIsTablePacked, 1);
   params_.AddPrivateParam(kEntryOffset, 0, ParameterCheck_NoCheck);
-  params_.AddPrivateParam(kKnowsPositions, 1, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kKnowsPositions, 1, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION, kFindsEmptyCells,
                           IsBufferVersion);
   params_.AddPublicParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, 1, ParameterCheck_Boolean);
-  params_.AddPrivateParam(kChecksUniqueness, 1, ParameterCheck_Boolean);
+  params_.AddPrivateParam(kChecksUniqueness, 1, ParameterCheck_NoCheck);
 }
 
 FuzzyMatchCtxCpl::~FuzzyMatchCtxCpl() = default;

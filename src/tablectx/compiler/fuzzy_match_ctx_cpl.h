@@ -49,8 +49,8 @@ inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX = 0xae8ddd6f;  
 inline constexpr ParamId ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION = 0x8813bff1;
 inline constexpr ParamValue kOneStringTable = 20;   // above, texts that aren't said are kept apart
 inline constexpr ParamValue kFindsEmptyCells = 26;  // from here on, empty cells can be found
-inline constexpr ParamId kKnowsPositions = 0xb315e0be;    // of words in values: 0 or 1; 1
-inline constexpr ParamId kChecksUniqueness = 0x976d32bf;  // 0 or 1; 1
+inline constexpr ParamId kKnowsPositions = 0xb315e0be;    // of words in values, unless it is 0; 1
+inline constexpr ParamId kChecksUniqueness = 0x976d32bf;  // unless it is 0; 1
 // Hosts may set the number of the first row in the word index. The table counts by itself.
 inline constexpr ParamId kEntryOffset = 0x79f9ef92;
 
@@ -64,7 +64,7 @@ enum class FuzzyMatchTable : std::uint32_t {
 
 enum class CompileStatus : std::uint32_t {
   Done = 0,
-  Warning = 1,          // of a row: it was left out
+  Warning = 1,          // of a row: it was left out, or a word of it can't be heard
   DefinitionError = 2,  // the compiler has failed
   NoRows = 3,           // it has failed for want of rows; of a row: its domain comes too late
 };
