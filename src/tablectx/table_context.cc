@@ -44,6 +44,23 @@ void SetInside(ICtx* target, const char* targetName, const HandedOverParam& para
   context->Params().SetParam(param.id, value);
 }
 
+// The texts of one of several tables. What only another one has isn't unknown, but in no row.
+class TextsOfOne final : public ITableStrings {
+ public:
+  TextsOfOne(ITableStrings& own, ITableStrings& all) noexcept : own_(own), all_(all) {}
+
+  std::uint32_t GetNbrStrings() override { return own_.GetNbrStrings(); }
+  std::optional<std::uint32_t> FindString(std::string_view text, TextKind kind) override {
+    const auto id = own_.FindString(text, kind);
+    return !id && all_.FindString(text, kind) ? 0 : id;
+  }
+  bool FetchString(std::uint32_t id, std::string& to) override { return own_.FetchString(id, to); }
+
+ private:
+  ITableStrings& own_;
+  ITableStrings& all_;
+};
+
 }  // namespace
 
 void AddTableParams(ParamDB& params) {
@@ -210,27 +227,25 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
     return ActivationStatus::Done;
   }
 
-  // Each table knows its own ids, so it selects its own rows. One that selects some is enough.
+  // Each table knows its own ids, so it selects its own rows.
   std::vector<RowRanges> selected(tables.size());
-  std::optional<ActivationStatus> status;
+  std::vector<ActivationStatus> answers;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     Table& table = *tables[i];
-    const ActivationStatus found = SelectRows(*expression, table.main(), table.strings(),
-                                              table.strings().GetNbrParts() > 1, selected[i]);
-    if (found == ActivationStatus::SyntaxError) return found;
-    const bool isBetter = found == ActivationStatus::Done ||
-                          (found == ActivationStatus::NoRow && status != ActivationStatus::Done);
-    if (!status || isBetter) status = found;
+    TextsOfOne strings(table.strings(), fuzzy_->BorrowStrings());
+    answers.push_back(SelectRows(*expression, table.main(), strings,
+                                 table.strings().GetNbrParts() > 1, selected[i]));
+    if (answers.back() == ActivationStatus::SyntaxError) return answers.back();
   }
-  if (status == ActivationStatus::UnknownValue && tables.size() > 1) {
-    // A value that any of them has isn't unknown to a table that was made of all rows.
-    RowRanges none;
-    const ActivationStatus found =
-        SelectRows(*expression, tables[0]->main(), fuzzy_->BorrowStrings(),
-                   tables[0]->strings().GetNbrParts() > 1, none);
-    if (found != ActivationStatus::UnknownValue) return ActivationStatus::NoRow;
+  // One that selects some is enough. Otherwise the answer is that of a table with all rows.
+  const auto anySays = [&answers](ActivationStatus status) {
+    return std::ranges::find(answers, status) != answers.end();
+  };
+  if (!anySays(ActivationStatus::Done)) {
+    return anySays(ActivationStatus::UnknownValue)    ? ActivationStatus::UnknownValue
+           : anySays(ActivationStatus::UnknownColumn) ? ActivationStatus::UnknownColumn
+                                                      : ActivationStatus::NoRow;
   }
-  if (status != ActivationStatus::Done) return *status;
 
   // Those without such rows take note of it, too: a restriction holds for all tables, and weights
   // count in the order in which they were given.
@@ -238,12 +253,12 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
   for (std::size_t i = 0; i < tables.size(); ++i) {
     additions.push_back(tables[i]->activation().Prepare(weight, selected[i].words()));
   }
-  status = ActivationStatus::NoRow;
+  ActivationStatus status = ActivationStatus::NoRow;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     const ActivationStatus changed = tables[i]->activation().Commit(std::move(additions[i]));
     if (changed == ActivationStatus::Done) status = changed;
   }
-  return *status;
+  return status;
 }
 
 // --- parameters ---

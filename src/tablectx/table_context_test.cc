@@ -581,8 +581,8 @@ TEST_F(MergedTablesTest, AreSearchedLikeOneTable) {
       const std::uint32_t weight = i % 3 == 0 ? 10000 : 6000;
       whole->Activate(std::nullopt, 5000);
       tables_[0]->Activate(std::nullopt, 5000);
-      tables_[0]->Activate(expression, weight);
-      whole->Activate(expression, weight);
+      ASSERT_EQ(tables_[0]->Activate(expression, weight), whole->Activate(expression, weight))
+          << expression;
       const Ref<NBestResult> heard = SpeakAbout(whole_, random);
       const auto rows = FindRows(*whole, heard);
       ASSERT_EQ(FindRows(*tables_[0], heard), rows) << expression;
@@ -610,6 +610,7 @@ TEST_F(MergedTablesTest, SayWhyNothingIsSelected) {
   for (const auto& [expression, status] :
        {std::pair{"city=York and food=salad", NoRow}, std::pair{"city=Rome and food=toast", NoRow},
         std::pair{"city=salad", NoRow}, std::pair{"city=York and food=nothing", UnknownValue},
+        std::pair{"city=Rome and food=nothing", UnknownValue},
         std::pair{"city=nowhere", UnknownValue}, std::pair{"city=Rome", Done}}) {
     EXPECT_EQ(whole->Activate(expression, 5000), status) << expression;
     EXPECT_EQ(merged->Activate(expression, 5000), status) << expression;
@@ -634,8 +635,23 @@ TEST_F(MergedTablesTest, FailuresChangeNothing) {
       ASSERT_EQ(AnswersOf(*tables_[0], texts), before) << count;
     }
   }
+  // Rows are activated in all tables or in none.
+  FuzzySearchContext& search = tables_[0]->BorrowFuzzySearchCtx();
+  tables_[0]->Activate("open=0", 7000);
+  const auto scores = ScoresByRow(search);
+  for (std::size_t count = 0; ScoresByRow(search) == scores; ++count) {
+    testing::FailGlobalAfter(count);
+    try {
+      tables_[0]->Activate("open=1", 10000);
+    } catch (const std::bad_alloc&) {
+      ++nbrFailures;
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+  }
+  EXPECT_EQ(search.GetNbrTables(), 3u);
+  for (std::uint32_t table = 0; table < 3; ++table) EXPECT_TRUE(search.GetRestriction(table));
 #ifndef __SANITIZE_ADDRESS__
-  EXPECT_GT(nbrFailures, 20u);
+  EXPECT_GT(nbrFailures, 30u);
 #endif
 }
 
