@@ -9,7 +9,7 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kAudioTooShort = 0x29a4b9ba;
+constexpr std::uint32_t kAudioTooShort = 0x7de65132;
 constexpr std::uint32_t kShiftedWithAudio = 0x29a4b9bb;
 
 }  // namespace

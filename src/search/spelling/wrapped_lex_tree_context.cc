@@ -18,8 +18,8 @@ constexpr StreamVersion kVersion = 0x20000;
 // So many of the best sentences say where letters may lie.
 constexpr ParamValue kNbrSentences = 100;
 constexpr ParamValue kMaxActive = 1500;
-// Units of words that are no phones: all components of their mixtures count.
-constexpr UnitId kFullUnit = 0x8000;
+// Marks units that words name themselves, without phones.
+constexpr UnitId kNamedUnit = 0x8000;
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   stream.CheckType(kWrappedLexTreeCtxStream, kVersion, "Wrong Buffer Type");
@@ -84,7 +84,7 @@ class SingleLetterMaker {
 
   std::vector<UnitId> UnitsOf(TranscriptionType type, std::vector<std::uint16_t> symbols) const {
     if (type == TranscriptionType::Units) {
-      for (UnitId& unit : symbols) unit |= kFullUnit;
+      for (UnitId& unit : symbols) unit |= kNamedUnit;
       return symbols;
     }
     std::pmr::vector<UnitId> units;

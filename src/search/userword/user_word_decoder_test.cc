@@ -39,6 +39,22 @@ class UserWordDecoderTest : public ::testing::Test {
     spec_.unitTable600 = {1, 2};
   }
 
+  // Now a neural network measures how far a frame is from the levels of the states.
+  void BecomeNetwork() {
+    constexpr int kShift = 10;
+    constexpr int kScale = 40 * kDims;
+    for (std::size_t state = 0; state < 4; ++state) {
+      const int mean = mixtures_.means[state * kDims];
+      weights_.insert(weights_.end(), kDims,
+                      static_cast<std::int16_t>(-2 * mean * (1 << kShift) / kScale));
+      biases_.push_back(static_cast<int>(kDims) * mean * mean * (1 << kShift) / kScale);
+    }
+    spec_.type = 2;
+    spec_.networkInfo = NNInfo{.batchSize = 4};
+    spec_.networkLayers = {{kDims, 4, NNActivation::Linear, kShift, weights_, biases_}};
+    spec_.nnMap.assign(4, 1000);  // so that no score is negative
+  }
+
   // `levels`: of all features, for ten frames each.
   static FrameArray MakeFrames(std::initializer_list<int> levels) {
     FrameArray frames(kDims + 1, std::pmr::new_delete_resource());
@@ -65,33 +81,47 @@ class UserWordDecoderTest : public ::testing::Test {
                                                 {-128, 0, kABeforeB, 1, 0},
                                                 {-128, 0, kB, 1, 0}};
   testing::RandomMixtures mixtures_{1, 4, 1, kDims};
+  std::vector<std::int16_t> weights_;
+  std::vector<std::int32_t> biases_;
   testing::ModelSpec spec_;
 };
 
+// Frames come one by one, as they are spoken.
+void Hear(UswDP& decoder, const FrameArray& said, FrameArray& frames) {
+  frames.Clear();
+  decoder.Start(0);
+  for (std::uint32_t frame = 0; frame < said.size(); ++frame) {
+    std::copy_n(said.ItemN(frame), said.itemSize(), frames.Append());
+    decoder.ProcessFrame();
+  }
+}
+
 TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
-  const Ref<AcMod> model = testing::LoadModel(spec_);
-  const FrameArray frames = MakeFrames({0, 0, 110, 200, 100, 0, 0});
-  UswDP decoder(SetupFor(model, frames));
-  // Another utterance leaves nothing behind.
-  for (int i = 0; i < 2; ++i) {
-    decoder.Start(0);
-    EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
-    for (std::uint32_t frame = 0; frame < frames.size(); ++frame) decoder.ProcessFrame();
-    decoder.Finish();
-    EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
-    EXPECT_EQ(decoder.path(),
-              (std::vector<UnitStretch>{
-                  {kPause, 0, 20}, {kABeforeB, 20, 30}, {kB, 30, 40}, {kA, 40, 50}}));
-    // Who builds a result twice gets the same.
-    for (int k = 0; k < 2; ++k) {
+  const FrameArray said = MakeFrames({0, 0, 110, 200, 100, 0, 0});
+  std::vector<std::uint16_t> units(5, kABeforeB);
+  units.insert(units.end(), 5, kB);
+  units.insert(units.end(), 4, kA);
+  for (std::uint16_t& unit : units) unit |= UserWordResult::kUnitOfUserWord;
+  for (const bool isNetwork : {false, true}) {
+    if (isNetwork) BecomeNetwork();
+    const Ref<AcMod> model = testing::LoadModel(spec_);
+    FrameArray frames(said.itemSize(), std::pmr::new_delete_resource());
+    UswDP decoder(SetupFor(model, frames));
+    // Another utterance leaves nothing behind, and who builds a result twice gets the same.
+    for (int i = 0; i < 4; ++i) {
+      if (i % 2 == 0) {
+        Hear(decoder, said, frames);
+        EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
+        decoder.Finish();
+        EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
+      }
+      EXPECT_EQ(decoder.path(),
+                (std::vector<UnitStretch>{
+                    {kPause, 0, 20}, {kABeforeB, 20, 30}, {kB, 30, 40}, {kA, 40, 50}}));
       const Ref<IResult> result = UswResultBuilder().Build(decoder, 0, 0);
       const auto* const word = result->As<UserWordResult>();
       ASSERT_NE(word, nullptr);
       EXPECT_EQ(word->GetStatus(), UserWordResult::Status::Valid);
-      std::vector<std::uint16_t> units(5, kABeforeB);
-      units.insert(units.end(), 5, kB);
-      units.insert(units.end(), 4, kA);
-      for (std::uint16_t& unit : units) unit |= UserWordResult::kUnitOfUserWord;
       ASSERT_TRUE(word->GetTranscription());
       EXPECT_TRUE(std::ranges::equal(word->GetTranscription()->phones, units));
       EXPECT_EQ(word->GetTimesMs().beginMs, 200u);

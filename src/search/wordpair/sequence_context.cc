@@ -17,7 +17,7 @@ constexpr std::uint64_t kStartPause = std::uint64_t{1} << 32;
 constexpr std::uint64_t kEndPause = std::uint64_t{2} << 32;
 constexpr std::uint64_t kRoot = std::uint64_t{3} << 32;
 // Marks the units of words that are no phones. Their scores are those of the others.
-constexpr UnitId kFullUnit = 0x8000;
+constexpr UnitId kNamedUnit = 0x8000;
 
 class SequenceContextMaker {
  public:
@@ -135,7 +135,7 @@ class SequenceContextMaker {
                               PhoneId behind) const {
     Sound sound = SoundOf(node);
     if (sound.type == TranscriptionType::Units) {
-      for (UnitId& unit : sound.symbols) unit |= kFullUnit;
+      for (UnitId& unit : sound.symbols) unit |= kNamedUnit;
       return std::move(sound.symbols);
     }
     std::pmr::vector<UnitId> units;
