@@ -26,6 +26,7 @@
 #include "testing/grammar_builder.h"
 #include "testing/matcher_host.h"
 #include "testing/phone_trainer.h"
+#include "testing/spoken_phones.h"
 #include "testing/test_sound.h"
 #include "testing/word_list_builder.h"
 #include "treectx/user_word_context.h"
@@ -436,6 +437,54 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
   another.identity = "another";
   const Ref<ICtx> foreign = NewRef<UserWordContext>(testing::LoadModel(another));
   EXPECT_THROW(FetchConfusionResult(*word, foreign), ArgError);
+}
+
+// Here the grammar is searched two frames at a time, and the word list one by one.
+class UserWordOnNetworkTest : public testing::SpokenPhones, public ::testing::Test {};
+
+TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
+  AddAnySpeech();
+  // Silence has a score of its own, before those of the phones.
+  constexpr std::uint16_t kSilence = 2, kFirstPhone = 3;
+  for (std::uint16_t& state : spec_.groups[0]) ++state;
+  spec_.groups.push_back({kFirstPhone});
+  spec_.groupStates.push_back({{.group = 1}});
+  spec_.userWordBoundaryState = spec_.silenceState = kSilence;
+  spec_.unitTable600 = {1, 2, 3, 4, 5, 6, 7, 8};
+  BecomeNetwork();
+  const testing::GrammarSpec others{.words = {{"kala", {"k a l a"}}, {"salat", {"s a l a t"}}},
+                                    .phrases = {"kala", "salat"}};
+  for (const std::string said : {"tost", "oslo", "neta"}) {
+    SCOPED_TRACE(said);
+    Recognizer recognizer(searches_);
+    recognizer.AddCtx(NewRef<UserWordContext>(model_));
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    Recognise(recognizer, Say("####" + said + "####"));
+    const Ref<UserWordResult> word(result_->As<UserWordResult>());
+    ASSERT_TRUE(word);
+
+    // Three frames of a phone are its state twice; the very last one is left out.
+    std::vector<std::uint16_t> expected;
+    testing::GrammarSpec same{.words = {{said, {""}}}, .phrases = {said}};
+    for (const char letter : said) {
+      const std::string phone(1, letter);
+      const auto number = std::ranges::find(spec_.phones, phone) - spec_.phones.begin();
+      expected.insert(expected.end(), 2,
+                      static_cast<std::uint16_t>((kFirstPhone + number) | 0x8000));
+      same.words[0].pronunciations[0] += phone + " ";
+    }
+    expected.pop_back();
+    const std::optional<TranscriptionItem> heard = word->GetTranscription();
+    ASSERT_TRUE(heard);
+    EXPECT_TRUE(std::ranges::equal(heard->phones, expected));
+
+    EXPECT_EQ(GetConfusion(*word, testing::MakeGrammar(model_, same)), 100u);
+    EXPECT_EQ(GetConfusion(*word, testing::MakeWordList(model_, same)), 100u);
+    const std::uint32_t ofOthers = GetConfusion(*word, testing::MakeGrammar(model_, others));
+    EXPECT_LT(ofOthers, 60u);
+    EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(model_, others)), 2);
+  }
 }
 
 TEST(ToConfusionTest, FallsWithTheDifference) {
