@@ -293,20 +293,52 @@ TEST(SubSamplerTest, TellsAtTheStartWhatCantBeDone) {
   }
 }
 
+// What can't be converted is refused or told at the start, and the last word counts.
+TEST(SubSamplerTest, ForgetsWhatItCouldNotDo) {
+  const std::vector<std::int16_t> samples = MakeSine(440, 16000, 1600, 8000);
+  AudioType type, tooShort, withoutRate;
+  type.SetPCM16(16000, 10);
+  AudioTypeRecord record = type.record();
+  record.frameShift = record.components[0].count = 1;
+  tooShort.SetRecord(record);
+  record.samplingFrequency = 0;
+  withoutRate.SetRecord(record);
+  SubSampler sampler;
+  ChainRecorder recorder;
+  sampler.SetConsumer(recorder);
+  sampler.Open();
+  sampler.SetOutputRate(8000);
+  sampler.SetAudioType(tooShort);
+  EXPECT_THROW(sampler.Start(), NotSupportedError);
+  sampler.SetAudioType(type);
+  EXPECT_THROW(sampler.SetAudioType(withoutRate), InternalError);
+  sampler.Start();
+  testing::PushAll(sampler, type, samples);
+  EXPECT_EQ(recorder.frames.size(), 10u);
+  sampler.Close();
+  sampler.ReleaseConsumer();
+}
+
 // Answers as it is told.
 class ScriptedConsumer final : public AudioConsumer {
  public:
   std::vector<PushResult> answers;  // the last one again and again
   std::string log;
   std::size_t next = 0;
+  bool canStart = true, canStop = true;
 
   void SetAudioType(const AudioType&) override {}
-  void Start() override {}
+  void Start() override {
+    if (!canStart) throw DataError("start");
+  }
   PushResult PushData(std::span<const std::byte> frame) override {
     log += frame.empty() ? "-" : "F";
     return answers[std::min(next++, answers.size() - 1)];
   }
-  void Stop() override { log += "S"; }
+  void Stop() override {
+    log += "S";
+    if (!canStop) throw DataError("stop");
+  }
   void SetFrameOffset(std::uint32_t) override { log += "O"; }
   void Open() override {}
   void Close() override {}
@@ -368,6 +400,26 @@ TEST(SplitterTest, PutsAnswersTogether) {
     splitter.Close();
     splitter.RemoveAllConsumers();
   }
+}
+
+TEST(SplitterTest, StopsAllWhenOneCantStart) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  ScriptedConsumer a, b, c;
+  a.canStop = c.canStart = false;
+  Splitter splitter(3, Splitter::EndMode::GoOn);
+  for (ScriptedConsumer* const consumer : {&a, &b, &c}) splitter.AddConsumer(*consumer);
+  splitter.Open();
+  splitter.SetAudioType(type);
+  try {
+    splitter.Start();
+    ADD_FAILURE();
+  } catch (const DataError& error) {
+    EXPECT_STREQ(error.what(), "start");
+  }
+  EXPECT_EQ(a.log + b.log + c.log, "SS");
+  splitter.Close();
+  splitter.RemoveAllConsumers();
 }
 
 // One may have decided before there was any speech. Then the others, too, have an end, and no use

@@ -88,7 +88,10 @@ void Splitter::Start() {
       consumer.block->PassParam(kBehindSplitter, 0);
     }
   } catch (...) {
-    for (std::size_t i = 0; i < nbrStarted; ++i) consumers_[i].block->Stop();
+    FirstFailure ignored;
+    for (std::size_t i = 0; i < nbrStarted; ++i) {
+      ignored.Try([&] { consumers_[i].block->Stop(); });
+    }
     throw;
   }
   isRunning_ = true;

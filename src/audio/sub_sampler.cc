@@ -157,12 +157,12 @@ void SubSampler::SetOutputRate(std::uint32_t hz) {
 void SubSampler::SetAudioType(const AudioType& type) {
   CheckNotRunning();
   type.CheckByteOrder();
-  inputType_ = type.IsMonoSampleStream() ? type : AudioType();
-  inputFrameBytes_ = inputType_.GetFrameSizeBytes();
-  if (inputType_.HasFormat() &&
-      (inputType_.GetSamplingFrequency() == 0 || inputType_.GetFrameShift() == 0)) {
+  const bool isUsable = type.IsMonoSampleStream();
+  if (isUsable && (type.GetSamplingFrequency() == 0 || type.GetFrameShift() == 0)) {
     throw InternalError(0x7e90e2a0, "Samples without a rate");
   }
+  inputType_ = isUsable ? type : AudioType();
+  inputFrameBytes_ = inputType_.GetFrameSizeBytes();
   Configure();
 }
 
@@ -177,6 +177,23 @@ void SubSampler::UseFilter(const ResamplingFilter& filter) {
   for (std::size_t k = 0; k < nbrTaps_; ++k) {
     phases_[k % up_ * nbrTapsOfPhase_ + k / up_] = filter.coefficients[k];
   }
+}
+
+// REQUIRES: a filter is in use. Throws when the frames get too long.
+void SubSampler::ConvertType() {
+  // Stands unless all goes well.
+  problem_ = Problem::NoRate;
+  message_ = "Frames of this length can't be converted";
+  const auto convert = [this](std::uint32_t x) { return std::uint64_t{x} * up_ / down_; };
+  const auto shift = static_cast<std::uint16_t>(convert(inputType_.GetFrameShift()));
+  if (shift == 0) return;
+  AudioType type = inputType_;
+  type.SetSamplingFrequency(static_cast<std::uint32_t>(convert(type.GetSamplingFrequency())));
+  type.SetFrameShift(shift);
+  type.SetUpperBandLimit(std::min(inputType_.GetUpperBandLimit(), type.GetSamplingFrequency() / 2));
+  outputType_ = type;
+  problem_ = Problem::None;
+  message_.clear();
 }
 
 void SubSampler::Configure() {
@@ -194,15 +211,7 @@ void SubSampler::Configure() {
     outputType_ = inputType_;
   } else if (const ResamplingFilter* const filter = PickFilter(from, outputRate_)) {
     UseFilter(*filter);
-    const auto shift =
-        static_cast<std::uint16_t>(std::uint64_t{inputType_.GetFrameShift()} * up_ / down_);
-    if (shift == 0) throw ArgError("Frames are too short");
-    AudioType type = inputType_;
-    type.SetSamplingFrequency(static_cast<std::uint32_t>(std::uint64_t{from} * up_ / down_));
-    type.SetFrameShift(shift);
-    type.SetUpperBandLimit(
-        std::min(inputType_.GetUpperBandLimit(), type.GetSamplingFrequency() / 2));
-    outputType_ = type;
+    ConvertType();
   } else {
     problem_ = Problem::NoRate;
     message_ = "Error in subsampler. Requesting to resample from " + std::to_string(from) +

@@ -75,6 +75,7 @@ class SubSampler final : public ChainBlock, public ConfigObject {
 
   const ResamplingFilter* PickFilter(std::uint32_t from, std::uint32_t to) const;
   void Configure();
+  void ConvertType();
   void UseFilter(const ResamplingFilter& filter);
   void Convert(std::span<const std::byte> frame);
   std::span<const std::byte> TakeFrame();

@@ -50,9 +50,14 @@ void TimeLogger::StartHead(EventId, ProcessingNode& node) {
   node.Reset();
   node.AttachClock({setup_.clock, setup_.clockUser, setup_.ticksPerSecond});
   if (std::ranges::find(heads_, &node) == heads_.end()) heads_.push_back(&node);
+  ++nbrStarted_;
 }
 
-void TimeLogger::RemoveHead(ProcessingNode& node) noexcept { std::erase(heads_, &node); }
+void TimeLogger::RemoveHead(ProcessingNode& node) noexcept {
+  std::erase(heads_, &node);
+  // A head may go without an end, which nobody is to wait for then.
+  if (heads_.empty()) nbrStarted_ = nbrFinished_ = 0;
+}
 
 void TimeLogger::WriteNodes() {
   boost::json::object report;
@@ -71,7 +76,7 @@ void TimeLogger::WriteNodes() {
   }
   report["audioChainBlocks"] = std::move(blocks);
   heads_.clear();
-  nbrFinished_ = 0;
+  nbrStarted_ = nbrFinished_ = 0;
   Write(boost::json::serialize(report));
 }
 
@@ -86,6 +91,7 @@ void TimeLogger::Reset(std::size_t nbrContexts) {
   contexts_.assign(nbrContexts, Context());
   pass1_ = pass2_ = pass3_ = 0;
   context_ = 0;
+  // What the front end did before the searches began belongs to the same utterance.
   if (nbrContexts == 0) {
     features_ = depth_ = 0;
     isInFeatures_ = false;
@@ -198,17 +204,9 @@ void TimeLogger::CountResult(EventId event, std::uint32_t d) noexcept {
   CloseInterval();
 }
 
-void TimeLogger::Count(std::string_view publisher, EventId event,
-                       std::span<const std::uint64_t> values) {
-  const std::uint32_t tick = setup_.clock(setup_.clockUser);
-  if (tick < std::exchange(lastTick_, tick)) ++nbrOverflows_;
-  const std::uint32_t d = tick - referenceTick_;
-  const std::uint64_t value = values.empty() ? 0 : values[0];
-  CountInterval(event, d, value);
+// What is under way: the front end's work, a pass of the searches, a context in it.
+void TimeLogger::FollowWork(EventId event, std::uint64_t k) noexcept {
   switch (event) {
-    case kEventUtteranceEnded:
-      countsOvershoot_ = true;
-      break;
     case kEventFxBlockBegins:
       ++depth_;
       isInFeatures_ = true;
@@ -223,23 +221,46 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
       break;
     case RECEVENT_RUNNING_EXIT:
       CloseInterval();
-      if (countsOvershoot_) ChargeOvershoot();
       break;
     case RECEVENT_RUNNING2_ENTER:
       pass_ = 2;
       break;
-    case RECEVENT_RESULTREADY_ENTER:
-    case RECEVENT_RESULTREADY_EXIT:
-      CountResult(event, d);
-      break;
     case RECEVENT_STEP1_BEGIN:
-      context_ = static_cast<std::size_t>(value);
+      context_ = static_cast<std::size_t>(k);
       if (pass_ != 1) ++depth_;
       pass_ = 1;
       break;
     case RECEVENT_STEP2_BEGIN:
       if (pass_ == 1) CloseInterval();
       pass_ = 2;
+      break;
+    default:
+      break;
+  }
+}
+
+// Until the next audio comes, as much work may be done as this audio takes to be spoken.
+void TimeLogger::BeginBudget(std::uint32_t ms) noexcept {
+  if (budget_ > 0) {
+    ChargeOvershoot();
+    overshoot_ = std::max(overshoot_ - budget_, 0);
+  }
+  pending_ = 0;
+  budget_ = static_cast<std::int32_t>(MulDivRound(ms, setup_.ticksPerSecond, 1000));
+}
+
+void TimeLogger::Count(std::string_view publisher, EventId event,
+                       std::span<const std::uint64_t> values) {
+  const std::uint32_t tick = setup_.clock(setup_.clockUser);
+  if (tick < std::exchange(lastTick_, tick)) ++nbrOverflows_;
+  const std::uint32_t d = tick - referenceTick_;
+  const std::uint64_t value = values.empty() ? 0 : values[0];
+  CountInterval(event, d, value);
+  FollowWork(event, value);
+  switch (event) {
+    case RECEVENT_RESULTREADY_ENTER:
+    case RECEVENT_RESULTREADY_EXIT:
+      CountResult(event, d);
       break;
     case RECEVENT_RESULTTIMES:
       if (values.size() >= 3 && value < contexts_.size()) {
@@ -256,13 +277,13 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
       speechEndEstimate_ = static_cast<std::uint32_t>(value);
       break;
     case kEventAudioAnnounced:
-      if (budget_ > 0) {
-        ChargeOvershoot();
-        overshoot_ = std::max(overshoot_ - budget_, 0);
-      }
-      pending_ = 0;
-      budget_ = static_cast<std::int32_t>(
-          MulDivRound(static_cast<std::uint32_t>(value), setup_.ticksPerSecond, 1000));
+      BeginBudget(static_cast<std::uint32_t>(value));
+      break;
+    case kEventUtteranceEnded:
+      countsOvershoot_ = true;  // no audio will pay for work any more
+      break;
+    case RECEVENT_RUNNING_EXIT:
+      if (countsOvershoot_) ChargeOvershoot();
       break;
     case RECEVENT_START:
       Reset(static_cast<std::size_t>(value));
@@ -275,8 +296,9 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
       if (nbrOpenUtterances_ == 0 && !isWritten_) WriteCounters(publisher);
       break;
     case RECEVENT_READY:
-      if (!isWritten_) WriteCounters(publisher);
+      // Over also when the host doesn't take the report: else its time would count for the next.
       nbrOpenUtterances_ -= std::min(nbrOpenUtterances_, 1u);
+      if (!isWritten_) WriteCounters(publisher);
       break;
     default:
       break;
@@ -285,6 +307,7 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
 
 void TimeLogger::WriteCounters(std::string_view publisher) {
   boost::json::object report;
+  // Differences bear that the clock starts anew once, not twice.
   if (nbrOverflows_ >= 2) {
     report["_nbrTickCounterOverflows"] = nbrOverflows_;
   } else {
@@ -293,7 +316,7 @@ void TimeLogger::WriteCounters(std::string_view publisher) {
         "Scheme.";
     report["_publisher"] = publisher;
     const ParamValue factor = params_.GetParam(kTimeLoggerCpuFactor);
-    if (factor != kOne) report["_cpuFactorPercent"] = factor / 655;
+    if (factor != kOne) report["_cpuFactorPercent"] = factor / 655;  // 655: one percent
     report["_featureExtractionMs"] = ToMs(Scale(features_));
     report["_backEndPass1SharedMs"] = ToMs(Scale(pass1_));
     report["_backEndPass2SharedMs"] = ToMs(Scale(pass2_));
@@ -334,7 +357,7 @@ void TimeLogger::LogEvent(std::string_view publisher, EventId event,
     return;
   }
   if ((event == kEventSourceEnds || event == kEventReaderEnds) && !heads_.empty() &&
-      ++nbrFinished_ >= heads_.size()) {
+      ++nbrFinished_ >= nbrStarted_) {
     WriteNodes();
   }
 }

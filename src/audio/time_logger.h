@@ -67,9 +67,11 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   std::uint32_t& TicksOf(Work work, Context& context) noexcept;
   void CountInterval(EventId event, std::uint32_t d, std::uint64_t k);
   void CountResult(EventId event, std::uint32_t d) noexcept;
+  void FollowWork(EventId event, std::uint64_t k) noexcept;
   void CloseInterval() noexcept { depth_ -= std::min(depth_, 1u); }
   void Reset(std::size_t nbrContexts);
   void ChargeOvershoot() noexcept;
+  void BeginBudget(std::uint32_t ms) noexcept;
   std::uint32_t Scale(std::uint32_t ticks) const noexcept;
   std::uint32_t ToMs(std::uint32_t ticks) const noexcept;
   void WriteCounters(std::string_view publisher);
@@ -79,8 +81,8 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   const TimeLoggerSetup setup_;
 
   // --- nodes ---
-  std::vector<ProcessingNode*> heads_;
-  std::size_t nbrFinished_ = 0;
+  std::vector<ProcessingNode*> heads_;  // each once, however often it begins
+  std::size_t nbrStarted_ = 0, nbrFinished_ = 0;
 
   // --- counters ---
   std::uint32_t referenceTick_ = 0;

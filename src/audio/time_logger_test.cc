@@ -83,15 +83,20 @@ TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {
          "_trailingSilenceMs": 100, "_latencyContextsTimeMs": 154}]})"));
   // As if on a machine that takes twice as long.
   logger.SetParam(kTimeLoggerCpuFactor, 0x20000);
-  EXPECT_EQ(listen(), boost::json::parse(R"({"_publisher": "Recognizer", "_cpuFactorPercent": 200,
+  const boost::json::value slow =
+      boost::json::parse(R"({"_publisher": "Recognizer", "_cpuFactorPercent": 200,
       "_featureExtractionMs": 26, "_backEndPass1SharedMs": 22, "_backEndPass2SharedMs": 28,
       "_backEndPass3Ms": 0, "_overshootMs": 0, "_contexts": [
         {"_backEndPass1ContextsTimeMs": 20, "_backEndPass2ContextsTimeMs": 0},
         {"_backEndPass1ContextsTimeMs": 12, "_backEndPass2ContextsTimeMs": 80,
-         "_trailingSilenceMs": 100, "_latencyContextsTimeMs": 208}]})"));
+         "_trailingSilenceMs": 100, "_latencyContextsTimeMs": 208}]})");
+  EXPECT_EQ(listen(), slow);
   EXPECT_EQ(host.reports.size(), 2u);
+  // The time of a report that was lost isn't in the next one.
   host.isFull = true;
   EXPECT_THROW(listen(), CallbackError);
+  host.isFull = false;
+  EXPECT_EQ(listen(), slow);
   TimeLoggerSetup stopped = host.Setup();
   stopped.ticksPerSecond = 0;
   EXPECT_THROW(TimeLogger{stopped}, ArgError);
@@ -119,6 +124,30 @@ TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {
   EXPECT_EQ(report.at("elapsedTimeMs"), 60);
   EXPECT_EQ(report.at("realTimeFactor"), 12);
   EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
+}
+
+// One stream of audio with several utterances for the searches: the source ends last.
+TEST(TimeLoggerTest, WaitsForAHeadThatBeginsAgain) {
+  Host host;
+  TimeLogger logger(host.Setup());
+  logger.SetParam(kTimeLoggerScheme, 2);
+  for (int stream = 1; stream <= 2; ++stream) {
+    ProcessingNode source("AudioSource", nullptr), reader("Reader", nullptr);
+    logger.StartHead(kEventSourceStarts, source);
+    for (int utterance = 0; utterance < 3; ++utterance) {
+      logger.StartHead(kEventReaderStarts, reader);
+      logger.LogEvent("", kEventReaderEnds, {});
+    }
+    source.SetValue("utteranceTimeMs", 500);
+    logger.LogEvent("", kEventSourceEnds, {});
+    ASSERT_EQ(host.reports.size(), static_cast<std::size_t>(stream));
+    const boost::json::value report = boost::json::parse(host.reports.back());
+    EXPECT_EQ(report.at("utteranceTimeMs"), 500);
+    EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
+    // Of a head that went in the middle of an utterance nobody will hear any more.
+    logger.StartHead(kEventReaderStarts, reader);
+    logger.RemoveHead(reader);
+  }
 }
 
 }  // namespace

@@ -511,7 +511,9 @@ void Recognizer::EndUtteranceNow(EndReason reason) {
                 [](const AudioEvent& event) { return (event.bits & kEventResultReady) != 0; });
   utterance_.restarts = false;
   state_ = RECSTATE_READY;
-  failure.Try([&] { notifier_.Exit(state_); });
+  // Behind every other end the next utterance follows at once.
+  failure.Try(
+      [&] { notifier_.Exit(reason == EndReason::Stopped ? RECSTATE_READY : RECSTATE_RUNNING); });
   failure.Throw();
 }
 
@@ -638,7 +640,10 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
     throw InternalError(0x7de650a4, "Not one frame");
   }
   notifier_.Enter(state_, IsSecondPassPending());
-  if (state_ == RECSTATE_RESULTREADY) AfterResult();
+  if (state_ == RECSTATE_RESULTREADY) {
+    state_ = RECSTATE_RUNNING;  // the result is gone, also when something fails from here on
+    AfterResult();
+  }
   if (events_.empty()) {
     if (!frame.empty()) PushFrame(frame);
     SendMarkers();

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "audio/passed_params.h"
+#include "audio/timing_events.h"
 #include "platform/error.h"
 #include "testing/ctx_double.h"
 #include "testing/event_names.h"
@@ -326,6 +327,36 @@ TEST(RecognizerTest, PassesOnEventsOfTheConsumer) {
   driver.recognizer->ReleaseResultConsumer();
 }
 
+// Speech that is withdrawn, or never began, isn't an utterance of its own.
+TEST(RecognizerTest, TellsTheLoggerOnceThatAnUtteranceIsOver) {
+  class Logger final : public EventLogger {
+   public:
+    int nbrStarts = 0, nbrEnds = 0;
+    void LogEvent(std::string_view, EventId event, std::span<const std::uint64_t>) override {
+      nbrStarts += event == RECEVENT_START;
+      nbrEnds += event == RECEVENT_READY;
+    }
+    void Log(std::string_view) override {}
+    bool IsEnabled(EventId) const override { return true; }
+  } logger;
+  Driver driver(Driver::Scripts{{"a", {}}});
+  driver.recognizer->SetLogger(&logger);
+  for (const bool isConfirmed : {true, false}) {
+    driver.recognizer->Start();
+    driver.recognizer->PassParam(kWaitForConfirmedSpeech, isConfirmed ? 0 : 1);
+    driver.Push(3);
+    driver.recognizer->Notify(Notice::Withdrawn, 0);
+    driver.Push(3);
+    driver.recognizer->Notify(Notice::Ended, 0);
+    EXPECT_EQ(logger.nbrEnds + 1, logger.nbrStarts);
+    driver.Push(0);
+    EXPECT_EQ(logger.nbrEnds, logger.nbrStarts);
+  }
+  driver.recognizer->Start();
+  driver.recognizer->Stop();
+  EXPECT_EQ(logger.nbrEnds, 3);
+}
+
 TEST(RecognizerTest, WaitsForConfirmedSpeech) {
   Driver driver(Driver::Scripts{{"a", {.finishesAt = 1}}});
   driver.recognizer->Start();
@@ -556,6 +587,14 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
   }
 }
 
+bool GetsResult(Recognizer& recognizer) {
+  try {
+    return recognizer.FetchResult() != nullptr;
+  } catch (const StateError&) {
+    return false;
+  }
+}
+
 // Whatever fails in a search, at whichever call: the next utterance knows nothing of it.
 TEST(RecognizerTest, RecoversFromFailures) {
   const auto say = [](Driver& driver) {
@@ -578,6 +617,10 @@ TEST(RecognizerTest, RecoversFromFailures) {
     } catch (const DataError&) {
     }
     SCOPED_TRACE(call);
+    // A host may look for a result, or go on as if nothing had happened.
+    const bool hasResult = driver.recognizer->GetState() == RECSTATE_RESULTREADY;
+    EXPECT_EQ(hasResult, GetsResult(*driver.recognizer));
+    if (driver.recognizer->GetState() == RECSTATE_RUNNING) driver.recognizer->PushData({});
     driver.recognizer->Stop();
     EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
     driver.searches.TakeLog();

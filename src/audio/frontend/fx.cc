@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "audio/frontend/output_features.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 
@@ -167,6 +166,12 @@ void Fx::Configure() {
   if (consumer_ != nullptr) consumer_->SetAudioType(config.outputType);
 }
 
+OutputMask Fx::FindOutputMask(const FxNNDescriptor& model, const FrontEndGraph& graph) const {
+  return ComputeOutputMask(
+      model, {Param(kFxOutputMask), Param(kFxFeatureStage), Param(kFxBandClass),
+              graph.GetBandClasses(), Param(kFxContinuous) != 0, Param(kFxKeepsSamples) != 0});
+}
+
 // `problem`: what is known already; a later one hides it. Returns an empty text when there is none,
 // and then the features have a format.
 std::string Fx::SelectFeatures(std::string problem) {
@@ -176,9 +181,7 @@ std::string Fx::SelectFeatures(std::string problem) {
   }
   const bool usesNetworkDetector = Param(kFxUsesNetworkDetector) == 1;
   const std::uint32_t bandClass = Param(kFxBandClass);
-  const OutputMask mask = ComputeOutputMask(
-      model, {Param(kFxOutputMask), Param(kFxFeatureStage), bandClass, graph_->GetBandClasses(),
-              Param(kFxContinuous) != 0, Param(kFxKeepsSamples) != 0});
+  const OutputMask mask = FindOutputMask(model, *graph_);
   if (mask.problem != nullptr) problem = mask.problem;
   if (usesNetworkDetector && !graph_->HasNetworkDetector()) {
     problem = "NN speech detector is not available for the current configuration.";
@@ -200,6 +203,27 @@ std::string Fx::SelectFeatures(std::string problem) {
   return {};
 }
 
+// Who refuses a change takes it back. But what follows from it may have been found half the way.
+template <class Change>
+void Fx::ChangeOrStay(const Change& change) {
+  CheckNotRunning();
+  try {
+    change();
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { Configure(); });
+    throw;
+  }
+}
+
+void Fx::SetParam(ParamId id, ParamValue value) {
+  ChangeOrStay([&] { ConfigObject::SetParam(id, value); });
+}
+
+void Fx::ResetParamToFactorySetting(ParamId id) {
+  ChangeOrStay([&] { ConfigObject::ResetParamToFactorySetting(id); });
+}
+
 void Fx::ResetAllParamsToFactorySetting() {
   CheckNotRunning();
   params_.ResetAllParamsToFactorySetting();
@@ -210,16 +234,13 @@ void Fx::SetFxConfig(const FxNNSections& config) {
   CheckNotRunning();
   const Ref<const FxNNDescriptor> model = config.FetchDescriptor();
   const std::uint32_t hz = model->samplingFrequency;
-  if (graph_ && hz == activeHz_) {
-    graph_->Configure(model);
-  } else {
-    std::unique_ptr<FrontEndGraph> graph = MakeGraph(hz);
-    graph->Configure(model);
-    graph_ = std::move(graph);
-    activeHz_ = hz;
-  }
+  std::unique_ptr<FrontEndGraph> other = graph_ && hz == activeHz_ ? nullptr : MakeGraph(hz);
+  FrontEndGraph& graph = other ? *other : *graph_;
+  (void)FindOutputMask(*model, graph);  // refuses kinds of features that nobody knows
+  graph.Configure(model);
+  if (other) graph_ = std::move(other);
+  activeHz_ = config_.modelHz = hz;
   config_.model = model;
-  config_.modelHz = hz;
   config_.modelFrameShift = model->frameShift;
   Configure();
 }
@@ -236,15 +257,15 @@ void Fx::ReleaseFxConfig() {
 void Fx::SetAudioType(const AudioType& type) {
   CheckNotRunning();
   type.CheckByteOrder();
-  const AudioType before = std::exchange(config_.receivedType, type);
-  try {
-    Configure();
-  } catch (...) {
-    config_.receivedType = before;
-    FirstFailure ignored;
-    ignored.Try([&] { Configure(); });
-    throw;
-  }
+  ChangeOrStay([&] {
+    const AudioType before = std::exchange(config_.receivedType, type);
+    try {
+      Configure();
+    } catch (...) {
+      config_.receivedType = before;
+      throw;
+    }
+  });
   inputFrameBytes_ = type.GetFrameSizeBytes();
 }
 

@@ -20,6 +20,7 @@
 #include "audio/chain_block.h"
 #include "audio/frontend/front_end_params.h"
 #include "audio/frontend/lead_in.h"
+#include "audio/frontend/output_features.h"
 #include "audio/frontend/pcm_buffer_pool.h"
 #include "audio/frontend/reframer.h"
 #include "audio/timing_events.h"
@@ -89,6 +90,8 @@ class Fx final : public ChainBlock, public ConfigObject {
   void PassParam(ParamId id, ParamValue value) override;
 
   // --- IConfig ---
+  void SetParam(ParamId id, ParamValue value) override;
+  void ResetParamToFactorySetting(ParamId id) override;
   // All of them are applied at once.
   void ResetAllParamsToFactorySetting() override;
 
@@ -150,11 +153,14 @@ class Fx final : public ChainBlock, public ConfigObject {
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
   void OnParamSet(ParamId) override { Configure(); }
   void Configure();
+  template <class Change>
+  void ChangeOrStay(const Change& change);
   std::uint32_t Param(ParamId id) const { return params_.GetParam(id); }
   std::unique_ptr<FrontEndGraph> MakeGraph(std::uint32_t hz) const;
   void ApplyParams(FrontEndGraph& graph) const;
   void ApplyBandwidth(FrontEndGraph& graph) const;
   void ApplyAudioMode();
+  OutputMask FindOutputMask(const FxNNDescriptor& model, const FrontEndGraph& graph) const;
   std::string SelectFeatures(std::string problem);
 
   // --- utterances ---

@@ -482,6 +482,24 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
   EXPECT_THROW(fx_->SetFxConfig(other->BorrowFxNNSections()), ArgError);
 }
 
+TEST_F(FxTest, StaysAsItWasWhenAChangeIsRefused) {
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const Heard expected = Listen(samples);
+  const auto checkNothingChanged = [&] {
+    fx_->LoadSession(nullptr);
+    EXPECT_TRUE(Listen(samples) == expected);
+  };
+  EXPECT_THROW(fx_->SetParam(kFxLowestHz, 9000), InconsistentError);
+  checkNothingChanged();
+  for (const std::uint32_t hz : {16000u, 8000u}) {
+    testing::ModelSpec spec;
+    spec.frontEnd.samplingFrequency = hz;
+    spec.frontEnd.featureKinds = 5;  // nobody knows them
+    EXPECT_THROW(fx_->SetFxConfig(testing::LoadModel(spec)->BorrowFxNNSections()), InternalError);
+    checkNothingChanged();
+  }
+}
+
 TEST_F(FxTest, WatchesTheClock) {
   Make(16000, {.timeoutMs = 1000, .timerPeriodMs = 400});
   fx_->SetParam(kFxEndpointing, 1);

@@ -14,6 +14,7 @@
 #include "audio/passed_params.h"
 #include "distance/utterance/frame_array.h"
 #include "platform/error.h"
+#include "platform/first_failure.h"
 
 namespace tessal {
 
@@ -35,7 +36,8 @@ void Fx::StartConsumer() {
       isResetRequested_ = false;
     }
   } catch (...) {
-    consumer_->Stop();
+    FirstFailure ignored;
+    ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
 }

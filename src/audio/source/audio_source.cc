@@ -6,6 +6,7 @@
 #include "audio/passed_params.h"
 #include "audio/timing_events.h"
 #include "platform/error.h"
+#include "platform/first_failure.h"
 
 namespace tessal {
 namespace {
@@ -13,7 +14,6 @@ namespace {
 constexpr const char* kName = "AudioSource";
 constexpr std::uint32_t kEventSamplesSkipped = 0x20000;
 constexpr std::uint32_t kEventFlagSet = 0x40000, kEventFlagCleared = 0x80000;
-// When the audio began, by the logger's clock.
 
 }  // namespace
 
@@ -97,7 +97,8 @@ void AudioSource::Start() {
   try {
     NotifyMode(mode_);
   } catch (...) {
-    consumer_->Stop();
+    FirstFailure ignored;
+    ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
   const ParamValue timeout = params_.GetParam(kSourceTimeoutMs);
