@@ -168,6 +168,8 @@ std::optional<std::uint32_t> WordStrings::FindKey(const std::string& text) const
 void WordStrings::ImportKeys(const BlockStreamReader& stream, std::span<std::uint32_t> keys) {
   const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   if (!signature) throw DataError("Stringpool dependency not found");
+  // A damaged grammar may keep keys without a pool.
+  if (pool_ == nullptr) throw DataError("Stringpool signature not valid");
   if (pool_->VerifySignature(std::string(*signature))) return;
   const auto theirPool = stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0);
   if (!theirPool) throw DataError("Stringpool signature not valid");
@@ -181,6 +183,11 @@ void WordStrings::ImportKeys(const BlockStreamReader& stream, std::span<std::uin
 }
 
 void WordStrings::Import(const BlockStreamReader& stream) {
+  if (isFlatList_) {
+    const WordStrings theirs(stream, nullptr);
+    for (std::uint32_t word = 0; word < theirs.size(); ++word) texts_.push_back(theirs.Fetch(word));
+    return;
+  }
   std::vector<std::uint32_t> keys;
   const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion);
   if (section) keys = ReadIdArray(section->bytes());

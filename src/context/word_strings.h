@@ -64,10 +64,11 @@ class WordStrings {
   // The key of a text; nothing: the pool doesn't have it.
   std::optional<std::uint32_t> FindKey(const std::string& text) const;
   // Makes keys of another stored grammar keys of this pool, which gets their texts. All ones stand
-  // for no text. REQUIRES: there is a pool.
+  // for no text. DataError without a pool.
   void ImportKeys(const BlockStreamReader& stream, std::span<std::uint32_t> keys);
   // Takes in the words of another stored grammar, behind its own. Keys of another pool become keys
-  // of this one; that is possible when the stream brings its pool along. REQUIRES: there is a pool.
+  // of this one, or texts; that is possible when the stream brings its pool along. REQUIRES:
+  // HasStrings().
   void Import(const BlockStreamReader& stream);
   // The same for the owner of a list that counts its words itself.
   void ImportNext(std::uint32_t word, const BlockStreamReader& stream) {

@@ -364,6 +364,9 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
   const Ref<TreeContext> flat = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
   EXPECT_THROW(MergeStream(*list, *flat), DataError);
   EXPECT_EQ(Describe(*list), before);
+  MergeStream(*flat, *list);
+  EXPECT_EQ(flat->FetchString(0), "x");
+  EXPECT_EQ(flat->FetchString(3), "second");
 }
 
 TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
@@ -446,9 +449,10 @@ TEST(TreeContextTest, ListsForTablesBeginWithAnySpeech) {
   EXPECT_THAT(unitsOf(ways[0].entries.at(1)), ElementsAre(kAnySpeechUnit));
   const Ref<TreeContext> loaded = Load(Save(*list));
   for (const ParamId id : {kTreeKeepsRoot, kTreeCollectsWordEnds}) {
-    EXPECT_EQ(loaded->Config().GetParam(id), 1u);
-    EXPECT_EQ(list->Config().GetParam(id), 1u);
-    EXPECT_EQ(list->Config().GetFactorySetting(id), 1u);
+    for (TreeContext* const any : {list.get(), loaded.get()}) {
+      EXPECT_EQ(any->Config().GetParam(id), 1u);
+      EXPECT_EQ(any->Config().GetFactorySetting(id), 1u);
+    }
   }
 }
 
@@ -463,6 +467,10 @@ TEST(TreeContextTest, SaysHowLargeItsSearchIs) {
   EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, 0, 2)), 138u + 69);
   EXPECT_EQ(sizeOf(*NewRef<TreeContext>(Model())), 135u);
   EXPECT_EQ(sizeOf(*MakeWordList(Model(), one, TREECTX_OPT_PLACEHOLDER)), 10000u);
+  const Ref<TreeContext> growing = MakeWordList(Model(), one);
+  EXPECT_EQ(sizeOf(*growing), 135u + 3);
+  growing->MergeCtx(*MakeWordList(Model(), {{{"y", {"b"}}}, {}}), 1);
+  EXPECT_EQ(sizeOf(*growing), 135u + 5);
 
   // Every way to say seven phones: more paths than are counted.
   testing::GrammarWord word{"x", {""}};
