@@ -104,6 +104,10 @@ TreeContext::TreeContext(const CtxFactory::Source& source)
         "BINBLOCKTREECONTEXT_VERSION_STRINGMAP");
   }
   LoadParams(source.stream);
+  // A list for tables remains one when all parameters are reset.
+  for (const ParamId id : {kTreeKeepsRoot, kTreeCollectsWordEnds}) {
+    params_.SetFactoryParam(id, GetParam(id));
+  }
 }
 
 void TreeContext::AddTreeParams(ParamValue isForTables) {
@@ -131,8 +135,11 @@ void* TreeContext::QueryInterfaceById(InterfaceId id) {
 
 ParamValue TreeContext::ComputeMaxActive() {
   if (GetParam(kTreeCollectsWordEnds) == 1) return GetParam(ZR_CTX_PARAM_MAXACTIVE);
-  const bool isFull = parts_.tree.GetContextMode() == ContextMode::Full;
-  return std::min(EstimateSearchSize(parts_.tree.nodes(), *parts_.dictionary, isFull), kMostActive);
+  if (!searchSize_) {
+    const bool isFull = parts_.tree.GetContextMode() == ContextMode::Full;
+    searchSize_ = EstimateSearchSize(parts_.tree.nodes(), *parts_.dictionary, isFull);
+  }
+  return std::min(*searchSize_, kMostActive);
 }
 
 std::span<const std::uint32_t> TreeContext::BorrowIdMap() const noexcept {
@@ -160,6 +167,7 @@ template <class Change>
 void TreeContext::AllOrNothing(const Change& change) {
   const std::uint32_t nbrWords = GetNbrWords();
   const std::size_t nbrPairs = parts_.tree.pairs().size();
+  searchSize_.reset();
   try {
     change();
   } catch (...) {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -121,6 +122,8 @@ class TreeContext final : public Context,
   void* QueryInterfaceById(InterfaceId id) override;
 
   TreeContextParts parts_;
+  // An estimate looks at the whole tree, and every search begins with one.
+  std::optional<std::uint32_t> searchSize_;
 };
 
 // Makes `factory` know stored word lists.
