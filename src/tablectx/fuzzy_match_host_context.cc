@@ -110,15 +110,20 @@ SlotAssignments FuzzyMatchHostContext::Parse(std::string_view text, ITableCtx& t
 }
 
 std::optional<FuzzyMatchHostContext::Problem> FuzzyMatchHostContext::FindSlotProblem(
-    std::string_view name) const {
+    std::optional<std::string_view> name) const {
+  if (!name) {
+    if (slots_ != nullptr) return std::nullopt;
+    return Problem{"Host context doesn't have slots.", ErrorKind::Arg,
+                   "szSlotName, no slots defined"};
+  }
   const IExtInfo* const grammar = BorrowExtInfo();
-  const auto slot = grammar != nullptr ? grammar->FindSlotByName(name) : std::nullopt;
+  const auto slot = grammar != nullptr ? grammar->FindSlotByName(*name) : std::nullopt;
   if (!slot) {
-    return Problem{With("szSlotAssignments ", name, " contains unknown slot."), ErrorKind::Arg,
+    return Problem{With("szSlotAssignments ", *name, " contains unknown slot."), ErrorKind::Arg,
                    "szSlotAssignments contains unknown slot!"};
   }
   if (!tableSlots_.contains(slot->label)) return std::nullopt;
-  return Problem{With("Slot ", name, " already filled with fuzzy match context."),
+  return Problem{With("Slot ", *name, " already filled with fuzzy match context."),
                  ErrorKind::NotSupported, "Slot already filled with fuzzy match context."};
 }
 
@@ -158,14 +163,9 @@ std::optional<FuzzyMatchHostContext::Problem> FuzzyMatchHostContext::FindTablePr
 bool FuzzyMatchHostContext::CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                                        OnProblem onProblem) const {
   const bool isTable = guest.QueryInterface<ITableCtx>() != nullptr;
-  const std::optional<Problem> problem = isTable ? FindTableProblem(guest, slot)
-                                         : slot  ? FindSlotProblem(*slot)
-                                                 : std::nullopt;
-  if (!problem) {
-    if (isTable) return true;
-    if (slots_ == nullptr) throw ArgError("szSlotName, no slots defined");
-    return slots_->CheckGuest(guest, slot, onProblem);
-  }
+  const std::optional<Problem> problem =
+      isTable ? FindTableProblem(guest, slot) : FindSlotProblem(slot);
+  if (!problem) return isTable || slots_->CheckGuest(guest, slot, onProblem);
   if (onProblem == OnProblem::Throw)
     throw Error(problem->kind, CodeOf(problem->kind), problem->raised);
   if (logger() != nullptr) logger()->LogText(kSlotRefused, problem->logged);

@@ -81,7 +81,7 @@ class FuzzyMatchHostContext final : public LayeredFstContext,
 
   void* QueryInterfaceById(InterfaceId id) override;
   SlotAssignments Parse(std::string_view text, ITableCtx& table) const;
-  std::optional<Problem> FindSlotProblem(std::string_view slot) const;
+  std::optional<Problem> FindSlotProblem(std::optional<std::string_view> slot) const;
   std::optional<Problem> FindTableProblem(ICtx& guest, std::optional<std::string_view> text) const;
   void SyncParams(IConfig& table) const;
   void AddTable(std::string_view text, Ref<ICtx> guest);

@@ -28,6 +28,23 @@ Ref<FuzzyMatchHostContext> LoadHost(std::span<const std::byte> bytes) {
   return Ref<FuzzyMatchHostContext>(dynamic_cast<FuzzyMatchHostContext*>(host.get()));
 }
 
+// Another section in the place of the one that may be there; an empty one: none.
+std::vector<std::byte> ReplaceSection(std::span<const std::byte> stream, SectionId id,
+                                      std::span<const std::byte> bytes) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const BlockStreamReader source(OpenMemoryReader(stream, memory), memory);
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, memory, source.Type(), source.Version());
+  for (std::uint32_t i = 0; i != source.NbrSections(); ++i) {
+    const Section section = source.OpenSectionAt(i);
+    if (source.GetSectionId(i) == id) continue;
+    writer.WriteSection(source.GetSectionId(i), section.version(), section.bytes());
+  }
+  if (!bytes.empty()) writer.WriteSection(id, 0x20000, bytes);
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
 class FuzzyMatchHostContextTest : public ::testing::Test {
  protected:
   static std::vector<std::byte> StoreTable() {
@@ -159,21 +176,14 @@ TEST_F(FuzzyMatchHostContextTest, IsLoadedWithItsTableOrNotAtAll) {
 // A table whose words are heard by a grammar of this kind could come to stand in that very grammar.
 TEST_F(FuzzyMatchHostContextTest, RefusesTablesWithAHostInside) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
-  const std::vector<std::byte> plain = CompileTable({{{"food", 1}}, {{{"bread"}}}});
-  const BlockStreamReader source(OpenMemoryReader(plain, memory), memory);
-  MemoryOutputStream out;
-  BlockStreamWriter writer(out, memory, source.Type(), source.Version());
-  for (std::uint32_t i = 0; i != source.NbrSections(); ++i) {
-    const Section section = source.OpenSectionAt(i);
-    writer.WriteSection(source.GetSectionId(i), section.version(), section.bytes());
-  }
-  writer.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_ASRCTX, 0x20000, hostBytes_);
-  writer.Close();
+  const std::vector<std::byte> bytes =
+      ReplaceSection(CompileTable({{{"food", 1}}, {{{"bread"}}}}),
+                     BINBLOCKTABLECONTEXT_SECTIONID_ASRCTX, hostBytes_);
   CtxFactory factory;
   AddTableContext(factory);
   AddFuzzyMatchHostContext(factory);
-  const Ref<ICtx> table = factory.Create(
-      BlockStreamReader(OpenMemoryReader(out.bytes(), memory), memory), TableModel());
+  const Ref<ICtx> table =
+      factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), TableModel());
   ICtx& inside = *table->QueryInterface<ITableCtx>()->BorrowSubCtx();
   for (ICtx* const host : {&inside, static_cast<ICtx*>(host_.get())}) {
     auto& slots = *host->QueryInterface<ICtxHostSlots>();
@@ -181,6 +191,19 @@ TEST_F(FuzzyMatchHostContextTest, RefusesTablesWithAHostInside) {
     EXPECT_EQ(slots.BorrowGuest(0), nullptr);
     EXPECT_EQ(table->GetState(), TABLECTX_STATE_READY);
   }
+}
+
+TEST_F(FuzzyMatchHostContextTest, TakesNobodyWithoutSlots) {
+  const std::vector<std::byte> bytes = ReplaceSection(hostBytes_, BINBLOCKEXTINFO_TYPE, {});
+  const Ref<FuzzyMatchHostContext> host = LoadHost(bytes);
+  EXPECT_EQ(host->GetNbrSlots(), 0u);
+  for (const std::optional<std::string_view> slot :
+       {std::optional<std::string_view>(), std::optional<std::string_view>("dish")}) {
+    EXPECT_FALSE(host->CheckGuest(*MakeGuest(), slot, OnProblem::Log));
+    EXPECT_THROW(host->CheckGuest(*MakeGuest(), slot, OnProblem::Throw), Error);
+    host->RemoveGuest(slot);
+  }
+  EXPECT_FALSE(host->CheckGuest(*table_, kBoth, OnProblem::Log));
 }
 
 // Nobody holds anybody for ever: the sanitizers would say so.
