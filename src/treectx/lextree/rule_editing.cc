@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <set>
 #include <utility>
 
 namespace tessal {
@@ -107,18 +108,27 @@ struct OwnPhrase {
 };
 
 // Goes on from the last of `words` as long as there is only one way. Whether it ends at the exit.
-bool FollowOnlyWay(const WordNetwork& network, NodeId exit, std::vector<NodeId>& words) {
-  // Words may lead back to themselves.
-  for (std::uint32_t i = 0; i != network.GetNbrNodes(); ++i) {
+//
+// Ways may meet, and words may lead back to themselves. `leadsElsewhere` remembers, by node, from
+// where it was tried in vain, so that all phrases together cost one walk through those.
+bool FollowOnlyWay(const WordNetwork& network, NodeId exit, std::vector<bool>& leadsElsewhere,
+                   std::vector<NodeId>& words) {
+  const std::size_t begin = words.size() - 1;
+  while (!leadsElsewhere[words.back()] && words.size() - begin <= network.GetNbrNodes()) {
     const std::span<const NodeId> rulesAfter = network.RulesAfter(words.back());
     const std::span<const NodeId> wordsAfter = network.WordsAfter(words.back());
-    if (rulesAfter.size() + wordsAfter.size() > 1) return false;
-    // Where nothing follows a rule, nothing follows its last words.
+    if (rulesAfter.size() + wordsAfter.size() > 1) break;
     if (wordsAfter.empty()) {
-      return rulesAfter.empty() ? !network.HasFollowers(exit) : rulesAfter.front() == exit;
+      // Where nothing follows a rule, nothing follows its last words.
+      if (rulesAfter.empty() ? !network.HasFollowers(exit) : rulesAfter.front() == exit)
+        return true;
+      break;
     }
+    // To end where others go on is another way.
+    if (network.IsFinal(words.back())) break;
     words.push_back(wordsAfter.front());
   }
+  for (std::size_t i = begin; i != words.size(); ++i) leadsElsewhere[words[i]] = true;
   return false;
 }
 
@@ -137,6 +147,7 @@ void ForEachOwnPhrase(const WordNetwork& network, const Place& place, const MayB
   };
   std::vector<Level> levels{{place.entry, 0}};
   std::vector<NodeId> words;
+  std::vector<bool> leadsElsewhere(network.GetNodeLimit());
   while (!levels.empty()) {
     const NodeId node = levels.back().node;
     const std::span<const NodeId> wordsAfter = network.WordsAfter(node);
@@ -150,7 +161,7 @@ void ForEachOwnPhrase(const WordNetwork& network, const Place& place, const MayB
     const NodeId next = wordsAfter[levels.back().nextWord++];
     words.push_back(next);
     if (mayBegin(words)) {
-      if (FollowOnlyWay(network, place.exit, words)) {
+      if (FollowOnlyWay(network, place.exit, leadsElsewhere, words)) {
         visit(words, length);
       } else if (network.GetNbrPredecessors(next) == 1) {
         words.resize(length + 1);
@@ -183,17 +194,20 @@ std::vector<OwnPhrase> FindPhrases(const WordNetwork& network, const Place& plac
   return phrases;
 }
 
+// Does nothing if the phrase went with that of another place that has the same entry.
 void RemovePhrase(LexTreeParts& parts, const Place& place, const OwnPhrase& phrase) noexcept {
   WordNetwork& network = parts.network;
   const std::vector<NodeId>& words = phrase.words;
   const auto before = [&](std::size_t i) { return i == 0 ? place.entry : words[i - 1]; };
   if (phrase.cut == words.size()) {
-    network.RemoveFollower(before(phrase.cut), place.exit);
-    if (!words.empty() && network.IsFinal(place.exit)) {
-      network.SetFlags(words.back(), WordNetwork::kFinal, false);
+    const NodeId last = before(phrase.cut);
+    if (!network.RemoveFollower(last, place.exit)) return;
+    const auto isFinal = [&](NodeId rule) { return network.IsFinal(rule); };
+    if (isFinal(place.exit) && std::ranges::none_of(network.RulesAfter(last), isFinal)) {
+      network.SetFlags(last, WordNetwork::kFinal, false);
     }
   } else {
-    network.RemoveFollower(before(phrase.cut), words[phrase.cut]);
+    if (!network.RemoveFollower(before(phrase.cut), words[phrase.cut])) return;
     RemoveForward(parts, words[phrase.cut]);
   }
   for (std::size_t i = phrase.cut; i-- != 0;) {
@@ -254,7 +268,10 @@ bool ClearPhrases(LexTreeParts& parts, const RuleNames::Rule& rule) {
   const auto reach = [&](NodeId follower) {
     if (!isExit(follower) && ++nbrSteps[follower] == 1) nodes.push_back(follower);
   };
-  for (const Place& place : rule.places) forEachFollower(place.entry, reach);
+  // Places may differ in their exits only.
+  std::set<NodeId> entries;
+  for (const Place& place : rule.places) entries.insert(place.entry);
+  for (const NodeId entry : entries) forEachFollower(entry, reach);
   for (std::size_t i = 0; i != nodes.size(); ++i) {
     const bool isOtherRule = (network.GetFlags(nodes[i]) & WordNetwork::kBoundary) != 0 ||
                              (network.IsRule(nodes[i]) && parts.rules.FindNodeOwner(nodes[i]));
@@ -276,9 +293,10 @@ bool ClearPhrases(LexTreeParts& parts, const RuleNames::Rule& rule) {
     forEachFollower(node, keep);
   }
 
-  for (const Place& place : rule.places) {
-    network.SetFlags(place.entry, WordNetwork::kActive, false);
-    network.ClearFollowers(place.entry);
+  for (const NodeId entry : entries) {
+    // It was final if nothing had to be said.
+    network.SetFlags(entry, WordNetwork::kActive | WordNetwork::kFinal, false);
+    network.ClearFollowers(entry);
   }
   std::erase_if(nodes, [&](NodeId node) { return !nbrSteps.contains(node); });
   for (const NodeId node : nodes) network.ClearFollowers(node);

@@ -91,13 +91,14 @@ void WordNetwork::AddFollowers(NodeId node, std::span<const NodeId> followers) {
   for (const NodeId follower : seen) ++nodes_[follower].nbrPredecessors;
 }
 
-void WordNetwork::RemoveFollower(NodeId node, NodeId follower) noexcept {
+bool WordNetwork::RemoveFollower(NodeId node, NodeId follower) noexcept {
   NumberLists::List& list = IsRule(follower) ? nodes_[node].rules : nodes_[node].words;
   const std::span<const NodeId> followers = lists_[list];
   const auto at = std::ranges::find(followers, follower);
-  if (at == followers.end()) return;
+  if (at == followers.end()) return false;
   lists_.Erase(list, static_cast<std::size_t>(at - followers.begin()));
   --nodes_[follower].nbrPredecessors;
+  return true;
 }
 
 void WordNetwork::ClearFollowers(NodeId id) noexcept {

@@ -124,7 +124,8 @@ class WordNetwork {
   void AddFollower(NodeId node, NodeId follower);
   // In the order given. REQUIRES: the node has no followers.
   void AddFollowers(NodeId node, std::span<const NodeId> followers);
-  void RemoveFollower(NodeId node, NodeId follower) noexcept;
+  // False: it wasn't there.
+  bool RemoveFollower(NodeId node, NodeId follower) noexcept;
   void ClearFollowers(NodeId node) noexcept;
 
   // Nothing happens when the word ends there already. LimitError when too many words end there, or
