@@ -10,12 +10,17 @@ namespace tessal {
 namespace {
 
 constexpr ModuleStateKind kState{0x56414420, 1};
+constexpr std::uint32_t kToldAbsolute = 1, kToldRelative = 2;  // the level of speech in a record
 
+// Of levels, which are natural logarithms in Q25.
+constexpr std::int32_t kOne = 1 << 25;
+constexpr std::int32_t kFiveDecibels = 38631216, kSixDecibels = 46357161, kEightDecibels = 61809548,
+                       kTwelveDecibels = 92714322;
 constexpr std::int32_t kNoLevel = std::numeric_limits<std::int32_t>::max();
 constexpr std::int32_t kLowestBinLevel = 0x15000000;  // 10.5
-constexpr std::int32_t kLeastSpread = 0x1d70a3d7;
-constexpr std::int32_t kEightDecibels = 61809548;
+constexpr std::int32_t kLeastSpread = 0x1d70a3d7;     // 0.46 in Q30
 
+// Of gains; 65535 is the highest one.
 constexpr std::uint16_t kLooseTolerance = 13107;
 constexpr std::uint16_t kTightTolerance = 7864;
 constexpr std::uint16_t kAnswerFrames = 50;
@@ -43,6 +48,7 @@ std::uint16_t BinOf(std::int32_t level) noexcept {
                                     22);
 }
 
+// By more than half a percent.
 bool HasChanged(std::uint32_t gain, std::uint32_t before) noexcept {
   const std::uint32_t difference = gain > before ? gain - before : before - gain;
   return difference > (before * 20972) >> 22;
@@ -86,8 +92,7 @@ void FxLevelTracker::Process(const FxInputs& inputs, std::uint32_t frameNumber, 
 void FxLevelTracker::Initialise(std::int32_t level) noexcept {
   state_.spread = 0x40000000;
   state_.noise = level;
-  state_.speech =
-      isGainTracked() ? firstSpeech_ : Add(level, std::int64_t{0x2000000} + firstSpeech_);
+  state_.speech = isGainTracked() ? firstSpeech_ : Add(level, std::int64_t{kOne} + firstSpeech_);
   state_.peak = static_cast<std::int32_t>(0x88000000);
   state_.bins.fill(0);
   state_.nbrBinned = 0;
@@ -114,7 +119,7 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
   if (state_.skip > 0) {
     --state_.skip;
     state_.isInitialised = false;
-    return Add(level, 0x3000000);
+    return Add(level, kOne + kOne / 2);
   }
 
   const std::uint32_t share = CountLevel(level);
@@ -123,7 +128,7 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
   for (std::uint32_t count = state_.bins[high]; count < share; count += state_.bins[high]) --high;
   const std::int64_t highLevel = kBinLevels[high];
 
-  // The noise falls faster than it rises.
+  // The noise falls faster than it rises, or speech would lift it.
   const std::int32_t toNoise = High(std::int64_t{kBinLevels[low]} - state_.noise);
   state_.noise = Add(state_.noise, toNoise <= 0 ? toNoise * 3276 : std::min(toNoise, 256) * 656);
 
@@ -131,7 +136,7 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
   state_.levels[state_.nextLevel] = level;
   state_.nextLevel = (state_.nextLevel + 1) % kDelay;
   // So does the spread, which rests while there is speech.
-  if (std::int64_t{delayed} - state_.noise < (state_.spread >> 5) + 0x1000000) {
+  if (std::int64_t{delayed} - state_.noise < (state_.spread >> 5) + kOne / 2) {
     const std::int64_t difference = highLevel - (state_.spread >> 5) - state_.noise;
     const std::int64_t step = difference > 0
                                   ? (std::min<std::int64_t>(difference, 0x333333) >> 11) * 1310
@@ -139,6 +144,7 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
     state_.spread = std::max(Add(state_.spread, step), kLeastSpread);
   }
 
+  // One and a half times the spread above the noise.
   const std::int32_t threshold = Add(std::int64_t{High(state_.spread)} * 3072, state_.noise);
   const std::int64_t offset = isGainTracked() ? std::int64_t{state_.spread >> 5} + state_.noise : 0;
   state_.peak =
@@ -151,7 +157,8 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
 // Speech is as loud as the peaks of what stays loud for a while.
 void FxLevelTracker::FollowSpeech(std::int32_t level, std::int32_t threshold,
                                   std::int64_t offset) noexcept {
-  const std::int64_t loud = std::max<std::int64_t>(std::int64_t{threshold} + 38631216, -1000000000);
+  const std::int64_t loud =
+      std::max<std::int64_t>(std::int64_t{threshold} + kFiveDecibels, -1000000000);
   state_.loudRun = level > loud ? Saturate<std::uint16_t>(std::min(state_.loudRun + 1, 0x7fff)) : 0;
   if (state_.loudRun > loudFrames_) {
     if (state_.hold == 0) state_.peak = Saturate<std::int32_t>(threshold - offset);
@@ -164,7 +171,7 @@ void FxLevelTracker::FollowSpeech(std::int32_t level, std::int32_t threshold,
   --state_.hold;
   ++state_.interval;
   const bool isDue = state_.interval == updateInterval_ || state_.hold == 0 ||
-                     state_.peak > std::int64_t{state_.speech} + 0x2000000;
+                     state_.peak > std::int64_t{state_.speech} + kOne;
   if (!isDue) return;
   state_.interval = 0;
   const std::int32_t toPeak = High(std::int64_t{state_.peak} - state_.speech);
@@ -172,11 +179,16 @@ void FxLevelTracker::FollowSpeech(std::int32_t level, std::int32_t threshold,
   ++nbrUpdates_;
 }
 
+// While the gain is tracked, speech is told relative to noise and spread: a gain moves all alike.
+void FxLevelTracker::TellSpeech(bool wasRelative, bool isRelative) noexcept {
+  if (wasRelative == isRelative) return;
+  const std::int64_t offset = std::int64_t{state_.spread >> 5} + state_.noise;
+  state_.speech = Saturate<std::int32_t>(state_.speech + (isRelative ? -offset : offset));
+}
+
 void FxLevelTracker::SetGainTracking(std::uint16_t gain, bool isLoose) noexcept {
   if (gain != trackedGain_) {
-    const std::int64_t offset = std::int64_t{state_.spread >> 5} + state_.noise;
-    if (!isGainTracked()) state_.speech = Saturate<std::int32_t>(state_.speech - offset);
-    if (gain == 0) state_.speech = Saturate<std::int32_t>(state_.speech + offset);
+    TellSpeech(isGainTracked(), gain != 0);
     trackedGain_ = gain;
     if (gain != 0) {
       gain_ = gain;
@@ -245,22 +257,23 @@ void FxLevelTracker::AdjustGain(std::uint32_t frame) noexcept {
   } else if (nbrUpdates_ > kSettledUpdates) {
     nbrUpdates_ = 0;
     lockedGain_ = gain_;
-    const bool isTooQuiet = gain_ == 65535 && deviation < -92714322;
-    const bool isTooLoud = gain_ < kLowestGain && deviation > 46357161;
+    const bool isTooQuiet = gain_ == 65535 && deviation < -kTwelveDecibels;
+    const bool isTooLoud = gain_ < kLowestGain && deviation > kSixDecibels;
     if (isTooQuiet || isTooLoud) report_ = GainReport{true, 0, frame};
   }
 }
 
 // After the header:
 //
-//   i32 speech   u32 0   u32 0   i32 spread   i32 noise   i32 peak
+//   i32 speech   u32 how it is told   u32 0   i32 spread   i32 noise   i32 peak
 //   i32 levels[20]   u32 nextLevel
 //   u16 isInitialised   u16 loudRun   u16 hold   u16 skip   u16 interval
 //   u16 bins[150]   u16 nbrBinned   u16 binOf[40]   u16 nextBin
 void FxLevelTracker::SaveState(ByteWriter& out) const {
   WriteStateHeader(out, kState, number_);
   out.Write<std::int32_t>(state_.speech);
-  out.Fill(8);
+  out.U32(isGainTracked() ? kToldRelative : kToldAbsolute);
+  out.U32(0);
   for (const std::int32_t level : {state_.spread, state_.noise, state_.peak}) {
     out.Write<std::int32_t>(level);
   }
@@ -280,7 +293,8 @@ void FxLevelTracker::LoadState(ByteReader& in) {
   ReadStateHeader(in, kState);
   State state;
   state.speech = in.I32();
-  in.Skip(8);
+  const std::uint32_t told = in.U32();
+  in.Skip(4);
   for (std::int32_t* const level : {&state.spread, &state.noise, &state.peak}) *level = in.I32();
   for (std::int32_t& level : state.levels) level = in.I32();
   state.nextLevel = in.U32();
@@ -294,7 +308,7 @@ void FxLevelTracker::LoadState(ByteReader& in) {
   for (std::uint16_t& bin : state.binOf) bin = in.U16();
   state.nextBin = in.U16();
   in.Check(state.nextBin < kNbrLevels && state.nbrBinned <= kNbrLevels);
-  if (state.isInitialised) {
+  if (state.isInitialised) {  // else they are cleared before they are used
     // The bins must count what the ring holds, or they would run out of levels.
     std::array<std::uint16_t, kNbrBins> bins{};
     for (std::size_t i = 1; i <= state.nbrBinned; ++i) {
@@ -305,6 +319,9 @@ void FxLevelTracker::LoadState(ByteReader& in) {
     in.Check(bins == state.bins);
   }
   state_ = state;
+  // Old sessions have 0 there: they are taken for those of a host like this one.
+  const bool isKnown = told == kToldRelative || told == kToldAbsolute;
+  if (isKnown) TellSpeech(told == kToldRelative, isGainTracked());
 }
 
 }  // namespace tessal

@@ -75,6 +75,7 @@ class FxLevelTracker final : public FxModule {
   void Initialise(std::int32_t level) noexcept;
   std::uint32_t CountLevel(std::int32_t level) noexcept;
   void FollowSpeech(std::int32_t level, std::int32_t threshold, std::int64_t offset) noexcept;
+  void TellSpeech(bool wasRelative, bool isRelative) noexcept;
   void StepGain(std::uint32_t frame) noexcept;
   void CheckGainSettled() noexcept;
   void AdjustGain(std::uint32_t frame) noexcept;

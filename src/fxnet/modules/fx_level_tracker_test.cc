@@ -144,5 +144,34 @@ TEST(FxLevelTrackerTest, WarnsWhenTheGainIsAtItsEnd) {
   EXPECT_EQ(nbrWarnings, 1);
 }
 
+// Whether the host's gain is steered belongs to the host, not to what was learnt.
+TEST(FxLevelTrackerTest, LearntLevelsServeHostsWithAndWithoutGain) {
+  constexpr double kTarget = 0x35666666 / kOne - 8 * kDecibel;
+  constexpr std::uint16_t kGain = 16384;
+  const auto levelAt = [](int frame, std::mt19937& random) {
+    return LevelAt(frame, random) + kTarget - (kSpeech + 2);
+  };
+  for (const bool wasTracked : {false, true}) {
+    for (const bool isTrackedFirst : {false, true}) {
+      std::mt19937 random(8);
+      Tracker first, second;
+      if (wasTracked) first.module.SetGainTracking(kGain, true);
+      for (int i = 0; i < 2000; ++i) first.Run(levelAt(i, random));
+      ByteWriter out;
+      first.module.SaveState(out);
+      ByteReader in(out.bytes(), "Invalid state");
+      if (isTrackedFirst) second.module.SetGainTracking(kGain, true);
+      second.module.LoadState(in);
+      second.module.SetGainTracking(kGain, true);
+      for (int i = 0; i < 100; ++i) {
+        second.Run(levelAt(i, random));
+        if (!second.module.report()) continue;
+        EXPECT_NEAR(second.module.report()->gain, kGain, kGain / 4) << wasTracked << isTrackedFirst;
+        break;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace tessal
