@@ -20,8 +20,20 @@ constexpr std::uint8_t kDemux = 1, kSelector = 2, kDeltas = 3, kNormaliser = 4, 
 constexpr std::uint32_t kSpeechFlagSlot = 1, kSpeechSlot = 2, kSignedSpeechSlot = 3, kModeSlot = 4,
                         kChoiceSlot = 5, kClassSlot = 6, kFirstCepstrumSlot = 7, kSamplesSlot = 21;
 
-constexpr std::uint8_t kExtraQueue = 34, kSpeechFlagQueue = 32, kSamplesQueue = 36;
+// Queues from which parts of the output come. The features come from where their last step ends.
+constexpr std::uint8_t kLdaQueue = 26, kFmmiQueue = 27, kNetworkQueue = 28, kNetworkLdaQueue = 29,
+                       kNetworkFmmiQueue = 30, kSpeechFlagQueue = 32, kExtraQueue = 34,
+                       kSamplesQueue = 36;
 constexpr std::size_t kFirstExtraOutput = 17, kSecondExtraOutput = 18;  // of the demultiplexer
+
+bool HasPart(const BackEndGraph::Input& input, std::uint32_t slot) {
+  return std::ranges::find(input.components, slot, &FxComponent::slot) != input.components.end();
+}
+// Whether the input says in any way which frames are speech.
+bool TellsSpeech(const BackEndGraph::Input& input) {
+  return HasPart(input, kSpeechSlot) || HasPart(input, kSpeechFlagSlot) ||
+         HasPart(input, kSignedSpeechSlot);
+}
 
 FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
   return FxParams(kBackEndParams, module, rate);
@@ -111,8 +123,8 @@ void BackEndGraph::ReleaseModel() {
 // The input.
 
 std::uint8_t BackEndGraph::FeatureQueue() const noexcept {
-  if (!model_->network) return model_->fmmi ? 27 : 26;
-  return model_->fmmi ? 30 : model_->lda ? 29 : 28;
+  if (!model_->network) return model_->fmmi ? kFmmiQueue : kLdaQueue;
+  return model_->fmmi ? kNetworkFmmiQueue : model_->lda ? kNetworkLdaQueue : kNetworkQueue;
 }
 
 std::vector<BackEndGraph::Output> BackEndGraph::SetInput(const Input& input) {
@@ -135,65 +147,90 @@ std::vector<BackEndGraph::Output> BackEndGraph::SetInput(const Input& input) {
 void BackEndGraph::ApplyInput(const Input& input) {
   demux_.SetLayout(input.components);
   queues_.AgreeOnSizes();
+  ChooseModules(input);
+  AttachModules(input);
+  ChooseProducers(input.extra);
+  ChooseOutputs(input);
+}
 
-  const auto has = [&input](std::uint32_t slot) {
-    return std::ranges::find(input.components, slot, &FxComponent::slot) != input.components.end();
-  };
+// Those that have something left to do. They run from left to right in the picture, as sound goes.
+void BackEndGraph::ChooseModules(const Input& input) {
   const bool hasNetwork = bool(model_->network);
-  const bool hasFlag = has(kSpeechSlot) || has(kSpeechFlagSlot) || has(kSignedSpeechSlot);
+  const bool needsLda = model_->lda && input.stage < Stage::Transformed;
+  const bool needsFmmi = model_->lda && model_->fmmi && input.stage < Stage::Posteriors;
+  // Which frames are speech is told in one of three ways. The normaliser wants a probability, the
+  // output a flag: what isn't there is made of the other.
+  const bool hasProbability = HasPart(input, kSpeechSlot);
+  const bool hasFlag = !hasProbability && TellsSpeech(input);
+  const struct {
+    std::uint8_t module;
+    bool isNeeded;
+  } modules[] = {{kDemux, true},
+                 {kSelector, input.stage <= Stage::Cepstra},
+                 {kDeltas, input.stage <= Stage::Cepstrum},
+                 {kSignFlag, hasFlag && !HasPart(input, kSpeechFlagSlot)},
+                 {kHysteresis, hasProbability},
+                 {kNonZeroFlag, hasFlag},
+                 {kNormaliser, input.stage <= Stage::Deltas},
+                 {kDelayAlign, input.extra != Extra::None},
+                 {kTransform, needsLda && !hasNetwork},
+                 {kPosteriors, needsFmmi && !hasNetwork},
+                 {kNetwork, hasNetwork && input.stage <= Stage::Normalised},
+                 {kNetworkTransform, needsLda && hasNetwork},
+                 {kNetworkPosteriors, needsFmmi && hasNetwork},
+                 {kConcat, true}};
+  active_.clear();
+  for (const auto& [module, isNeeded] : modules) {
+    if (isNeeded) active_.push_back(module);
+  }
+}
 
-  // What remains to be done.
-  active_ = {kDemux};
-  const auto use = [this](std::uint8_t module, bool isUsed) {
-    if (isUsed) active_.push_back(module);
-    return isUsed;
-  };
-  normaliser_.SetActive(false);
+bool BackEndGraph::Uses(std::uint8_t module) const noexcept {
+  return std::ranges::find(active_, module) != active_.end();
+}
+
+// A module waits for all inputs that are attached: only those may be that get frames.
+void BackEndGraph::AttachModules(const Input& input) {
+  normaliser_.SetActive(false);  // forgets the frames of other features
   for (std::size_t i = kDemux; i < kNbrModules; ++i) modules_[i]->DetachInputs();
-  demux_.EnableAll();
-  selector_.SetEnabled(use(kSelector, input.stage <= Stage::Cepstra));
-  deltas_.SetActive(use(kDeltas, input.stage <= Stage::Cepstrum));
-  normaliser_.SetActive(use(kNormaliser, input.stage <= Stage::Deltas));
-  network_.SetActive(use(kNetwork, hasNetwork && input.stage <= Stage::Normalised));
-  const bool isTransformed = input.stage >= Stage::Transformed;
-  use(hasNetwork ? kNetworkTransform : kTransform, model_->lda && !isTransformed);
-  use(hasNetwork ? kNetworkPosteriors : kPosteriors,
-      model_->lda && model_->fmmi && input.stage < Stage::Posteriors);
-  // Three ways to say which frames are speech; each needs others made from it.
-  use(kHysteresis, has(kSpeechSlot));
-  const bool isFlagGiven = !has(kSpeechSlot) && has(kSpeechFlagSlot);
-  use(kSignFlag, hasFlag && !has(kSpeechSlot) && !isFlagGiven);
-  use(kNonZeroFlag, hasFlag && !has(kSpeechSlot));
-  use(kDelayAlign, input.extra != Extra::None);
+  selector_.SetEnabled(Uses(kSelector));
+  deltas_.SetActive(Uses(kDeltas));
+  normaliser_.SetActive(Uses(kNormaliser));
+  network_.SetActive(Uses(kNetwork));
   for (const std::uint8_t module : active_) {
-    // These know themselves which inputs they need.
-    if (module != kNetwork && module != kNormaliser) modules_[module]->AttachInputs();
+    // These know themselves which inputs they need, or are told.
+    const bool isTold = module == kNetwork || module == kNormaliser || module == kConcat;
+    if (!isTold) modules_[module]->AttachInputs();
   }
-  if (input.stage <= Stage::Deltas) {
-    normaliser_.SetInputUsed(1, hasFlag);
-    normaliser_.SetInputUsed(2, has(kModeSlot));
-    normaliser_.SetInputUsed(3, input.stage == Stage::Cepstra || has(kClassSlot));
+  if (Uses(kNormaliser)) {
+    normaliser_.SetInputUsed(1, TellsSpeech(input));
+    normaliser_.SetInputUsed(2, HasPart(input, kModeSlot));
+    normaliser_.SetInputUsed(3, Uses(kSelector) || HasPart(input, kClassSlot));
   }
-  if (input.stage == Stage::Cepstra) {
-    std::uint32_t cepstra = has(kChoiceSlot) ? 1u << FxSelector::kNbrStreams : 0;
+  if (Uses(kSelector)) {
+    std::uint32_t cepstra = HasPart(input, kChoiceSlot) ? 1u << FxSelector::kNbrStreams : 0;
     for (std::uint32_t i = 0; i < FxSelector::kNbrStreams; ++i) {
-      if (has(kFirstCepstrumSlot + i)) cepstra |= 1u << i;
+      if (HasPart(input, kFirstCepstrumSlot + i)) cepstra |= 1u << i;
     }
     constexpr std::uint32_t kAlwaysFirst = 4;
     selector_.SetAvailable(cepstra, model_->featureKinds == kAlwaysFirst ? 1 : 0);
   }
+}
 
-  // A queue gets its frames from the input or from a module, never from both.
+// A queue gets its frames from the input or from a module, never from both.
+void BackEndGraph::ChooseProducers(Extra extra) noexcept {
+  demux_.EnableAll();
   for (const FxWire& mine : kBackEndProducers) {
-    if (mine.module == kDemux || std::ranges::find(active_, mine.module) == active_.end()) continue;
+    if (mine.module == kDemux || !Uses(mine.module)) continue;
     for (const FxWire& other : kBackEndProducers) {
       if (other.module == kDemux && other.queue == mine.queue) demux_.Disable(other.port);
     }
   }
-  if (input.extra != Extra::First) demux_.Disable(kFirstExtraOutput);
-  if (input.extra != Extra::Second) demux_.Disable(kSecondExtraOutput);
+  if (extra != Extra::First) demux_.Disable(kFirstExtraOutput);
+  if (extra != Extra::Second) demux_.Disable(kSecondExtraOutput);
+}
 
-  // What comes out.
+void BackEndGraph::ChooseOutputs(const Input& input) {
   outputs_.clear();
   std::vector<std::size_t> inputs;
   const auto putOut = [&](Part part, std::uint8_t queue, std::uint32_t elementBytes) {
@@ -206,31 +243,10 @@ void BackEndGraph::ApplyInput(const Input& input) {
   };
   if (input.extra != Extra::None && input.isExtraPutOut) putOut(Part::Extra, kExtraQueue, 1);
   const std::uint8_t features = FeatureQueue();
-  constexpr std::uint8_t kNetworkQueue = 28;
   putOut(Part::Features, features, features == kNetworkQueue ? network_.bytesPerOutput() : 1);
-  if (hasFlag) putOut(Part::SpeechFlag, kSpeechFlagQueue, 1);
-  if (has(kSamplesSlot)) putOut(Part::Samples, kSamplesQueue, 2);
+  if (TellsSpeech(input)) putOut(Part::SpeechFlag, kSpeechFlagQueue, 1);
+  if (HasPart(input, kSamplesSlot)) putOut(Part::Samples, kSamplesQueue, 2);
   concat_.Select(inputs);
-  active_.push_back(kConcat);
-
-  // Sound goes from left to right in the picture, whatever the numbers.
-  constexpr std::uint8_t kOrder[] = {kDemux,
-                                     kSelector,
-                                     kDeltas,
-                                     kSignFlag,
-                                     kHysteresis,
-                                     kNonZeroFlag,
-                                     kNormaliser,
-                                     kDelayAlign,
-                                     kTransform,
-                                     kPosteriors,
-                                     kNetwork,
-                                     kNetworkTransform,
-                                     kNetworkPosteriors,
-                                     kConcat};
-  std::ranges::sort(active_, {}, [&kOrder](std::uint8_t module) {
-    return std::ranges::find(kOrder, module) - std::begin(kOrder);
-  });
 }
 
 // Utterances.
@@ -293,7 +309,7 @@ bool BackEndGraph::Run() {
   queues_.nbrAppended = 0;
   if (!isRunning_) return false;
   if (hasFailed_) throw ResourceError("Memory ran out in this utterance");
-  hasFailed_ = true;
+  hasFailed_ = true;  // stays when a module throws: some queues have the frame then, others don't
   for (const std::uint8_t module : active_) modules_[module]->Run();
   hasFailed_ = false;
   return queues_.nbrAppended != 0;

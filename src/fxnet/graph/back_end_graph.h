@@ -118,6 +118,11 @@ class BackEndGraph {
 
   void Apply(const FxNNDescriptor* model);
   void ApplyInput(const Input& input);
+  void ChooseModules(const Input& input);
+  bool Uses(std::uint8_t module) const noexcept;
+  void AttachModules(const Input& input);
+  void ChooseProducers(Extra extra) noexcept;
+  void ChooseOutputs(const Input& input);
   std::uint8_t FeatureQueue() const noexcept;
   void Restart() noexcept;
 
