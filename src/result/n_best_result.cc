@@ -118,7 +118,7 @@ NBestResult::IsSpeech NBestResult::GetIsSpeech() const noexcept {
 NBestResult::IsInGrammar NBestResult::GetIsInGrammar() const {
   if (timeoutState_ != 0) return IsInGrammar::Timeout;
   if (hypotheses_.empty()) return IsInGrammar::No;
-  std::uint32_t accept = 5000;
+  std::uint32_t accept = 5000;  // as contexts have them at first
   std::uint32_t reject = 5000;
   if (context_) {
     accept = context_->Config().GetParam(ZR_CTX_PARAM_INGRAMMAR_THRESHOLD);

@@ -367,6 +367,7 @@ void NBestReader::StoreVerdict(const JSONToken& token) {
     return Refuse(isSpeechVerdict ? "Type of IsSpeech token is not STRING"
                                   : "Type of IsInGrammar token is not STRING");
   }
+  // What else is said follows from the confidences.
   if (token.string == "timeout") {
     (isSpeechVerdict ? isSpeechTimeout_ : isGrammarTimeout_) = true;
   } else if (token.string == "no") {

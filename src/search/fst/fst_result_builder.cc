@@ -22,7 +22,8 @@ namespace tessal {
 namespace {
 
 constexpr std::uint32_t kMostConfidence = 10000;
-constexpr std::size_t kLongWord = 8;  // states
+// States. Shorter words are often unsure, also when they are right.
+constexpr std::size_t kLongWord = 8;
 
 bool IsRule(const IExtInfo* grammar, fst::Label label) {
   if (grammar == nullptr) return false;
@@ -92,7 +93,7 @@ class Judge {
         lastFrame_(lastFrame),
         endOfSpeech_(endOfSpeechFrame),
         lookup_(lookup),
-        marksSpeech_(marksSpeech && silence_[0] == 0) {
+        marksSpeech_(marksSpeech && silence_[0] == 0) {  // only with totals that run forward
     // Words are compared with totals that run forward.
     if (reference_[0] != 0) {
       const std::uint32_t all = reference_[0];

@@ -10,7 +10,8 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kStepsBetweenSweeps = 10;
+// So many words may end at once, or five for each sentence that is wanted. Nobody will read the
+// others, but the lattice would remember them all.
 constexpr std::uint32_t kLeastWordEnds = 100;
 
 }  // namespace
@@ -297,7 +298,7 @@ void FstHashSearchSpace::Process(std::uint32_t step, ScoreSource& scores) {
   Settle();
   WriteLattice(step + (settings_.isBackward ? 0 : 1));
   ++step_;
-  if (!isLimitExceeded_ && step_ % kStepsBetweenSweeps == 0) SweepLattice();
+  if (!isLimitExceeded_ && step_ % SearchLattice::kStepsBetweenSweeps == 0) SweepLattice();
 }
 
 bool FstHashSearchSpace::Close() {

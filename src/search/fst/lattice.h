@@ -83,6 +83,7 @@ class SearchLattice {
   // A sweep keeps what leads to the states named in between. Little changes where all live paths
   // have long been the same, so it looks only at the newest states: every second time at twice as
   // many, every fourth time at four times as many, and so on. The last one looks at all.
+  static constexpr std::uint32_t kStepsBetweenSweeps = 10;
   void BeginSweep(bool isLast = false) noexcept;
   void Keep(StateId state) noexcept { Touch(states_[state]); }
   void Sweep();

@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::uint32_t kNone = SearchLattice::kNone;
 constexpr std::size_t kFewNodeBytes = 1 << 20;
-constexpr std::uint32_t kStepsBetweenSweeps = 10;
 
 }  // namespace
 
@@ -409,7 +408,7 @@ void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
   GoOn(N * step + (settings_.isBackward ? 0 : 1));
   if (isLimitExceeded_) return;
   if (nodeBytes_ > mostNodeBytes_) FreeIdle();
-  if (step_ % kStepsBetweenSweeps == 0) SweepLattice();
+  if (step_ % SearchLattice::kStepsBetweenSweeps == 0) SweepLattice();
 }
 
 template <std::uint32_t N>
