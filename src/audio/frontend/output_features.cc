@@ -73,9 +73,8 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
                                   : model.extraOutput;
   const auto withExtra = [&](std::uint32_t bits) {
     const bool isTransformed = bits == kTransformed;
-    if ((extra & 1) != 0) bits |= isTransformed ? Bit::Pitch : Bit::PitchPlaceholder;
-    if ((extra & 2) != 0)
-      bits |= isTransformed ? Bit::RelativePitch : Bit::RelativePitchPlaceholder;
+    if ((extra & 1) != 0) bits |= isTransformed ? Bit::Pitch : Bit::LatePitch;
+    if ((extra & 2) != 0) bits |= isTransformed ? Bit::RelativePitch : Bit::LateRelativePitch;
     return bits;
   };
 
@@ -97,7 +96,7 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
       break;
     case 4:
       if (stage == 2) {
-        bits = kAllForBackEnd | (extra == 2 ? Bit::RelativePitchPlaceholder : 0);
+        bits = kAllForBackEnd | (extra == 2 ? Bit::LateRelativePitch : 0);
       } else {
         bits = Bit::Normalised | Bit::SpeechFlag | (extra == 2 ? Bit::RelativePitch : 0);
       }

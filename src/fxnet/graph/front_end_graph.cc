@@ -71,40 +71,40 @@ constexpr Modules kForPitch = SetOf({kDecimator, kPitchCandidates, kPitchTracker
 constexpr Modules kForRelativePitch =
     SetOf({kDecimator, kPitchCandidates, kPitchContour, kRelativePitch});
 
-// From which queue a feature comes, and who must work for it.
+// From which queue a feature comes, and who must work for it, in the order of FeatureBit.
 struct FeatureSource {
   std::uint8_t queue;  // 0: there is no such feature
   std::uint8_t elementBytes;
   Modules modules;
 };
 constexpr FeatureSource kFeatureSources[FrontEndGraph::kNbrFeatures] = {
-    {105, 1, kForPitch},
-    {98, 1, kForTransformed},
-    {99, 1, kForTransformed | SetOf({kPosteriors})},
-    {97, 1, kForNormalised},
-    {74, 1, SetOf({kHysteresis})},
-    {96, 2, kForDeltas},
-    {91, 2, CepstrumOf(0)},
-    {91, 2, CepstrumOf(0)},
+    {105, 1, kForPitch},                              // Pitch
+    {98, 1, kForTransformed},                         // Transformed
+    {99, 1, kForTransformed | SetOf({kPosteriors})},  // Posteriors
+    {97, 1, kForNormalised},                          // Normalised
+    {74, 1, SetOf({kHysteresis})},                    // SpeechFlag
+    {96, 2, kForDeltas},                              // Deltas
+    {91, 2, CepstrumOf(0)},                           // Cepstrum
+    {91, 2, CepstrumOf(0)},                           // Cepstra: the first is the same
     {92, 2, CepstrumOf(1)},
     {93, 2, CepstrumOf(2)},
     {94, 2, CepstrumOf(3)},
-    {67, 1, 0},
+    {67, 1, 0},  // SpeechProb
     {0, 0, 0},
-    {95, 1, SetOf({kWarpSelector})},
-    {66, 2, 0},
-    {64, 4, 0},
-    {69, 2, 0},
-    {70, 2, 0},
-    {65, 1, 0},
-    {107, 1, kForRelativePitch},
-    {105, 1, kForPitch},
-    {107, 1, kForRelativePitch},
-    {100, 1, kForNetwork},
-    {101, 1, kForNetworkTransformed},
-    {102, 1, kForNetworkTransformed | SetOf({kNetworkPosteriors})},
-    {72, 1, SetOf({kQuantiser})},
-    {73, 4, SetOf({kNetworkDetector})},
+    {95, 1, SetOf({kWarpSelector})},                                 // BandChoice
+    {66, 2, 0},                                                      // CleanBands
+    {64, 4, 0},                                                      // Bands
+    {69, 2, 0},                                                      // State
+    {70, 2, 0},                                                      // Samples
+    {65, 1, 0},                                                      // BandLayout
+    {107, 1, kForRelativePitch},                                     // RelativePitch
+    {105, 1, kForPitch},                                             // LatePitch
+    {107, 1, kForRelativePitch},                                     // LateRelativePitch
+    {100, 1, kForNetwork},                                           // Network
+    {101, 1, kForNetworkTransformed},                                // NetworkTransformed
+    {102, 1, kForNetworkTransformed | SetOf({kNetworkPosteriors})},  // NetworkPosteriors
+    {72, 1, SetOf({kQuantiser})},                                    // DetectorInput
+    {73, 4, SetOf({kNetworkDetector})},                              // DetectorOutput
 };
 
 FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
@@ -301,6 +301,7 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
   if (readsPitch) modules |= kForRelativePitch;
 
   UseModules(modules);
+  // Pitch comes late. Either everything waits for it, or the first frames go without.
   pitchTracker_.SetPlaceholders((mask & FeatureBit::Pitch) == 0);
   pitchContour_.SetPlaceholders((mask & FeatureBit::RelativePitch) == 0 && !readsPitch);
   if (hasRelativePitch_) relativePitch_.ResetState();
@@ -425,6 +426,8 @@ void FrontEndGraph::SetBandChoice(std::uint32_t mode, bool hasLongHistory) {
 
 // Utterances.
 
+// What lies behind the look-back buffer begins with the speech; see BeginSpeech. The level tracker
+// and the median listen on: noise and microphone stay what they are.
 void FrontEndGraph::Start() {
   if (!normaliser_.PrepareStart()) throw DataError("Unknown kind of features");
   audioFrame_.Restart();
@@ -452,6 +455,7 @@ void FrontEndGraph::Continue() {
   endpointer_.Start();
   networkDetector_.Start();
   streamSync_.Idle();
+  // Or it would seem to have ended. The queues before it are reset when speech begins.
   queues_[static_cast<std::uint8_t>(HostOutput::Features)].Reset();
   state_ = State::Waiting;
 }
@@ -620,6 +624,7 @@ bool FrontEndGraph::Run() {
   if (hasFailed_) throw ResourceError("Memory ran out in this utterance");
   // What begins in this pass joins in the next one.
   const bool runsAll = state_ == State::InSpeech;
+  // Stays when a module throws: some queues have the frame then, others don't.
   hasFailed_ = true;
   for (const std::uint8_t module : active_) {
     if (runsAll || module <= kLastEarlyModule) RunModule(module);
@@ -655,6 +660,7 @@ void FrontEndGraph::SaveState(ByteWriter& out) const {
   spectrum_.SaveState(out);
   audioFrame_.SaveState(out);
   normaliser_.SaveState(out);
+  // The only one that may be missing, and so the last: records don't say how long they are.
   if (hasRelativePitch_) relativePitch_.SaveState(out);
 }
 

@@ -105,8 +105,10 @@ class FrontEndGraph {
     static constexpr Bits Samples = 1 << 17;
     static constexpr Bits BandLayout = 1 << 18;
     static constexpr Bits RelativePitch = 1 << 19;
-    static constexpr Bits PitchPlaceholder = 1 << 20;  // as wide, but not computed
-    static constexpr Bits RelativePitchPlaceholder = 1 << 21;
+    // The same, but values stand some frames late, and the first frames have none, so that no other
+    // feature waits for them. A back end puts them right: see FxDelayAlign.
+    static constexpr Bits LatePitch = 1 << 20;
+    static constexpr Bits LateRelativePitch = 1 << 21;
     static constexpr Bits Network = 1 << 22;  // what the model's network puts out
     static constexpr Bits NetworkTransformed = 1 << 23;
     static constexpr Bits NetworkPosteriors = 1 << 24;
@@ -200,7 +202,7 @@ class FrontEndGraph {
  private:
   enum class State { Unconfigured, Idle, Waiting, InSpeech };
   static constexpr std::size_t kNbrModules = 41;
-  static constexpr std::size_t kLastEarlyModule = 11;
+  static constexpr std::size_t kLastEarlyModule = 11;  // the look-back buffer; see above
 
   // `modules`: a bit for each.
   void UseModules(std::uint64_t modules);

@@ -18,7 +18,7 @@ constexpr std::uint8_t kModule = 1;
 constexpr std::int32_t kNearFullScale = 30000;
 constexpr std::int32_t kLeastSignal = 32;  // from the lowest to the highest sample
 constexpr int kShift = 14;
-constexpr double kCutoffHz = 50;
+constexpr double kCutoffHz = 50;  // no voice is so low
 
 TESSAL_VECTOR_CLONES
 std::pair<std::int16_t, std::int16_t> FindRange(std::span<const std::int16_t> samples) noexcept {

@@ -11,7 +11,7 @@
 namespace tessal {
 
 enum class AudioWarning : std::uint32_t {
-  Saturated = 0,  // two frames had samples near full scale
+  Saturated = 0,  // two frames had samples near full scale; a single one may be a knock
   NoSignal = 1,   // since the start there was nothing but a constant
 };
 struct AudioReport {
@@ -39,7 +39,8 @@ class FxAudioFrame final : public FxModule {
   std::span<const AudioReport> reports() const noexcept { return reports_; }
 
  private:
-  // y[n] = x[n] - x[n - 1] + pole * y[n - 1]. Sessions store two samples of each.
+  // y[n] = x[n] - x[n - 1] + pole * y[n - 1]. Sessions have room for a filter of the second order:
+  // x2 and y2 are kept only for them.
   struct Filter {
     std::int16_t x1 = 0, x2 = 0, y1 = 0, y2 = 0;
   };

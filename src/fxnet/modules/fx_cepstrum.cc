@@ -47,7 +47,7 @@ FxCepstrum::FxCepstrum(const FxParams& params)
     for (std::size_t j = 0; j < m; ++j) {
       const std::size_t i = k * (2 * j + 1) % (4 * m);
       std::int16_t weight = 0;
-      if (k == 0) {
+      if (k == 0) {  // half as much as the others, which makes it the mean
         weight = static_cast<std::int16_t>(cosine(0) >> 1);
       } else if (i <= m) {
         weight = cosine(i);

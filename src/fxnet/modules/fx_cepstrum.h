@@ -8,7 +8,7 @@
 
 namespace tessal {
 
-// Input: i16 for each band. Output: i16 coefficients; the first one is the scaled sum of the bands.
+// Input: i16 for each band. Output: i16 coefficients; the first one is the mean of the bands.
 class FxCepstrum final : public FxModule {
  public:
   explicit FxCepstrum(const FxParams& params);

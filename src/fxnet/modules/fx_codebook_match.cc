@@ -45,7 +45,7 @@ FxCodebookMatch::Bounds FxCodebookMatch::FindBounds(std::size_t layout, std::uin
     bounds.last = i;
     isFound = true;
   }
-  if (!isFound) return before;
+  if (!isFound) return before;  // narrower than any band
   // Their neighbours have most of their sound, too.
   if (bounds.first > 0) --bounds.first;
   if (bounds.last < nbrBands_ - 1) ++bounds.last;

@@ -40,8 +40,10 @@ void FxDeltas::Push(const std::int16_t* values) {
   if (nbrReceived_ >= 5) {
     std::ranges::rotate(first_, first_.begin() + 1);
     for (std::size_t i = 0; i < nbrValues_; ++i) {
+      // Ten times the slope of the line that fits five frames best. Beside the values, slopes are
+      // small: they are kept 3.75 times as large.
       const std::int64_t slope = values_[3][i] + 2 * (values[i] - values_[0][i]) - values_[1][i];
-      first_[2][i] = Saturate<std::int16_t>((slope * 12288) >> 15);
+      first_[2][i] = Saturate<std::int16_t>((3 * slope) >> 3);
     }
   }
   if (nbrReceived_ >= 7) {

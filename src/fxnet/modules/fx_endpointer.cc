@@ -19,10 +19,18 @@ constexpr std::int64_t kFourDecibels = 30904800;
 constexpr std::int32_t kClearSound = 1000;
 constexpr std::int32_t kVeryClearSound = 1500;
 
-// Speech probabilities, of 255.
+// Speech probabilities, of 255. To go on, speech needs less than to begin: else it would flicker.
+struct Thresholds {
+  std::uint8_t begin, goOn;
+};
+constexpr Thresholds kUsual{230, 179};         // 0.9 and 0.7
+constexpr Thresholds kInClearSound{154, 102};  // 0.6 and 0.4
 constexpr std::uint8_t kSureSpeech = 243;
 constexpr std::uint8_t kCertainSpeech = 251;
 
+// How many frames of certain speech an onset must have to count for something, and for speech.
+constexpr std::uint32_t kFewCertainFrames = 4;
+constexpr std::uint32_t kManyCertainFrames = 9;
 constexpr std::uint32_t kShortOnset = 4;  // frames
 
 }  // namespace
@@ -201,8 +209,9 @@ FxEndpointer::Frame FxEndpointer::ReadFrame(const FxInputs& inputs) noexcept {
   in.isHeld = settings_.holdOption >= 2 && (flags & 8) != 0;
 
   const bool isClear = in.clearness > kClearSound;
-  in.isOnset = in.speech > (isClear ? 154 : 230) && in.gate != 0;
-  in.isSpeech = in.speech > (isClear ? 102 : 179) && in.gate != 0;
+  const Thresholds& thresholds = isClear ? kInClearSound : kUsual;
+  in.isOnset = in.speech > thresholds.begin && in.gate != 0;
+  in.isSpeech = in.speech > thresholds.goOn && in.gate != 0;
   std::int64_t extra = 0;
   if (isNoisy && isClear)
     extra = in.clearness > kVeryClearSound ? 2 * kFourDecibels : kFourDecibels;
@@ -441,11 +450,11 @@ void FxEndpointer::StepPauseInSilence(const Frame& in) {
 void FxEndpointer::MergeShortOnset(const Frame& in) noexcept {
   const bool isVeryClear = in.clearness >= kVeryClearSound;
   suppression_ = 0;
-  if (onsetLength_ <= kShortOnset || (isVeryClear && longestCertainRun_ < 4)) {
+  if (onsetLength_ <= kShortOnset || (isVeryClear && longestCertainRun_ < kFewCertainFrames)) {
     silenceRun_ += pause_ + onsetLength_;
-  } else if (isVeryClear && longestCertainRun_ < 9) {
+  } else if (isVeryClear && longestCertainRun_ < kManyCertainFrames) {
     suppression_ = 8;
-  } else if (!isVeryClear && longestCertainRun_ < 4) {
+  } else if (!isVeryClear && longestCertainRun_ < kFewCertainFrames) {
     silenceRun_ += pause_;
     suppression_ = 6;
   } else {

@@ -47,6 +47,7 @@ void FxFeatureQuantiser::Process(const FxInputs& inputs, std::uint32_t, bool has
         const std::int32_t half = 1 << (shift_ - 1);
         for (std::size_t i = 0; i < nbrBands_; ++i) {
           const std::int32_t value = WrapAdd(WrapMul(bands[i] - level, kScales[i]), kOffsets[i]);
+          // Below 0 this comes out lower than a rounded value. Networks were trained with it.
           out[i] = cut((value < 0 ? value - half : value + half) >> shift_);
         }
         const std::int32_t value =

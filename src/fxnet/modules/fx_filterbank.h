@@ -22,7 +22,7 @@ class FxFilterbank final : public FxModule {
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
 
   const FxRate rate_;
-  const std::uint32_t energyFloor_;
+  const std::uint32_t energyFloor_;  // added to each band, or logarithms would jump in silence
   const std::int32_t referenceExponent_;
   std::size_t layout_ = 0;
 };

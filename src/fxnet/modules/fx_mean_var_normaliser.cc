@@ -14,8 +14,13 @@ constexpr std::uint32_t kMostFrames = 32767;
 constexpr std::int64_t kLeastVariance = 10;
 
 constexpr std::size_t kEnergyWindow = 94;  // frames
+// That of noise with samples up to 20. Quieter frames are gaps in the audio: no room is so silent.
 constexpr std::int32_t kLeastEnergy = 801;
 constexpr std::int32_t kNoEnergy = 32767;
+constexpr std::int32_t kLeastRange = 400;
+constexpr std::int32_t kLeastCeiling = 1900;
+constexpr std::int32_t kLoudEnough = 900;    // the last utterance had speech
+constexpr std::int32_t kMostMistaken = 150;  // about the range, before all is to be heard again
 
 bool IsType(std::uint32_t type) noexcept { return type == 1 || type == 2 || type == 4; }
 
@@ -87,6 +92,7 @@ void FxMeanVarNormaliser::DeriveTimes() noexcept {
   windowLength_ = frameMs_ != 0 ? windowMs_ / frameMs_ : 0;
   updatePeriod_ = updateEvery_;
   memory_ = usesLongMemory_ ? longMemory_ : shortMemory_;
+  // Both are meant for frames of about 12 ms.
   if (frameMs_ > 13) {
     updatePeriod_ = updatePeriod_ * 12 / frameMs_;
     memory_ = memory_ * 12 / frameMs_;
@@ -244,7 +250,7 @@ bool FxMeanVarNormaliser::PrepareStart() {
   if (!isActive_) return true;
   if (!IsType(defaultType_)) return false;
   if (type_ != defaultType_) ResetToPrior();
-  energy_.looksForOnset = true;
+  energy_.looksForFade = true;
   return true;
 }
 
@@ -280,8 +286,9 @@ void FxMeanVarNormaliser::Freeze() {
 bool FxMeanVarNormaliser::IsReady() const noexcept {
   if (!isActive_) return false;
   if (!isReady_ && nbrLearnt_ > 4) return true;
-  return mapsEnergies_ &&
-         (energy_.ceiling - energy_.level > 150 || energy_.ceiling - energy_.secondCeiling > 150);
+  // Energies were mapped by a ceiling that turned out to be wrong.
+  return mapsEnergies_ && (energy_.ceiling - energy_.level > kMostMistaken ||
+                           energy_.ceiling - energy_.secondCeiling > kMostMistaken);
 }
 
 // Energies.
@@ -291,6 +298,12 @@ void FxMeanVarNormaliser::Energy::FindFloor() noexcept {
   for (const std::int16_t value : latest) {
     if (value >= kLeastEnergy) floor = std::min<std::int32_t>(floor, value);
   }
+}
+
+// Nothing is known of speech but that it is louder than the floor.
+std::int32_t FxMeanVarNormaliser::Energy::GuessCeiling() const noexcept {
+  if (floor + kLeastRange >= kNoEnergy) return kNoEnergy;
+  return std::max(floor + kLeastRange, kLeastCeiling);
 }
 
 void FxMeanVarNormaliser::TrackEnergy(const std::int16_t* x) noexcept {
@@ -306,19 +319,16 @@ void FxMeanVarNormaliser::TrackEnergy(const std::int16_t* x) noexcept {
       e.ceiling = e.level;
       e.secondCeiling = e.level - 200;
     } else {
-      if (e.level >= 900) {
-        e.ceiling = e.level - 100;
-      } else {
-        e.ceiling = e.floor >= 32367 ? kNoEnergy : std::max(e.floor + 400, 1900);
-      }
+      // Until it is heard how loud this utterance gets, the last one tells.
+      e.ceiling = e.level >= kLoudEnough ? e.level - 100 : e.GuessCeiling();
       e.ceiling = std::max<std::int32_t>(e.ceiling, next[1]);
       e.level = next[1];
       e.secondCeiling = e.ceiling;
     }
-    e.nbrRising = 0;
-    if (std::exchange(e.looksForOnset, false)) {
+    e.nbrFading = 0;
+    if (std::exchange(e.looksForFade, false)) {
       const std::int32_t values[] = {now, next[0], next[1], next[2]};
-      while (e.nbrRising < 3 && values[e.nbrRising] > values[e.nbrRising + 1] + 20) ++e.nbrRising;
+      while (e.nbrFading < 3 && values[e.nbrFading] > values[e.nbrFading + 1] + 20) ++e.nbrFading;
     }
   }
   const std::int16_t latest = next[2];
@@ -336,9 +346,8 @@ void FxMeanVarNormaliser::TrackEnergy(const std::int16_t* x) noexcept {
   }
   if (isFrozen_) return;
   if (now > e.level && nbrProcessed_ >= 3) e.level = now;
-  if (e.ceiling == kNoEnergy && e.floor < 32367) {
-    e.ceiling = e.secondCeiling = std::max(e.floor + 400, 1900);
-  }
+  const std::int32_t guess = e.GuessCeiling();
+  if (e.ceiling == kNoEnergy && guess != kNoEnergy) e.ceiling = e.secondCeiling = guess;
   e.ceiling = std::max<std::int32_t>(e.ceiling, latest);
 }
 
@@ -347,7 +356,7 @@ void FxMeanVarNormaliser::MapEnergies(const std::int16_t* x, std::uint8_t* out) 
     return static_cast<std::uint8_t>(std::clamp(value * 255 / range, 0, 255));
   };
   const std::int32_t energy = x[nbrValues_ - 3];
-  const bool isHeard = nbrProcessed_ > energy_.nbrRising && energy >= energy_.floor;
+  const bool isHeard = nbrProcessed_ > energy_.nbrFading && energy >= energy_.floor;
   out[nbrValues_ - 3] =
       isHeard ? map(energy - energy_.floor, std::max(energy_.ceiling - energy_.floor, 200)) : 0;
   out[nbrValues_ - 2] = map(x[nbrValues_ - 2] + 900, 1800);

@@ -67,12 +67,17 @@ class FxMeanVarNormaliser final : public FxModule {
   struct Energy {
     std::vector<std::int16_t> latest;
     std::size_t at = 0;
-    std::int32_t floor = 32767, ceiling = 0, secondCeiling = 0;
-    std::int32_t level = -32768, keptLevel = -32768;
-    std::uint32_t nbrRising = 0;  // at the onset
-    bool looksForOnset = false;
+    std::int32_t floor = 32767;
+    std::int32_t ceiling = 0;
+    std::int32_t secondCeiling = 0;  // of the begin of the utterance; see IsReady
+    std::int32_t level = -32768;  // the loudest of this utterance, from which the next one begins
+    std::int32_t keptLevel = -32768;  // that of the last one, if this one doesn't stand
+    // First frames of new audio that get quieter and quieter: what fades there began before it.
+    std::uint32_t nbrFading = 0;
+    bool looksForFade = false;
 
     void FindFloor() noexcept;
+    std::int32_t GuessCeiling() const noexcept;
   };
 
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;

@@ -28,6 +28,7 @@ constexpr std::uint32_t kStationaryFrames = 40;
 constexpr std::uint32_t kLongestSpeechRun = 70;
 constexpr std::uint32_t kStationarySpread = 50000000;  // for each band
 constexpr std::uint32_t kMaxInitialFrames = 5;
+constexpr std::uint32_t kLongSpeech = 150;  // frames: need not end for a warning
 
 std::int32_t Log(double value) {
   return static_cast<std::int32_t>(std::lround(std::log(value) * (1 << 25)));
@@ -187,7 +188,6 @@ void FxNoiseEstimator::Restart() noexcept {
   Reset();
   nbrFrames_ = 0;
   isDropExpected_ = hasDropped_ = false;
-  isAfterRestart_ = true;
   KeepLevel();
 }
 
@@ -195,6 +195,7 @@ void FxNoiseEstimator::KeepLevel() noexcept {
   if (!isActive_) return;
   keptSpeechLevel_ = speechLevel_;
   hadSpeechLevel_ = hasSpeechLevel_;
+  // The speaker stays at least half as loud.
   speechLevelFloor_ = hasSpeechLevel_ ? WrapSub(speechLevel_, kLn2) : kLogOfZero;
 }
 
@@ -221,11 +222,15 @@ void FxNoiseEstimator::Report(LevelWarning warning) {
   if (isMain_) reports_.push_back({warning, firstFrame_ + nbrFrames_});
 }
 
+void FxNoiseEstimator::ReportTooQuiet() {
+  Report(LevelWarning::TooQuiet);
+  maxSpeechLevel_ = std::numeric_limits<std::int32_t>::max();  // once is enough
+}
+
 void FxNoiseEstimator::CheckSpeechLevel() {
   if (!isMain_ || nbrSpeechFrames_ < 3) return;
   if (maxSpeechLevel_ < lowLevel_) {
-    Report(LevelWarning::TooQuiet);
-    maxSpeechLevel_ = std::numeric_limits<std::int32_t>::max();
+    ReportTooQuiet();
   } else if (std::int64_t{maxSpeechLevel_} - noiseLevel_ < lowSnr_) {
     Report(LevelWarning::TooNoisy);
   }
@@ -287,6 +292,7 @@ void FxNoiseEstimator::CheckStationarity() {
   }
   if (spread >= nbrBands_ * kStationarySpread) return;
   stationary_ = kStationaryFrames;
+  // All blocks are alike, so any will do. That its last bits go is part of the exact result.
   const auto nbr = static_cast<std::int32_t>(kNbrBlocks);
   for (std::size_t c = 0; c < nbrBands_; ++c) noise_[c] = blocks_[0][c] / nbr * nbr;
 }
@@ -325,11 +331,7 @@ void FxNoiseEstimator::CheckLevelDrop() {
   }
 }
 
-void FxNoiseEstimator::UpdateNoise(bool isFlat) {
-  if (isAfterRestart_) {
-    isAfterRestart_ = false;
-    if (!isFlat) Reset();
-  }
+void FxNoiseEstimator::UpdateNoise() {
   if (initialFrame_ < std::max(nbrInitialFrames_, 1u)) {
     // The mean of the first frames.
     for (std::size_t c = 0; c < nbrBands_; ++c) {
@@ -384,6 +386,7 @@ void FxNoiseEstimator::TrackNoiseUnderSpeech() {
   }
   FillValleys(clean_, ratios_, -kLn2, kLn10);
   for (std::size_t c = 0; c < nbrBands_; ++c) {
+    // The steps go from 10 dB below the noise to 3 dB above it: what is louder is speech.
     const std::int64_t snr = std::int64_t{clean_[c]} - noise_[c];
     if (snr >= 23178580) continue;
     const std::int64_t above = snr + 78266340;
@@ -526,6 +529,7 @@ void FxNoiseEstimator::TrackSpeechLevel() noexcept {
   const std::int32_t level = LevelOf({x_, nbrBands_});
   ++nbrSpeechFrames_;
   maxSpeechLevel_ = std::max(maxSpeechLevel_, level);
+  // Speech comes back to its level all the time. What stays below for a second is something else.
   nbrBelowLevel_ = level <= speechLevel_ ? nbrBelowLevel_ + 1 : 0;
   if (nbrBelowLevel_ < levelWindow_) {
     // It rises faster than it falls.
@@ -568,6 +572,7 @@ void FxNoiseEstimator::ComputeGains() noexcept {
       continue;
     }
     const std::int32_t share = FxMath_LogSubtractCorrection(static_cast<std::uint32_t>(prior));
+    // Of energies, so twice the logarithm of that of amplitudes.
     const std::int32_t gain = 2 * (table.At(WrapAdd(posterior_[c], share)) + share);
     feedback_[c] = gain < floor ? floor : std::min(gain, 0);
   }
@@ -579,12 +584,9 @@ void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber
     if (nbrFrames_ == 0) firstFrame_ = frameNumber;
     x_ = inputs.As<std::int32_t>(0);
     CheckStationarity();
-    UpdateNoise(inputs.Has(1) && *inputs.As<std::uint8_t>(1) != 0);
+    UpdateNoise();
     TrackSpeechLevel();
-    if (nbrSpeechFrames_ > 150 && maxSpeechLevel_ < lowLevel_) {
-      Report(LevelWarning::TooQuiet);
-      maxSpeechLevel_ = std::numeric_limits<std::int32_t>::max();
-    }
+    if (nbrSpeechFrames_ > kLongSpeech && maxSpeechLevel_ < lowLevel_) ReportTooQuiet();
     EstimatePriorSnr();
     ComputeGains();
     for (std::size_t c = 0; c < nbrBands_; ++c) {

@@ -34,10 +34,9 @@ struct NoiseOptions {
   bool operator==(const NoiseOptions&) const = default;
 };
 
-// Inputs: 0 i32 band energies, 1 u8: a run of equal samples in the frame. Outputs: 0 i16 clean band
-// energies (Q9), 1 u8 speech probability; the main one also 2 i32 their level, 3 u32: a background
-// that had seemed to be speech was found out after so many frames, else 0, 4 i16 signal to noise
-// (hundredths of a decibel).
+// Inputs: 0 i32 band energies, 1 u8, not looked at. Outputs: 0 i16 clean band energies (Q9), 1 u8
+// speech probability; the main one also 2 i32 their level, 3 u32: a background that had seemed to be
+// speech was found out after so many frames, else 0, 4 i16 signal to noise (hundredths of a decibel).
 class FxNoiseEstimator final : public FxModule {
  public:
   enum class Role { Main, Extra };
@@ -79,7 +78,7 @@ class FxNoiseEstimator final : public FxModule {
 
   void CheckStationarity();
   void CheckLevelDrop();
-  void UpdateNoise(bool isFlat);
+  void UpdateNoise();
   void UpdateSpeechProbability() noexcept;
   std::pair<std::int32_t, std::int32_t> FindRises(std::int32_t fast,
                                                   std::int32_t slow) const noexcept;
@@ -92,6 +91,7 @@ class FxNoiseEstimator final : public FxModule {
                    std::int32_t slope) const noexcept;
   std::int32_t LevelOf(std::span<const std::int32_t> bands) const noexcept;
   void CheckSpeechLevel();
+  void ReportTooQuiet();
   void Report(LevelWarning warning);
 
   const bool isMain_;
@@ -141,7 +141,6 @@ class FxNoiseEstimator final : public FxModule {
 
   std::uint32_t nbrFrames_ = 0;
   std::uint32_t firstFrame_ = 0;
-  bool isAfterRestart_ = false;
   bool hasEnded_ = false;
   std::vector<LevelReport> reports_;
 };

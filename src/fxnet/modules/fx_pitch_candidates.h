@@ -40,7 +40,7 @@ class FxPitchCandidates final : public FxModule {
   const std::uint32_t divisor_;
   const std::uint32_t windowSize_, minLag_;
   const std::uint32_t trackerLag_, contourLag_;
-  const std::uint32_t energyOffset_;
+  const std::uint32_t energyOffset_;  // without it, the faintest noise could look periodic
   const std::uint32_t maxCandidates_;
   const std::uint8_t trackerSpeech_, contourSpeech_;
 

@@ -230,7 +230,7 @@ PitchContourFrame FxPitchContour::Decide() noexcept {
 
 PitchContourFrame FxPitchContour::MakeOutput(const Fit& fit, bool isCentral) const noexcept {
   if (fit.fitted == 0) return {0, static_cast<std::uint8_t>(slopeCentre_), 0};
-  // The dividend takes all 32 bits.
+  // The dividend takes all 32 bits. Fits that count are near their lags, so the divisor is never 0.
   const std::uint32_t shift = fitShift_ + 6;
   const auto room = static_cast<std::uint32_t>(31 - FxMath_BitLength(samplingFrequency_));
   const std::uint32_t up = std::min(shift, room);

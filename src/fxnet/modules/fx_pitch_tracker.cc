@@ -135,8 +135,8 @@ void FxPitchTracker::Step() noexcept {
     states[i].before = from;
     costs_[i] += least;
   }
+  // Only differences count. Now and then the costs are lowered, before they outgrow 32 bits.
   if (nbrIn_ % 512 != 511) return;
-  // Only differences count.
   const std::uint32_t lowest = *std::ranges::min_element(costs_);
   for (std::uint32_t& cost : costs_) cost -= lowest;
 }

@@ -32,7 +32,7 @@ class FxSelector final : public FxModule {
   bool IsOtherBetter() const noexcept;
 
   void SaveState(ByteWriter& out) const;
-  // Looks at the record, but takes nothing from it.
+  // Looks at the record, but takes nothing from it: every frame brings its own choice.
   void LoadState(ByteReader& in) const;
 
  private:

@@ -126,6 +126,7 @@ void FxSpectrum::ResetState() noexcept {
   if (noise_ == Noise::Uniform) seed_ = kFirstSeed;
 }
 
+// A linear congruential generator. Its lower bits repeat soon, so only the upper ones are used.
 std::int32_t FxSpectrum::Draw() noexcept {
   seed_ = seed_ * 1664525 + 1013904223;
   return static_cast<std::int32_t>(seed_) >> 18;
@@ -196,7 +197,7 @@ void FxSpectrum::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
         FxMath_NormaliseBlock({inputs.As<std::int32_t>(0), values.size()}, values, -15);
     Bins bins;
     transform_(values.data(), bins.data());
-    exponent += 7;
+    exponent += 7;  // the transform divides by 128
     if (noise_ != Noise::None) AddNoise(bins, exponent);
     if (auto* const out = Append<std::int32_t>(0)) WritePowers(bins, exponent, out);
   }
