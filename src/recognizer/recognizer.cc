@@ -1,6 +1,7 @@
 #include "recognizer/recognizer.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "audio/frontend/front_end_params.h"
@@ -172,7 +173,8 @@ AcMod* Recognizer::FindModel() const noexcept {
 
 std::uint32_t Recognizer::NbrContextsWithModel() const noexcept {
   return static_cast<std::uint32_t>(std::ranges::count_if(
-      contexts_, [](const Ref<ICtx>& context) { return context->BorrowAcMod() != nullptr; }));
+      network_->contexts,
+      [](const Ref<ICtx>& context) { return context->BorrowAcMod() != nullptr; }));
 }
 
 Ref<FxNNSections> Recognizer::CheckCtxCompatibility() {
@@ -269,7 +271,11 @@ Recognizer::Network::Network(Recognizer& owner, const FrameLayout& frameLayout, 
   setup.reports = &reports;
   net.emplace(setup, owner.params_.GetParam(REC_PRIVPARAM_PREFETCH) != 0);
   if (model) phoneLoop = net->MakePhoneLoopNode(*model);
-  for (const Ref<ICtx>& context : owner.contexts_) {
+  // A grammar that lacks something waits until it has it. Alone, it tells what is missing.
+  std::ranges::copy_if(owner.contexts_, std::back_inserter(contexts),
+                       [](const Ref<ICtx>& context) { return context->IsUsable(); });
+  if (contexts.empty()) contexts = owner.contexts_;
+  for (const Ref<ICtx>& context : contexts) {
     contextNodes.push_back(net->MakeContextNode(context));
     contextNodes.back()->SetIndex(static_cast<std::uint32_t>(contextNodes.size() - 1));
   }
@@ -339,7 +345,7 @@ void Recognizer::Start() {
       consumer_->BeginResults();
       hasConsumerBegun = true;
     }
-    notifier_.Start(contexts_.size());
+    notifier_.Start(NbrContexts());
   } catch (...) {
     FirstFailure ignored;
     if (hasConsumerBegun) ignored.Try([&] { consumer_->Stop(); });
@@ -609,7 +615,7 @@ void Recognizer::PollConsumer() {
 
 // What the chain wants to know once searches are over.
 void Recognizer::TellEnds() {
-  const auto nbrContexts = static_cast<std::uint32_t>(contexts_.size());
+  const std::uint32_t nbrContexts = NbrContexts();
   Utterance& utterance = utterance_;
   if (utterance.nbrEndReports == nbrContexts && !utterance.areAllReported) {
     if (!utterance.restarts) QueueEvent(kEventUtteranceEnd, utterance.largestEnd);
@@ -702,10 +708,10 @@ bool Recognizer::NeedsAnotherCall() const noexcept {
   if (!events_.empty() || !ready_.empty() || state_ != RECSTATE_RUNNING) return true;
   if (CountExtra(SearchNode::Type::SecondPass) != 0) return utterance_.nbrReplayed == 0;
   if (utterance_.nbrBackward != 0 || CountExtra(SearchNode::Type::Result) != 0) return true;
-  if (utterance_.nbrEndReports < contexts_.size() && !utterance_.isEndNotified) return false;
+  if (utterance_.nbrEndReports < NbrContexts() && !utterance_.isEndNotified) return false;
   // Only plugins are left, which nobody can hurry.
   return utterance_.nbrFinished - utterance_.nbrFinishedPlugins != NbrContextsWithModel() ||
-         utterance_.nbrFinished >= contexts_.size();
+         utterance_.nbrFinished >= NbrContexts();
 }
 
 bool Recognizer::IsSecondPassPending() const noexcept {

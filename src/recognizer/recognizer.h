@@ -131,6 +131,7 @@ class Recognizer final : public AudioConsumer,
     std::vector<std::byte> savedState;   // of the calculator, while second passes run
     NodeReports reports;
     std::optional<SearchNet> net;
+    std::vector<Ref<ICtx>> contexts;            // that are searched
     std::vector<Ref<SearchNode>> contextNodes;  // by context
     Ref<PhoneLoopNode> phoneLoop;
   };
@@ -178,6 +179,10 @@ class Recognizer final : public AudioConsumer,
   void RequireNoFrameYet() const;
   bool IsGeneration6() const noexcept;
   bool UsesPhoneLoop() const;
+  // Of those that are searched.
+  std::uint32_t NbrContexts() const noexcept {
+    return static_cast<std::uint32_t>(network_->contexts.size());
+  }
   std::uint32_t NbrContextsWithModel() const noexcept;
   std::uint32_t CountExtra(SearchNode::Type type) const noexcept;
 

@@ -31,7 +31,7 @@ void Recognizer::CollectReports() {
   for (auto& [result, index] : std::exchange(collected_, {})) TakeResult(result, index);
 
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
-  const auto nbrContexts = static_cast<std::uint32_t>(contexts_.size());
+  const std::uint32_t nbrContexts = NbrContexts();
   if (utterance_.nbrEndReports < nbrContexts && firstResultAction_ != 0) {
     if (firstResultAction_ == 2) nodes_.Broadcast(AllReportedEnd{});
     utterance_.nbrEndReports = nbrContexts;
@@ -43,20 +43,20 @@ void Recognizer::OnFirstReport(std::uint32_t frame) {
   if (!std::exchange(utterance_.hasFirstReport, true)) {
     if (firstResultAction_ == 2) {
       nodes_.Broadcast(EndUtterance{EndReason::ResultTaken});
-      utterance_.nbrFinished = static_cast<std::uint32_t>(contexts_.size()) - 1;
+      utterance_.nbrFinished = NbrContexts() - 1;
       areOthersEnded_ = true;
     } else if (firstResultAction_ == 1) {
       nodes_.Broadcast(StopAtFrame{frame});
     }
   }
   const Ref<PhoneLoopNode>& phoneLoop = network_->phoneLoop;
-  if (phoneLoop && phoneLoop->IsStarted() && utterance_.nbrEndReports == contexts_.size()) {
+  if (phoneLoop && phoneLoop->IsStarted() && utterance_.nbrEndReports == NbrContexts()) {
     phoneLoop->Post(StopAtFrame{frame});
   }
 }
 
 void Recognizer::Handle(const NodeReport&, EndOfSpeechReported what) {
-  if (utterance_.nbrEndReports >= contexts_.size()) return;
+  if (utterance_.nbrEndReports >= NbrContexts()) return;
   ++utterance_.nbrEndReports;
   utterance_.largestEnd = std::max(utterance_.largestEnd, what.frame);
 }
@@ -101,7 +101,7 @@ void Recognizer::EndBackwardSearch() {
 }
 
 void Recognizer::Handle(const NodeReport& report, SecondPassWanted what) {
-  if (utterance_.nbrFinished >= contexts_.size() || areOthersEnded_) {
+  if (utterance_.nbrFinished >= NbrContexts() || areOthersEnded_) {
     what.decoder->ReleaseSearchData();
     return;
   }
@@ -132,7 +132,7 @@ void Recognizer::Handle(const NodeReport& report, const SecondPassReady& what) {
 
 void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   const SearchNode& sender = *report.sender;
-  const bool isWanted = utterance_.nbrFinished < contexts_.size();
+  const bool isWanted = utterance_.nbrFinished < NbrContexts();
   Ref<IResult> result = what.result;
   if (sender.type() == SearchNode::Type::Adapt) {
     utterance_.isAdapting = false;
@@ -185,17 +185,17 @@ void Recognizer::TakeResult(Ref<IResult> result, std::uint32_t index) {
     const bool hasRule =
         nBest->GetNbrHypotheses() != 0 && nBest->BorrowHypothesis(0).startRule.has_value();
     char context[32];
-    std::snprintf(
-        context, sizeof context, "0x%llx",
-        static_cast<unsigned long long>(reinterpret_cast<std::uintptr_t>(contexts_[index].get())));
+    std::snprintf(context, sizeof context, "0x%llx",
+                  static_cast<unsigned long long>(
+                      reinterpret_cast<std::uintptr_t>(network_->contexts[index].get())));
     node_.SetValue("LatencyMs(" + (hasRule ? *nBest->BorrowHypothesis(0).startRule : context) + ")",
                    nBest->GetLatencyMs());
     kept_.push_back(Ref<NBestResult>(nBest));
     ChooseBest(kept_.back());
   }
-  if (result->GetFlag() != 0 && utterance_.nbrFinished < contexts_.size()) {
+  if (result->GetFlag() != 0 && utterance_.nbrFinished < NbrContexts()) {
     ++utterance_.nbrFinished;
-    if (utterance_.nbrFinished == contexts_.size() && nBest != nullptr &&
+    if (utterance_.nbrFinished == NbrContexts() && nBest != nullptr &&
         nBest->GetStatus() == NBestResult::Status::Stopped) {
       utterance_.endCode = EndCode::Timeout;
       utterance_.hasTimeoutResult = true;
@@ -220,7 +220,7 @@ void Recognizer::ChooseBest(const Ref<NBestResult>& result) {
 void Recognizer::DeliverResult() {
   if (consumer_ == nullptr || !consumer_->TakesPart()) return;
   consumer_->PushResult(ready_.front());
-  if (utterance_.nbrFinished == contexts_.size() && ready_.size() == 1) {
+  if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) {
     consumer_->EndResults();
     utterance_.isLastDelivered = true;
   }
@@ -229,7 +229,7 @@ void Recognizer::DeliverResult() {
 void Recognizer::AfterResult() {
   ready_.pop_front();
   if (utterance_.endsAfterResult) EndAllSearches();
-  if (!ready_.empty() || utterance_.nbrFinished != contexts_.size()) return;
+  if (!ready_.empty() || utterance_.nbrFinished != NbrContexts()) return;
   kept_.clear();
   utterance_.hasHostChosen = false;
   BeginAdaptation();
@@ -245,7 +245,7 @@ void Recognizer::EndAllSearches() {
   extraNodes_.clear();
   ready_.clear();
   utterance_.nbrBackward = 0;
-  utterance_.nbrFinished = static_cast<std::uint32_t>(contexts_.size());
+  utterance_.nbrFinished = NbrContexts();
 }
 
 void Recognizer::BeginAdaptation() {

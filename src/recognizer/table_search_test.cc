@@ -463,5 +463,23 @@ TEST_F(TableSearchTest, SwapsTheTableOfAGrammar) {
   EXPECT_EQ(Hear("oslo"), "oslo salat (1)");
 }
 
+// A grammar whose table is missing may stand beside others, which are heard as if it weren't there.
+TEST_F(TableSearchTest, LeavesOutAGrammarUntilItHasItsTable) {
+  const Ref<ICtx> host = MakeHost();
+  Open(host);
+  recognizer_->AddCtx(MakeTable({"dish"}, kDishes));
+  for (const auto& [said, row] : {std::pair{"tost kala", "tost kala (1)"}, {"kala", "kala (1)"}}) {
+    EXPECT_EQ(Hear(said), row);
+  }
+
+  Open(host);
+  EXPECT_THROW(Hear("kala"), NotSupportedError);
+  recognizer_->RemoveCtx(*host);
+  host->QueryInterface<ICtxHostSlots>()->AddGuest(
+      "<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, kDishesInTowns), false);
+  recognizer_->AddCtx(host);
+  EXPECT_EQ(Hear("lo tost no kalat"), "tost kalat (1)");
+}
+
 }  // namespace
 }  // namespace tessal
