@@ -144,6 +144,8 @@ TEST(WordStringsTest, WordsOfAnotherPoolGetKeysOfThisOne) {
     strings.Import(imported.Read());
     EXPECT_EQ(strings.size(), 3u);
     EXPECT_EQ(strings.Fetch(2), "c");
+    std::uint32_t key = 0;
+    EXPECT_THROW(WordStrings::FlatList().ImportKeys(imported.Read(), {&key, 1}), DataError);
     EXPECT_THROW(strings.Add("d"), CallbackError);
     EXPECT_THROW(WordStrings(imported.Read(), pool), DataError);
     EXPECT_EQ(strings.GetPoolSignature(), "host");

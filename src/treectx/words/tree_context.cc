@@ -252,10 +252,10 @@ void TreeContext::MergeCtx(TreeContext& other, std::uint32_t idOffset,
     throw NotSupportedError("Merging of TreeContexts without user IDs currently not supported.");
   }
   if (this == &other) throw ArgError("A word list can't be merged with itself");
+  CheckMode(other.parts_.tree);
   if (!other.parts_.tree.pairs().empty()) {
     throw NotSupportedError("Merging of word sequences not supported");
   }
-  CheckMode(other.parts_.tree);
   const auto isTooHigh = [&](std::uint32_t id) { return id != kNoId && id >= kNoId - idOffset; };
   if (std::ranges::any_of(other.BorrowIdMap(), isTooHigh)) throw LimitError("Too many user ids");
 
