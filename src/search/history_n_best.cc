@@ -12,13 +12,25 @@ HistoryNBest::HistoryNBest(const WordHistory& history, std::span<const WordHisto
 }
 
 void HistoryNBest::Push(std::int64_t score, std::size_t model, std::size_t depth, const Way& way) {
-  candidates_.push({score, nbrPushed_++, model, depth, way});
+  if (candidates_.size() == 2 * kMaxPaths) DropWorst();
+  candidates_.push_back({score, nbrPushed_++, model, depth, way});
+  std::push_heap(candidates_.begin(), candidates_.end());
+}
+
+void HistoryNBest::DropWorst() {
+  const auto end = candidates_.begin() + static_cast<std::ptrdiff_t>(kMaxPaths - paths_.size());
+  const auto isBetter = [](const Candidate& a, const Candidate& b) { return b < a; };
+  std::nth_element(candidates_.begin(), end, candidates_.end(), isBetter);
+  candidates_.erase(end, candidates_.end());
+  std::make_heap(candidates_.begin(), candidates_.end());
 }
 
 std::span<const HistoryPath> HistoryNBest::Fetch(std::size_t count) {
+  count = std::min(count, kMaxPaths);
   while (paths_.size() < count && !candidates_.empty()) {
-    const Candidate next = candidates_.top();
-    candidates_.pop();
+    std::pop_heap(candidates_.begin(), candidates_.end());
+    const Candidate next = candidates_.back();
+    candidates_.pop_back();
     Extract(next);
   }
   return std::span(paths_).first(std::min(count, paths_.size()));

@@ -9,7 +9,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <queue>
 #include <span>
 #include <vector>
 
@@ -31,11 +30,13 @@ struct HistoryPath {
 
 class HistoryNBest {
  public:
+  static constexpr std::size_t kMaxPaths = 1000;  // as many as a host can ask for
+
   // `ends`: the ways that complete a sentence. The history must stay as it is.
   HistoryNBest(const WordHistory& history, std::span<const WordHistory::Way> ends,
                std::uint32_t lastFrame);
 
-  // The `count` best paths, or all if there are fewer. Good until more are asked for; those that
+  // The `count` best paths, at most kMaxPaths, or all if there are fewer. Good until more are asked for; those that
   // were found before don't change.
   std::span<const HistoryPath> Fetch(std::size_t count);
 
@@ -59,13 +60,14 @@ class HistoryNBest {
   // i - 1 comes.
   using Ways = std::vector<Way>;
 
+  void DropWorst();
   void Push(std::int64_t score, std::size_t model, std::size_t depth, const Way& way);
   void Extract(const Candidate& candidate);
   HistoryPath ToPath(const Ways& ways, std::int64_t score) const;
 
   const WordHistory& history_;
   std::uint32_t lastFrame_;
-  std::priority_queue<Candidate> candidates_;
+  std::vector<Candidate> candidates_;  // a heap
   std::size_t nbrPushed_ = 0;
   std::vector<Ways> ways_;
   std::vector<HistoryPath> paths_;

@@ -82,5 +82,40 @@ TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
   }
 }
 
+// Far more steps could be taken than there are paths to find.
+TEST(HistoryNBestTest, FindsAsManyPathsAsAreAskedFor) {
+  std::mt19937 random(1);
+  WordHistory history;
+  std::vector<std::int64_t> costs{0};  // of all paths up to the last node
+  WordHistory::NodeId last = WordHistory::kNone;
+  std::int64_t best = 0;
+  for (std::uint32_t frame = 1; frame != 4; ++frame) {
+    std::vector<std::int64_t> longer;
+    const WordHistory::NodeId before = last;
+    const std::int64_t bestBefore = best;
+    for (int i = 0; i != 50; ++i) {
+      const std::int64_t step = random() % 1000;
+      for (const std::int64_t cost : costs) longer.push_back(cost + step);
+      const Way way{bestBefore + step, before, {}};
+      if (i == 0) {
+        last = history.Add(frame, way);
+      } else {
+        history.AddWay(last, way);
+      }
+    }
+    costs = std::move(longer);
+    best = history.node(last).best.score;
+  }
+  std::ranges::sort(costs);
+  costs.resize(HistoryNBest::kMaxPaths);
+
+  const std::vector<Way> ends{{best, last, {}}};
+  std::vector<std::int64_t> found;
+  HistoryNBest nBest(history, ends, 4);
+  nBest.Fetch(10);
+  for (const HistoryPath& path : nBest.Fetch(costs.size())) found.push_back(path.score);
+  EXPECT_EQ(found, costs);
+}
+
 }  // namespace
 }  // namespace tessal

@@ -153,11 +153,13 @@ TranscriptionStatus LexTreeContext::AddWords(const RuleDef& ruleDef,
   const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
   if (!expansion.status().complete) return expansion.status();
 
-  std::vector<PhraseWord> phrase(words.size());
   for (std::size_t i = 0; i != words.size(); ++i) {
     if (expansion[i].size() > WordNetwork::kMaxPronunciations) {
       throw LimitError("Maximum number of transcriptions allowed for one terminal is exceeded!");
     }
+  }
+  std::vector<PhraseWord> phrase(words.size());
+  for (std::size_t i = 0; i != words.size(); ++i) {
     for (const TranscriptionItem& item : expansion[i]) {
       LexTreeParts::Path path = parts_.tree.MakePath(item, *parts_.dictionary);
       if (!path.empty()) phrase[i].pronunciations.push_back(std::move(path));
