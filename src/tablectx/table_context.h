@@ -18,13 +18,13 @@
 
 #include "context/context.h"
 #include "context/ctx_factory.h"
+#include "distance/model/asr_stream_info.h"
 #include "platform/logger.h"
 #include "tablectx/fuzzy_search_context.h"
 #include "tablectx/table_ctx.h"
 
 namespace tessal {
 
-inline constexpr StreamType BINBLOCKTABLECONTEXT_TYPE = 0x64741a36;
 inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_STARTRULE = 0x90a0fd77;
 inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_TREECTX = 0x64b36ccc;
 inline constexpr SectionId BINBLOCKTABLECONTEXT_SECTIONID_ASRCTX = 0xb2eeb535;

@@ -9,6 +9,7 @@
 #include <set>
 #include <tuple>
 
+#include "context/layers/guest_merge.h"
 #include "tablectx/compiled_table.h"
 #include "tablectx/fuzzy_search_params.h"
 #include "tablectx/search/fuzzy_search.h"
@@ -665,6 +666,7 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
   EXPECT_THROW(first.AddMergeCtx(tables_[1]), DataError);
   EXPECT_THAT(log.lines,
               ElementsAre("Cannot merge the same context.", "Context already in merge."));
+  EXPECT_EQ(first.QueryInterface<ICtxGuestMerge>(), nullptr) << "that is how grammars are joined";
   EXPECT_FALSE(tables_[2]->CheckMergeCompatible(first)) << "it has taken others";
   EXPECT_FALSE(tables_[1]->CheckMergeCompatible(*tables_[2])) << "it was taken by another";
   tables_[2]->BeginUpdate();

@@ -79,7 +79,8 @@ class ITableCtxData {
 // them.
 class ITableCtxMerge {
  public:
-  static constexpr InterfaceId kInterfaceId = 0x4a22ecb8;
+  // Grammars join others through another class (ICtxGuestMerge), so the ids must differ.
+  static constexpr InterfaceId kInterfaceId = 0x4a22ecb9;
   virtual ~ITableCtxMerge() = default;
 
   // Throws a DataError when they don't fit. A merge that fails changes nothing.

@@ -12,8 +12,6 @@
 namespace tessal {
 namespace {
 
-constexpr SectionId kSpellTreeParams = 0x470d95c1;
-
 template <class Info>
 Ref<StreamInfo> Make(BlockStreamReader stream, MemoryResource* resource) {
   return MakeRef<Info>(resource, std::move(stream), resource);
@@ -48,7 +46,7 @@ const KnownType* Find(StreamType type) noexcept {
 }  // namespace
 
 void SpellTreeStreamInfo::AddParams(ParamDB& params) const {
-  LoadParams(stream(), kSpellTreeParams, params);
+  LoadParams(stream(), kSpellTreeParamsSection, params);
 }
 
 std::uint32_t FxNNStreamInfo::GetNbrSections() const {

@@ -6,6 +6,7 @@
 namespace tessal {
 
 inline constexpr StreamType BINBLOCKSPELLTREE_STREAMTYPE = 0x17ac8d77;
+inline constexpr SectionId kSpellTreeParamsSection = 0x470d95c1;
 inline constexpr StreamType BINBLOCKTABLECONTEXT_TYPE = 0x64741a36;
 inline constexpr StreamType kTreeCtxStream = 0x13497d2e;
 

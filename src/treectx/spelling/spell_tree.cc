@@ -6,14 +6,13 @@
 #include <memory_resource>
 #include <utility>
 
+#include "distance/model/asr_stream_info.h"
 #include "platform/error.h"
 
 namespace tessal {
 namespace {
 
-constexpr StreamType BINBLOCKSPELLTREE_STREAMTYPE = 0x17ac8d77;
 constexpr StreamVersion kStreamVersion = 0x20000;
-constexpr SectionId kParamsSection = 0x470d95c1;
 constexpr SectionId kNamesSection = 0x17acd46d;
 constexpr SectionId kLettersSection = 0x17acd645;
 constexpr StreamVersion kSectionVersion = 0x10000;
@@ -42,7 +41,7 @@ SpellTree::SpellTree(const BlockStreamReader& stream) : SpellTree(32) {
   stream.CheckType(BINBLOCKSPELLTREE_STREAMTYPE, kStreamVersion,
                    "Invalid type of spelltree buffer.");
   params_.LoadAllParamsFromBinaryBuffer(
-      OpenSection(stream, kParamsSection,
+      OpenSection(stream, kSpellTreeParamsSection,
                   "invalid spelling tree data, the parameter section is missing")
           .bytes());
   alphabet_ = SpellAlphabet(OpenSection(stream, kLettersSection, kDamaged).bytes());
@@ -217,7 +216,8 @@ void SpellTree::Archive(BlockStreamWriter& writer) {
   alphabet_.Write(letters);
 
   if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKSPELLTREE_STREAMTYPE, kStreamVersion);
-  writer.WriteSection(kParamsSection, kSectionVersion, params_.WriteBinaryBuffer().bytes());
+  writer.WriteSection(kSpellTreeParamsSection, kSectionVersion,
+                      params_.WriteBinaryBuffer().bytes());
   writer.WriteSection(kNamesSection, kSectionVersion, records.bytes());
   writer.WriteSection(kLettersSection, kSectionVersion, letters.bytes());
 }
