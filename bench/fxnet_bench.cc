@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <functional>
+#include <deque>
 #include <memory>
 #include <string>
 #include <vector>
@@ -21,6 +21,7 @@ namespace {
 constexpr FxRate kRate = FxRate::Hz16000;
 constexpr std::size_t kShift = 192;
 constexpr double kFrameNs = 12e6;
+
 // A module with its queues, fed with frames that were recorded.
 class Stage {
  public:
@@ -167,146 +168,179 @@ class Listener {
   std::span<const std::int16_t> samples_;
 };
 
-void Print(const Row& row, double baseline) {
-  std::printf("  %-34s %8.0f ns", row.name.c_str(), row.best);
-  if (baseline != 0) std::printf("   %5.2f times the baseline", row.best / baseline);
-  std::printf("\n");
+struct Sounds {
+  Sounds() {
+    for (const std::size_t phrase : {15u, 16u, 17u}) {
+      speech.Phrase(phrase);
+      speech.Pause(200);
+    }
+    noise.Pause(6000);
+  }
+  testing::TestSound speech{HzOf(kRate), 1}, noise{HzOf(kRate), 2};
+};
+
+// A module of the front end by its number there, ready for frames.
+template <typename Module, typename... More>
+std::unique_ptr<Module> Make(std::uint8_t number, const More&... more) {
+  auto module = std::make_unique<Module>(FxParams(kFrontEndParams, number, kRate), more...);
+  if constexpr (requires { module->Activate(); }) module->Activate();
+  if constexpr (requires { module->SetFrameShift(kShift); }) module->SetFrameShift(kShift);
+  if constexpr (requires { module->SetActive(true); }) module->SetActive(true);
+  return module;
 }
 
-void RunAll() {
-  testing::TestSound sound(HzOf(kRate), 1), noise(HzOf(kRate), 2);
-  for (const std::size_t phrase : {15u, 16u, 17u}) {
-    sound.Phrase(phrase);
-    sound.Pause(200);
-  }
-  noise.Pause(6000);
-  Stage::Frames samples;
-  for (std::size_t at = 0; at + kShift <= sound.samples().size(); at += kShift) {
-    const auto bytes = std::as_bytes(sound.samples().subspan(at, kShift));
-    samples.emplace_back(bytes.begin(), bytes.end());
-  }
-
-  // The modules on the way to the default features, each with what the one before gave.
-  const FxConfigData data = testing::MakeFxConfigData({});
-  const auto params = [](std::uint8_t module) { return FxParams(kFrontEndParams, module, kRate); };
-  std::vector<std::unique_ptr<Stage>> stages;
-  const auto add = [&stages](const char* name, std::unique_ptr<FxModule> module,
-                             std::vector<const Stage::Frames*> inputs) -> Stage& {
-    stages.push_back(std::make_unique<Stage>(name, std::move(module), std::move(inputs)));
-    stages.back()->Record();
-    return *stages.back();
-  };
-  auto filter = std::make_unique<FxAudioFrame>(params(1));
-  filter->SetFrameShift(kShift);
-  const Stage& filtered = add("filter", std::move(filter), {&samples});
-  auto cut = std::make_unique<FxAnalysisWindow>(params(2), data.window);
-  cut->SetFrameShift(kShift);
-  const Stage& window = add("window", std::move(cut), {&filtered.outputs[0], &filtered.outputs[1]});
-  const Stage& spectrum =
-      add("spectrum", std::make_unique<FxSpectrum>(params(3)), {&window.outputs[0]});
-  const Stage& bands =
-      add("bands", std::make_unique<FxFilterbank>(params(4), FxFilterbank::Outputs::Three),
-          {&spectrum.outputs[0]});
-  const Stage& clean =
-      add("noise suppressor",
-          std::make_unique<FxNoiseEstimator>(params(5), FxNoiseEstimator::Role::Main),
-          {&bands.outputs[0], &window.outputs[1]});
-  const Stage& levels =
-      add("level tracker", std::make_unique<FxLevelTracker>(params(6)), {&clean.outputs[2]});
-  auto median = std::make_unique<FxRunningMedian>(params(7));
-  median->SetActive(true);
-  const Stage& medians = add("median", std::move(median), {&clean.outputs[2]});
-  auto endpointer = std::make_unique<FxEndpointer>(params(8));
-  endpointer->SetFrameShift(kShift);
-  endpointer->Activate();
+std::unique_ptr<FxModule> MakeEndpointer() {
+  auto endpointer = Make<FxEndpointer>(8);
   EndpointSettings settings;
   settings.isOn = true;
   endpointer->SetSettings(settings);
   endpointer->Reset();
-  add("endpointer", std::move(endpointer),
-      {&samples, &levels.outputs[0], &clean.outputs[1], &clean.outputs[2], &medians.outputs[0],
-       &clean.outputs[4], &clean.outputs[3], &clean.outputs[0]});
-  const Stage& cepstra =
-      add("cepstrum", std::make_unique<FxCepstrum>(params(23)), {&clean.outputs[0]});
-  auto derivatives = std::make_unique<FxDeltas>(params(28));
-  derivatives->SetActive(true);
-  const Stage& deltas = add("derivatives", std::move(derivatives), {&cepstra.outputs[0]});
-  auto normaliser = std::make_unique<FxMeanVarNormaliser>(params(29), data.priors);
+  return endpointer;
+}
+
+std::unique_ptr<FxModule> MakeNormaliser(const FxConfigData& data) {
+  auto normaliser = Make<FxMeanVarNormaliser>(29, data.priors);
   normaliser->SetModel(12, 1);
-  normaliser->SetActive(true);
   normaliser->PrepareStart();
   normaliser->Start();
-  add("normaliser", std::move(normaliser), {&deltas.outputs[0]});
+  return normaliser;
+}
 
+// The modules on the way to the default features, each with what the ones before gave.
+class Path {
+ public:
+  Path(const FxConfigData& data, std::span<const std::int16_t> sound) {
+    for (std::size_t at = 0; at + kShift <= sound.size(); at += kShift) {
+      const auto bytes = std::as_bytes(sound.subspan(at, kShift));
+      samples_.emplace_back(bytes.begin(), bytes.end());
+    }
+    const auto& filtered = Add("filter", Make<FxAudioFrame>(1), {&samples_});
+    const auto& window =
+        Add("window", Make<FxAnalysisWindow>(2, data.window), {&filtered[0], &filtered[1]});
+    const auto& spectrum = Add("spectrum", Make<FxSpectrum>(3), {&window[0]});
+    const auto& bands =
+        Add("bands", Make<FxFilterbank>(4, FxFilterbank::Outputs::Three), {&spectrum[0]});
+    const auto& clean =
+        Add("noise suppressor", Make<FxNoiseEstimator>(5, FxNoiseEstimator::Role::Main),
+            {&bands[0], &window[1]});
+    bandEnergies = &bands[0];
+    suppressor = &stages.back();
+    const auto& levels = Add("level tracker", Make<FxLevelTracker>(6), {&clean[2]});
+    const auto& medians = Add("median", Make<FxRunningMedian>(7), {&clean[2]});
+    Add("endpointer", MakeEndpointer(),
+        {&samples_, &levels[0], &clean[1], &clean[2], &medians[0], &clean[4], &clean[3],
+         &clean[0]});
+    const auto& cepstra = Add("cepstrum", Make<FxCepstrum>(23), {&clean[0]});
+    const auto& deltas = Add("derivatives", Make<FxDeltas>(28), {&cepstra[0]});
+    Add("normaliser", MakeNormaliser(data), {&deltas[0]});
+  }
+
+  std::deque<Stage> stages;
+  Stage* suppressor;
+  const Stage::Frames* bandEnergies;
+
+ private:
+  const std::vector<Stage::Frames>& Add(const char* name, std::unique_ptr<FxModule> module,
+                                        std::vector<const Stage::Frames*> inputs) {
+    Stage& stage = stages.emplace_back(name, std::move(module), std::move(inputs));
+    stage.Record();
+    return stage.outputs;
+  }
+
+  Stage::Frames samples_;
+};
+
+void MeasureModules(Path& path) {
   std::vector<Row> rows;
-  for (const auto& stage : stages) rows.push_back({stage->name, [&stage] { return stage->Run(); }});
-  const std::size_t nbrStages = rows.size();
+  for (Stage& stage : path.stages) rows.push_back({stage.name, [&stage] { return stage.Run(); }});
+  Measure(rows);
+  double all = 0;
+  for (const Row& row : rows) all += row.best;
+  std::printf("Modules on the way to the default features, each alone:\n");
+  for (const Row& row : rows) {
+    std::printf("  %-34s %8.0f ns %5.1f %%\n", row.name.c_str(), row.best, 100 * row.best / all);
+  }
+}
 
-  const std::size_t context = (400 - kShift) / 2;
-  FloatCepstrum floatCepstrum(data.window->values, GetBands(kRate, 0), 34);
-  rows.push_back({"the same in float, with FFTW", [&] {
-                    std::size_t nbrFrames = 0;
-                    for (std::size_t at = kShift; at + kShift + context <= sound.samples().size();
-                         at += kShift, ++nbrFrames) {
-                      floatCepstrum.Run(&sound.samples()[at - context]);
-                    }
-                    return nbrFrames;
-                  }});
+void Compare(const char* title, Row integers, Row baseline) {
+  std::vector<Row> rows{std::move(integers), std::move(baseline)};
+  Measure(rows);
+  std::printf("%s:\n", title);
+  std::printf("  %-34s %8.0f ns   %5.2f times the baseline\n", rows[0].name.c_str(), rows[0].best,
+              rows[0].best / rows[1].best);
+  std::printf("  %-34s %8.0f ns\n", rows[1].name.c_str(), rows[1].best);
+}
+
+void CompareCepstra(const FxConfigData& data, std::span<const std::int16_t> sound) {
+  constexpr std::size_t kNbrBands = 34;
   std::vector<std::unique_ptr<FxModule>> modules;
-  auto first = std::make_unique<FxAnalysisWindow>(params(2), data.window);
-  first->SetFrameShift(kShift);
-  modules.push_back(std::move(first));
-  modules.push_back(std::make_unique<FxSpectrum>(params(3)));
-  modules.push_back(std::make_unique<FxFilterbank>(params(4), FxFilterbank::Outputs::Two));
-  modules.push_back(std::make_unique<Rounder>(34));
-  modules.push_back(std::make_unique<FxCepstrum>(params(23)));
+  modules.push_back(Make<FxAnalysisWindow>(2, data.window));
+  modules.push_back(Make<FxSpectrum>(3));
+  modules.push_back(Make<FxFilterbank>(4, FxFilterbank::Outputs::Two));
+  modules.push_back(std::make_unique<Rounder>(kNbrBands));
+  modules.push_back(Make<FxCepstrum>(23));
   Chain chain(std::move(modules));
-  rows.push_back({"integers", [&] { return chain.Run(sound.samples()); }});
+
+  FloatCepstrum floats(data.window->values, GetBands(kRate, 0), kNbrBands);
+  const auto runFloats = [&] {
+    const std::size_t context = (data.window->values.size() - kShift) / 2;
+    std::size_t nbrFrames = 0;
+    for (std::size_t at = kShift; at + kShift + context <= sound.size(); at += kShift) {
+      floats.Run(&sound[at - context]);
+      ++nbrFrames;
+    }
+    return nbrFrames;
+  };
+  Compare("From the window to the cepstrum", {"integers", [&] { return chain.Run(sound); }},
+          {"the same in float, with FFTW", runFloats});
+}
+
+void CompareSuppressors(Stage& integers, const Stage::Frames& bandEnergies) {
   std::vector<std::vector<float>> logs;
-  for (const auto& frame : bands.outputs[0]) {
+  for (const auto& frame : bandEnergies) {
     logs.emplace_back();
     for (std::size_t i = 0; i < frame.size(); i += 4) {
       logs.back().push_back(static_cast<float>(LoadLe<std::int32_t>(&frame[i])) / (1 << 25));
     }
   }
-  FloatSuppressor floatSuppressor(logs[0].size());
-  rows.push_back({"an estimator like it in float", [&] {
-                    std::vector<float> result(logs[0].size());
-                    for (const auto& frame : logs) floatSuppressor.Run(frame.data(), result.data());
-                    return logs.size();
-                  }});
-  constexpr std::uint32_t kDefault = 0x50840, kAll = 0x2feff9;
-  const std::size_t firstGraph = rows.size();
-  std::vector<std::unique_ptr<Listener>> listeners;
-  for (const auto& [name, features] : {std::pair{"default", kDefault}, {"all", kAll}}) {
-    for (const bool isSpeech : {false, true}) {
-      listeners.push_back(std::make_unique<Listener>(features, isSpeech,
-                                                     isSpeech ? sound.samples() : noise.samples()));
-      rows.push_back(
-          {std::string(name) + (isSpeech ? " features, in speech" : " features, waiting"),
-           [listener = listeners.back().get()] { return listener->Run(); }});
-    }
-  }
-  Measure(rows);
+  FloatSuppressor floats(logs[0].size());
+  const auto runFloats = [&] {
+    std::vector<float> clean(logs[0].size());
+    for (const auto& frame : logs) floats.Run(frame.data(), clean.data());
+    return logs.size();
+  };
+  Compare("Noise suppressor", {"integers", [&] { return integers.Run(); }},
+          {"an estimator like it in float", runFloats});
+}
 
-  double all = 0;
-  for (std::size_t i = 0; i < nbrStages; ++i) all += rows[i].best;
-  std::printf("Modules on the way to the default features, each alone:\n");
-  for (std::size_t i = 0; i < nbrStages; ++i) {
-    std::printf("  %-34s %8.0f ns %5.1f %%\n", rows[i].name.c_str(), rows[i].best,
-                100 * rows[i].best / all);
-  }
-  std::printf("From the window to the cepstrum:\n");
-  Print(rows[nbrStages + 1], rows[nbrStages].best);
-  Print(rows[nbrStages], 0);
-  std::printf("Noise suppressor:\n");
-  Print({"integers", nullptr, rows[4].best}, rows[nbrStages + 2].best);
-  Print(rows[nbrStages + 2], 0);
+void MeasureFrontEnds(const Sounds& sounds) {
+  constexpr std::uint32_t kDefault = 0x50840, kAll = 0x2feff9;
+  Listener waiting(kDefault, false, sounds.noise.samples());
+  Listener hearing(kDefault, true, sounds.speech.samples());
+  Listener waitingForAll(kAll, false, sounds.noise.samples());
+  Listener hearingAll(kAll, true, sounds.speech.samples());
+  std::vector<Row> rows = {
+      {"default features, waiting", [&] { return waiting.Run(); }},
+      {"default features, in speech", [&] { return hearing.Run(); }},
+      {"all features, waiting", [&] { return waitingForAll.Run(); }},
+      {"all features, in speech", [&] { return hearingAll.Run(); }},
+  };
+  Measure(rows);
   std::printf("The whole front end:\n");
-  for (std::size_t i = firstGraph; i < rows.size(); ++i) {
-    std::printf("  %-34s %8.0f ns   %6.0f times real time\n", rows[i].name.c_str(), rows[i].best,
-                kFrameNs / rows[i].best);
+  for (const Row& row : rows) {
+    std::printf("  %-34s %8.0f ns   %6.0f times real time\n", row.name.c_str(), row.best,
+                kFrameNs / row.best);
   }
+}
+
+void RunAll() {
+  const Sounds sounds;
+  const FxConfigData data = testing::MakeFxConfigData({});
+  Path path(data, sounds.speech.samples());
+  MeasureModules(path);
+  CompareCepstra(data, sounds.speech.samples());
+  CompareSuppressors(*path.suppressor, *path.bandEnergies);
+  MeasureFrontEnds(sounds);
 }
 
 }  // namespace
