@@ -28,7 +28,6 @@ struct FSTProperties {
   std::uint32_t bits = 0;
   std::uint32_t mask = 0;
 
-  bool Knows(std::uint32_t property) const noexcept { return (mask & property) == property; }
   bool Has(std::uint32_t property) const noexcept { return (bits & mask & property) == property; }
   void Set(std::uint32_t properties, bool value) noexcept {
     bits = value ? bits | properties : bits & ~properties;
