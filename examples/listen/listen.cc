@@ -8,6 +8,7 @@
 #include <exception>
 #include <fstream>
 #include <iterator>
+#include <stdexcept>
 #include <string>
 
 #include "context/list/list_context.h"
@@ -21,6 +22,7 @@ namespace {
 using tessal::Ref;
 Ref<tessal::RandomReader> Open(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
+  if (!file) throw std::runtime_error("can't read " + path);
   const std::string bytes((std::istreambuf_iterator<char>(file)), {});
   const auto view = std::as_bytes(std::span(bytes));
   return tessal::fst::MakeBufferReader({view.begin(), view.end()});
@@ -65,6 +67,7 @@ void Listen(const std::string& modelPath, const std::string& wordsPath) {
       tessal::AcMod::FromReader(Open(modelPath), std::pmr::new_delete_resource());
   const auto commands = tessal::NewRef<tessal::ListContext>(model, tessal::ListIds::Spellings, 32);
   std::ifstream words(wordsPath);
+  if (!words) throw std::runtime_error("can't read " + wordsPath);
   std::string word, phones;
   const auto addNextWord = [&] {
     const std::string last = word;  // other ways to say it are left out here

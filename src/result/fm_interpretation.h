@@ -46,6 +46,8 @@ struct FMSlot {
   friend bool operator==(const FMSlot&, const FMSlot&) = default;
 };
 
+// In a result the likeliest comes first. `score` and `conf` judge the words that were heard, which
+// rivals may share; `lmScore` is the lower, the better the rows fit these words.
 struct FMInterpretation {
   std::uint32_t score = 0;
   std::uint32_t nbrRows = 0;

@@ -1,4 +1,7 @@
 // Every kind of stored context.
+//
+//     const BlockStreamReader stream(reader, std::pmr::new_delete_resource());
+//     const Ref<ICtx> grammar = MakeCtxFactory().Create(stream, model);
 #pragma once
 
 #include "context/ctx_factory.h"

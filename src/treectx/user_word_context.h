@@ -1,5 +1,11 @@
 // What a recogniser holds while a user teaches it a word: no grammar, but an acoustic model and how
 // long the word must be.
+//
+// It is added to a recogniser like a grammar. The utterance's result, a UserWordResult, has the
+// pronunciation with which the word goes on a list:
+//
+//     const TranscriptionItem item = *word.GetTranscription();  // good as long as the result
+//     list->AddEntries({{{.spelling = "Anna", .userId = {}, .items = {&item, 1}}}});
 #pragma once
 
 #include <memory_resource>

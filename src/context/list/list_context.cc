@@ -162,7 +162,10 @@ bool ListContext::IsReadyToArchive() const {
 }
 
 void ListContext::Archive(BlockStreamWriter& writer) {
-  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!IsReadyToArchive()) {
+    CheckCommitted();
+    throw StateError(GetState(), "The list is in use");
+  }
   WriteList(writer);
 }
 

@@ -21,6 +21,18 @@
 // examples/listen does just that. Utterances in which nobody begins to speak end after
 // Setup::frontEnd.timeoutMs, those in which somebody goes on and on after kFxLongestSpeechMs;
 // kSourceTimeoutMs counts all audio, speech or not.
+//
+// Each grammar has a result of its own, which names it (BorrowCtx). What a result tells depends on
+// the kind of grammar, and is reached by IResult::As:
+//
+//   phrases that change     context/list/list_context.h            NBestResult
+//   the same, under rules   treectx/lextree/lex_tree_context.h     NBestResult
+//   rows of a table         tablectx/fuzzy_match_host_context.h    IFMSemResult
+//   spelled names           treectx/spelling/spell_tree_search.h   SpelledLettersResult
+//   words a user teaches    treectx/user_word_context.h            UserWordResult
+//   what the host answers   search/matcher/cb_matcher_context.h    NBestResult
+//
+// Stored grammars of any kind are loaded with search/all_contexts.h.
 #pragma once
 
 #include <memory>

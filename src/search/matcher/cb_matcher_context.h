@@ -7,6 +7,9 @@
 //
 //   pfgiveresults  (pfadvance  pfhasnextresult  pfnextresult  pfborrowmatcherresult)*  pffinished
 //
+// A match with a word that can't be said is left out, and the logger told. Without matches nothing
+// is heard. When a function of the host fails, so does the run, with the function's name.
+//
 // Usually it stands in a slot of another grammar, and may stand in several.
 #pragma once
 

@@ -151,7 +151,7 @@ void WrappedLexTreeContext::UnloadFromRecognizer() {
 }
 
 void WrappedLexTreeContext::Archive(BlockStreamWriter& writer) {
-  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!IsReadyToArchive()) throw StateError(GetState(), "The grammar is in use");
   if (!writer.IsTypeSet()) writer.SetStreamType(kWrappedLexTreeCtxStream, kVersion);
   letters_->ArchiveAsDependency(writer);
   ArchiveDependencies(writer);

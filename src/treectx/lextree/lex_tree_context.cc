@@ -222,7 +222,7 @@ void LexTreeContext::SwitchAllRules(bool on) {
 // Archiving and merging.
 
 void LexTreeContext::Archive(BlockStreamWriter& writer) {
-  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!IsReadyToArchive()) throw StateError(GetState(), "The grammar is in use");
   if (!writer.IsTypeSet()) writer.SetStreamType(kLexTreeCtxStream, kVersion);
   WriteSections(writer);
 }

@@ -4,6 +4,17 @@
 // It is changed as it stands: a phrase that is added costs about as much as its words, and the next
 // search hears it. While a search holds a lease nothing changes; grammars are merged and archived
 // only while no recogniser has them.
+//
+//     const auto grammar = NewRef<LexTreeContext>(model, LexTreeSpec{"music", "titles"});
+//     const TranscriptionItem item{TranscriptionType::Text, "plE", {}};
+//     const LexTreeWord word{.text = "play", .items = {&item, 1}};
+//     grammar->AddWords({"music", "titles"}, {&word, 1});
+//
+// To store it, with any OutputStream:
+//
+//     BlockStreamWriter writer(out, std::pmr::new_delete_resource());
+//     grammar->Archive(writer);
+//     writer.Close();
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,16 @@
 // Finds the names that fit spelled letters best, also when letters were misheard, left out, said
 // twice, or not said yet. How it works is told in spell_expansion.h.
+//
+//     const auto tree = NewRef<SpellTree>(32u);  // ids have 32 bits
+//     tree->AddStrings(names, ids);
+//     SpellTreeSearch search;
+//     search.SetSpellTree(tree);
+//
+// and for each utterance, with the SpelledLettersResult of a grammar of letters:
+//
+//     search.Reset();
+//     search.AddSpelledLetters(result.BorrowSegments(), result.GetScale());
+//     const auto best = search.FetchResults(false, true, 3);
 #pragma once
 
 #include <cstddef>
@@ -74,6 +85,8 @@ class SpellTreeSearch final : public ConfigObject {
   // Results may be fetched at any time; letters that are added afterwards go on from those before.
   // DataError for a letter that isn't UTF-8; positions before it are added.
   void AddLetterHypotheses(std::span<const Position> positions);
+  // The same for what a recogniser has heard. Of its letters, too, the first character counts: the
+  // grammar must write them as names do, "4" and not "four".
   void AddSpelledLetters(std::span<const LetterSegment> segments, LetterScale scale);
 
   // The best names, or the best beginnings of names (`isPartial`, ArgError without texts), the best

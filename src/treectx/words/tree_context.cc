@@ -309,7 +309,7 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
 // Storing.
 
 void TreeContext::Archive(BlockStreamWriter& writer) {
-  if (!IsReadyToArchive()) throw StateError(GetState());
+  if (!IsReadyToArchive()) throw StateError(GetState(), "A recogniser has the list");
   parts_.Write(writer);
   words_.Archive(writer);
   if (parts_.userIds) WriteIdArray(writer, kTreeIdMapSection, *parts_.userIds);
