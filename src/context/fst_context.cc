@@ -321,7 +321,7 @@ void FstContext::BeginUse(CtxUse use) {
 
 SearchFst FstContext::FetchSearchFst() {
   Ref<fst::FST> network = FetchNetwork(false);
-  if (network == nullptr) throw StateError(GetState());
+  if (network == nullptr) throw StateError(GetState(), "There is no grammar");
   // From the first search on its guard prevents that.
   network->Reset();
   return SearchFst(std::move(network), NewRef<Lease>(*this));
@@ -341,7 +341,7 @@ CtxView FstContext::DescribeGrammar() const {
 CtxView FstContext::FetchGuestView() {
   CtxView view = DescribeGrammar();
   view.fst = FetchNetwork(true);
-  if (view.fst == nullptr) throw StateError(GetState());
+  if (view.fst == nullptr) throw StateError(GetState(), "There is no grammar");
   view.transcriptions = nullptr;
   return view;
 }
@@ -382,7 +382,7 @@ bool FstContext::CanModifyParam(ParamId id) const {
 }
 
 void FstContext::CheckCanModifyParam(ParamId id) const {
-  if (!CanModifyParam(id)) throw StateError(GetState());
+  if (!CanModifyParam(id)) throw StateError(GetState(), "The grammar is being searched");
 }
 
 bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {

@@ -50,7 +50,12 @@ FuzzyMatchCtxCpl::~FuzzyMatchCtxCpl() = default;
 // --- states, messages, parameters ---
 
 void FuzzyMatchCtxCpl::CheckState(State expected) const {
-  if (state_ != expected) throw StateError(GetState());
+  if (state_ == expected) return;
+  const char* const when = expected == State::Created   ? "Only before the first table"
+                           : expected == State::Columns ? "Only between CreateTable and AddRow"
+                           : expected == State::Rows    ? "Only between AddRow and EndTable"
+                                                        : "Only after EndTable";
+  throw StateError(GetState(), when);
 }
 
 void FuzzyMatchCtxCpl::CheckCanModifyParam(ParamId) const { CheckState(State::Created); }

@@ -49,11 +49,13 @@ SpellTree::SpellTree(const BlockStreamReader& stream) : SpellTree(32) {
 }
 
 void SpellTree::CheckIsEdited() const {
-  if (isReady_) throw StateError(GetState());
+  if (!isReady_) return;
+  throw StateError(GetState(), isSearched_ ? "A search has the names" : "The names aren't edited");
 }
 
 void SpellTree::BeginEdit() {
-  if (!isReady_ || isSearched_) throw StateError(GetState());
+  if (isSearched_) throw StateError(GetState(), "A search has the names");
+  if (!isReady_) throw StateError(GetState(), "The names are edited already");
   isReady_ = false;
 }
 

@@ -37,7 +37,8 @@ SpellTreeSearch::~SpellTreeSearch() {
 }
 
 void SpellTreeSearch::CheckIsBound(bool isBound) const {
-  if (isBound != static_cast<bool>(tree_)) throw StateError(state_);
+  if (isBound == static_cast<bool>(tree_)) return;
+  throw StateError(state_, isBound ? "The search has no names" : "The search has names already");
 }
 
 void SpellTreeSearch::SetDeletionPenalties(std::string_view letters,
@@ -92,7 +93,10 @@ void SpellTreeSearch::Reset() {
 }
 
 bool SpellTreeSearch::StartFromPrefix(std::string_view prefix) {
-  if (state_ != SPELLTREESEARCH_STATE_READY) throw StateError(state_);
+  CheckIsBound(true);
+  if (state_ != SPELLTREESEARCH_STATE_READY) {
+    throw StateError(state_, "The search has begun: reset it first");
+  }
   const std::optional<LetterString> letters = tree_->GetAlphabet().Find(prefix);
   if (!letters) throw DataError("Name contains unknown symbols");
   state_ = SPELLTREESEARCH_STATE_SEARCHING;
