@@ -9,46 +9,49 @@
 
 namespace tessal {
 
-void AudioInputTap::Check(bool isAllowed) const {
-  if (!isAllowed) throw StateError(state_);
+void AudioInputTap::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(state_, message);
 }
 
 std::span<const std::byte> AudioInputTap::BorrowFrame() {
-  Check(state_ != AUDIOTAPSTATE_CLOSED);
+  CheckOpen();
   return std::exchange(isFrameAvailable_, false) ? std::span<const std::byte>(frame_)
                                                  : std::span<const std::byte>();
 }
 
 TapEvent AudioInputTap::FetchEvent() {
-  Check(state_ != AUDIOTAPSTATE_CLOSED);
+  CheckOpen();
   return std::exchange(event_, TapEvent());
 }
 
 const AudioType& AudioInputTap::GetAudioType() const {
-  Check(state_ == AUDIOTAPSTATE_READY || state_ == AUDIOTAPSTATE_RUNNING);
+  Require(type_.HasFormat(), "No audio type was set");
   return type_;
 }
 
 void AudioInputTap::Open() {
-  Check(state_ == AUDIOTAPSTATE_CLOSED);
+  Require(state_ == AUDIOTAPSTATE_CLOSED, "It is open already");
   state_ = AUDIOTAPSTATE_OPEN;
 }
 
 void AudioInputTap::Close() {
-  Check(state_ == AUDIOTAPSTATE_OPEN || state_ == AUDIOTAPSTATE_READY);
+  CheckOpen();
+  CheckNotRunning();
   type_.Reset();
   state_ = AUDIOTAPSTATE_CLOSED;
 }
 
 void AudioInputTap::SetAudioType(const AudioType& type) {
-  Check(state_ == AUDIOTAPSTATE_OPEN || state_ == AUDIOTAPSTATE_READY);
+  CheckOpen();
+  CheckNotRunning();
   type_ = type;
   frame_.resize(type.GetFrameSizeBytes());
   state_ = type.HasFormat() ? AUDIOTAPSTATE_READY : AUDIOTAPSTATE_OPEN;
 }
 
 void AudioInputTap::Start() {
-  Check(state_ == AUDIOTAPSTATE_READY);
+  CheckNotRunning();
+  Require(type_.HasFormat(), "No audio type was set");
   nbrFrames_ = 0;
   endCode_.reset();
   isFrameAvailable_ = isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
@@ -65,14 +68,14 @@ void AudioInputTap::Stop() {
 }
 
 void AudioInputTap::SetFrameOffset(std::uint32_t frames) {
-  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  CheckRunning();
   if (hasAudio_) throw InternalError(0x7de65048, "Too late for a frame offset");
   nbrFrames_ = frames;
   events_.push_back({kTapFrameOffset, frames, 0});
 }
 
 void AudioInputTap::Notify(Notice notice, std::uint32_t value) {
-  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  CheckRunning();
   if (IsEnd(notice)) {
     endCode_ = EndCodeOf(notice);
     return;
@@ -85,7 +88,7 @@ void AudioInputTap::Notify(Notice notice, std::uint32_t value) {
 }
 
 void AudioInputTap::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
-  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  CheckRunning();
   const auto index = static_cast<std::size_t>(observation);
   if (index >= std::size(kTapObservationEvents)) {
     throw InternalError(0x949a3984, "Unknown observation");
@@ -105,7 +108,7 @@ void AudioInputTap::PassParam(ParamId id, ParamValue value) {
 
 PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
-  Check(state_ == AUDIOTAPSTATE_RUNNING);
+  CheckRunning();
   if (!frame.empty()) {
     if (endCode_) throw InternalError(0x7de65045, "Audio behind its end");
     if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");

@@ -47,7 +47,12 @@ class AudioInputTap final : public AudioConsumer, public AudioEventSource {
   std::uint32_t GetState() const noexcept { return state_; }
 
  private:
-  void Check(bool isAllowed) const;
+  void Require(bool holds, const char* message) const;
+  void CheckOpen() const { Require(state_ != AUDIOTAPSTATE_CLOSED, "It isn't open"); }
+  void CheckRunning() const { Require(state_ == AUDIOTAPSTATE_RUNNING, "No utterance is running"); }
+  void CheckNotRunning() const {
+    Require(state_ != AUDIOTAPSTATE_RUNNING, "An utterance is running");
+  }
 
   std::uint32_t state_ = AUDIOTAPSTATE_CLOSED;
   ProcessingNode node_;

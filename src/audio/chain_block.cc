@@ -4,17 +4,19 @@
 
 namespace tessal {
 
-void ChainBlock::CheckRunning() const {
-  if (!isRunning_) throw StateError(GetState(), "No utterance is running");
+void ChainBlock::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(GetState(), message);
 }
 
-void ChainBlock::CheckNotRunning() const {
-  if (isRunning_) throw StateError(GetState(), "An utterance is running");
+void ChainBlock::CheckReady() const {
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
+  Require(consumer_ != nullptr, "No consumer is there");
 }
 
 void ChainBlock::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
-  if (consumer_ != nullptr) throw StateError(GetState(), "A consumer is there already");
+  Require(consumer_ == nullptr, "A consumer is there already");
   consumer.Open();
   try {
     if (const AudioType* const type = BorrowOutputType()) consumer.SetAudioType(*type);
@@ -28,20 +30,20 @@ void ChainBlock::SetConsumer(AudioConsumer& consumer) {
 
 void ChainBlock::ReleaseConsumer() {
   CheckNotRunning();
-  if (consumer_ == nullptr) throw StateError(GetState(), "No consumer is there");
+  Require(consumer_ != nullptr, "No consumer is there");
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumer_ = nullptr;
 }
 
 void ChainBlock::Open() {
-  if (isOpen_ || isRunning_) throw StateError(GetState(), "It is open already");
+  Require(!isOpen_, "It is open already");
   isOpen_ = true;
 }
 
 void ChainBlock::Close() {
   CheckNotRunning();
-  if (!isOpen_) throw StateError(GetState(), "It isn't open");
+  Require(isOpen_, "It isn't open");
   SetAudioType(AudioType());
   isOpen_ = false;
 }

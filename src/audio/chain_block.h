@@ -49,8 +49,12 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
     isMoreWanted_ = false;
   }
   void EndRunning() noexcept { isRunning_ = false; }
-  void CheckRunning() const;
-  void CheckNotRunning() const;
+  // StateErrors that carry the message.
+  void Require(bool holds, const char* message) const;
+  void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
+  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
+  // Whether an utterance may begin.
+  void CheckReady() const;
 
   void LogText(EventId event, std::string_view text) const {
     if (logger_ != nullptr) logger_->LogText(event, text);

@@ -35,6 +35,12 @@ struct FrameLayout {
     }
   }
 
+  // Whether the frame's own info says that somebody speaks. REQUIRES: there is such an info.
+  bool SaysSpeech(std::span<const std::byte> frame) const noexcept {
+    const int bit = frameInfoKind == 2 ? 2 : 0;
+    return (std::to_integer<int>(frame[frameInfo.offset]) >> bit & 1) != 0;
+  }
+
   static std::span<const std::byte> Of(std::span<const std::byte> frame,
                                        const AudioType::Place& place) noexcept {
     return frame.subspan(place.offset, place.Bytes());

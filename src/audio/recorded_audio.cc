@@ -8,7 +8,7 @@
 namespace tessal {
 
 void RecordedAudio::CheckType() const {
-  if (frameBytes_ == 0) throw StateError(0);
+  if (frameBytes_ == 0) throw StateError(0, "No audio type was set");
 }
 
 void RecordedAudio::SetAudioType(const AudioType& type) {

@@ -20,17 +20,17 @@ std::uint32_t Splitter::GetState() const noexcept {
   return consumers_.empty() ? kSplitterClosed : kSplitterClosedWithConsumers;
 }
 
-void Splitter::Check(bool isAllowed) const {
-  if (!isAllowed) throw StateError(GetState());
+void Splitter::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(GetState(), message);
 }
 
 void Splitter::SetEndMode(EndMode endMode) {
-  Check(!isRunning_);
+  CheckNotRunning();
   endMode_ = endMode;
 }
 
 void Splitter::AddConsumer(AudioConsumer& consumer) {
-  Check(!isRunning_);
+  CheckNotRunning();
   if (consumers_.size() >= maxNrConsumers_) throw LimitError("Too many consumers");
   consumer.Open();
   try {
@@ -45,7 +45,7 @@ void Splitter::AddConsumer(AudioConsumer& consumer) {
 }
 
 void Splitter::RemoveConsumer(AudioConsumer& consumer) {
-  Check(!isRunning_);
+  CheckNotRunning();
   const auto found = std::ranges::find(consumers_, &consumer, &Consumer::block);
   if (found == consumers_.end()) throw ArgError("pConsumerItf");
   consumer.Close();
@@ -54,29 +54,32 @@ void Splitter::RemoveConsumer(AudioConsumer& consumer) {
 }
 
 void Splitter::RemoveAllConsumers() {
-  Check(!isRunning_);
+  CheckNotRunning();
   while (!consumers_.empty()) RemoveConsumer(*consumers_.back().block);
 }
 
 void Splitter::SetAudioType(const AudioType& type) {
-  Check(!isRunning_);
+  CheckNotRunning();
   type_ = type;
   for (const Consumer& consumer : consumers_) consumer.block->SetAudioType(type);
 }
 
 void Splitter::Open() {
-  Check(!isOpen_);
+  Require(!isOpen_, "It is open already");
   isOpen_ = true;
 }
 
 void Splitter::Close() {
-  Check(isOpen_ && !isRunning_);
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
   SetAudioType(AudioType());
   isOpen_ = false;
 }
 
 void Splitter::Start() {
-  Check(GetState() == kSplitterReady);
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
+  Require(!consumers_.empty(), "No consumer is there");
   if (!type_.HasFormat()) throw InternalError(0x7de650b4, "No format of audio");
   utterance_ = Utterance();
   std::size_t nbrStarted = 0;
@@ -108,7 +111,7 @@ void Splitter::Stop() {
 }
 
 void Splitter::SetFrameOffset(std::uint32_t frames) {
-  Check(isRunning_);
+  CheckRunning();
   if (utterance_.hasData) throw InternalError(0x7de650b3, "Too late for a frame offset");
   utterance_.nbrPushed = frames;
   for (const Consumer& consumer : consumers_) {
@@ -117,7 +120,7 @@ void Splitter::SetFrameOffset(std::uint32_t frames) {
 }
 
 void Splitter::Notify(Notice notice, std::uint32_t value) {
-  Check(isRunning_);
+  CheckRunning();
   if (notice == Notice::Withdrawn) utterance_.hasData = false;
   if (IsEnd(notice)) {
     utterance_.isEndNotified = true;
@@ -126,14 +129,14 @@ void Splitter::Notify(Notice notice, std::uint32_t value) {
 }
 
 void Splitter::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
-  Check(isRunning_);
+  CheckRunning();
   ForEachLive([&](AudioConsumer& consumer) { consumer.ReportEvent(observation, a, b); });
 }
 
 void Splitter::PassParam(ParamId id, ParamValue value) {
-  Check(isRunning_);
+  CheckRunning();
   if (utterance_.hasData) throw InternalError(0x8de8f2c3, "Too late for a parameter");
-  if (id == kBehindSplitter) {
+  if (id == kBehindSplitter) {  // the consumers know it since the start
     utterance_.isBehindSplitter = true;
     return;
   }
@@ -195,6 +198,7 @@ void Splitter::CheckEnds() {
   };
   if (!u.isEndRaised && std::ranges::all_of(consumers_, isOver)) {
     u.isEndRaised = true;
+    // Before all others: until the producer hears of it, it goes on feeding audio.
     u.events.push_front(MakeEvent(kEventUtteranceEnd));
   }
   const auto isDone = [](const Consumer& consumer) { return consumer.hasEnded || consumer.isDone; };
@@ -210,7 +214,7 @@ void Splitter::CheckEnds() {
 }
 
 PushResult Splitter::PushData(std::span<const std::byte> frame) {
-  Check(isRunning_);
+  CheckRunning();
   const NodeTimer timer(node_);
   Utterance& u = utterance_;
   if (!frame.empty()) {

@@ -66,7 +66,9 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
       if (!consumer.hasEnded) call(*consumer.block);
     }
   }
-  void Check(bool isAllowed) const;
+  void Require(bool holds, const char* message) const;
+  void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
+  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
   void ServeConsumers(std::span<const std::byte> frame);
   void CheckEnds();
   AudioEvent MakeEvent(std::uint32_t bits);

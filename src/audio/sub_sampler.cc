@@ -226,7 +226,7 @@ void SubSampler::Configure() {
 // Utterances.
 
 void SubSampler::Start() {
-  if (GetState() != kSubSamplerReady) throw StateError(GetState());
+  CheckReady();
   if (problem_ == Problem::NoInput) throw InconsistentError(message_);
   if (problem_ == Problem::NoRate) throw NotSupportedError(message_);
   const std::uint32_t from = inputType_.GetSamplingFrequency();

@@ -1,6 +1,9 @@
 // The blocks that decide which frames a recogniser gets: gate, jumpback buffer, and tap.
 #include <gtest/gtest.h>
 
+#include "audio/backend/backend_feature_extractor.h"
+#include "audio/frontend/fx.h"
+#include "audio/sub_sampler.h"
 #include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
@@ -113,6 +116,48 @@ std::string Push(ChainBlock& block, int first, int end, const OnEvent& onEvent) 
 }
 std::string Push(ChainBlock& block, int first, int end) {
   return Push(block, first, end, [](const AudioEvent&) {});
+}
+
+// So that whoever joins a chain by hand knows the next call.
+TEST(ChainBlockTest, TellsWhatIsMissing) {
+  const auto tables = fst::MakeBufferReader(testing::BuildFxConfig({}));
+  Fx frontEnd(tables);
+  BackendFeatureExtractor backEnd(tables);
+  SubSampler converter;
+  JumpbackBuffer buffer;
+  RecordPlaybackTap tap;
+  const std::pair<ChainBlock*, const char*> blocks[] = {{&frontEnd, "No model was set"},
+                                                        {&backEnd, "No model is attached"},
+                                                        {&converter, nullptr},
+                                                        {&buffer, nullptr},
+                                                        {&tap, nullptr}};
+  for (const auto& [block, lastProblem] : blocks) {
+    const auto explain = [](const auto& call) -> std::string {
+      try {
+        call();
+      } catch (const StateError& error) {
+        return error.what();
+      }
+      return "";
+    };
+    const auto start = [chain = block] { chain->Start(); };
+    EXPECT_EQ(explain(start), "It isn't open");
+    block->Open();
+    EXPECT_EQ(explain(start), "No consumer is there");
+    Recorder consumer;
+    block->SetConsumer(consumer);
+    if (lastProblem != nullptr) {
+      EXPECT_EQ(explain(start), lastProblem);
+    } else {
+      block->SetAudioType(MakeType());
+      if (block == &converter) converter.SetOutputRate(8000);
+      block->Start();
+      EXPECT_EQ(explain(start), "An utterance is running");
+      block->Stop();
+    }
+    block->Close();
+    block->ReleaseConsumer();
+  }
 }
 
 NBestItem Item(ItemKind kind, const char* text, std::uint32_t conf, std::uint32_t endFrame) {

@@ -95,32 +95,32 @@ bool GateRec::CheckCtx(ICtx& context) {
 
 void GateRec::SetCtx(Ref<ICtx> context) {
   CheckNotRunning();
-  if (context_) throw StateError(GetState());
+  Require(!context_, "The gate has a grammar");
   inner_.AddCtx(context);
   context_ = std::move(context);
 }
 
 void GateRec::RemoveCtx() {
   CheckNotRunning();
-  if (!context_) throw StateError(GetState());
+  Require(context_ != nullptr, "The gate has no grammar");
   inner_.RemoveCtx(*context_);
   context_ = nullptr;
   isArmed_ = false;
 }
 
 Ref<IResult> GateRec::FetchResult() {
-  if (!hasResult_) throw StateError(GetState());
+  Require(hasResult_, "No result is ready");
   return inner_.FetchResult();
 }
 
 void GateRec::Arm() {
   CheckNotRunning();
-  if (!context_) throw StateError(GetState());
+  Require(context_ != nullptr, "The gate has no grammar");
   isArmed_ = true;
 }
 
 void GateRec::Rearm() {
-  if (!hasResult_) throw StateError(GetState());
+  Require(hasResult_, "No result is ready");
   utterance_.hasGateWord = hasResult_ = false;
   isArmed_ = true;
 }
@@ -144,7 +144,7 @@ void GateRec::Close() {
 
 void GateRec::SetAudioType(const AudioType& type) {
   CheckNotRunning();
-  if (!isOpen_) throw StateError(GetState());
+  Require(isOpen_, "It isn't open");
   inner_.SetAudioType(type);
   type_ = type;
   inputFrameBytes_ = type.GetFrameSizeBytes();
@@ -153,7 +153,8 @@ void GateRec::SetAudioType(const AudioType& type) {
 
 void GateRec::Start() {
   CheckNotRunning();
-  if (!isOpen_ || (!isArmed_ && consumer_ == nullptr)) throw StateError(GetState());
+  Require(isOpen_, "It isn't open");
+  Require(isArmed_ || consumer_ != nullptr, "The gate isn't armed, and no consumer is there");
   utterance_ = Utterance();
   hasResult_ = false;
   if (isArmed_) {
@@ -169,7 +170,7 @@ void GateRec::Start() {
 }
 
 void GateRec::Stop() {
-  if (!isOpen_) throw StateError(GetState());
+  Require(isOpen_, "It isn't open");
   const bool wasRunning = isRunning_;
   EndRunning();
   isArmed_ = hasResult_ = false;
@@ -358,6 +359,7 @@ void GateRec::ScanGateWords() {
     jumpsBack = tag == "#WUW";
   }
   if (!u.hasGateWord) return;
+  // Where nothing was said behind the phrase, the command comes in the next utterance.
   if (!jumpsBack) {
     u.isJumpbackDue = !u.isStopWord;
   } else if (items.size() >= 2 && items.back().text == kAnythingBehind) {

@@ -35,7 +35,7 @@ void JumpbackBuffer::BeginHolding() noexcept {
 }
 
 void JumpbackBuffer::Start() {
-  if (GetState() != JBSTATE_READY) throw StateError(GetState());
+  CheckReady();
   if (!type_.HasFormat()) throw InternalError(0x7de65092, "No format of audio");
   consumer_->Start();
   BeginRunning();

@@ -28,13 +28,15 @@ void RecPlusBackendFX::SetLogger(EventLogger* logger) noexcept {
   recognizer_.SetLogger(logger);
 }
 
-void RecPlusBackendFX::RequireState(std::initializer_list<std::uint32_t> states) const {
+void RecPlusBackendFX::RequireState(std::initializer_list<std::uint32_t> states,
+                                    const char* message) const {
   const std::uint32_t state = recognizer_.GetState();
-  if (std::ranges::find(states, state) == states.end()) throw StateError(state);
+  if (std::ranges::find(states, state) == states.end()) throw StateError(state, message);
 }
 
-void RecPlusBackendFX::RequireRunning() const {
-  RequireState({RECSTATE_RUNNING, RECSTATE_RESULTREADY, RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER});
+void RecPlusBackendFX::RequireIdle() const {
+  RequireState({RECSTATE_IDLE, RECSTATE_OPEN, RECSTATE_CTXLOADED, RECSTATE_READY},
+               "An utterance is running");
 }
 
 // The way of the frames.
@@ -81,23 +83,26 @@ void RecPlusBackendFX::Route() {
 }
 
 void RecPlusBackendFX::SetAudioType(const AudioType& type) {
-  RequireState({RECSTATE_IDLE, RECSTATE_OPEN, RECSTATE_CTXLOADED, RECSTATE_READY});
+  RequireIdle();
   const AudioType old = std::exchange(type_, type);
   try {
     Route();
   } catch (...) {
     type_ = old;
+    FirstFailure ignored;
+    ignored.Try([&] { Route(); });
     throw;
   }
 }
 
 void RecPlusBackendFX::Open() {
-  RequireState({RECSTATE_IDLE, RECSTATE_CTXLOADED});
+  RequireState({RECSTATE_IDLE, RECSTATE_CTXLOADED}, "The recogniser is open already");
   Connect();
 }
 
 void RecPlusBackendFX::Close() {
-  RequireState({RECSTATE_OPEN, RECSTATE_READY});
+  RequireIdle();
+  RequireState({RECSTATE_OPEN, RECSTATE_READY}, "The recogniser isn't open");
   SetAudioType(AudioType());
   Disconnect();
 }
@@ -130,7 +135,7 @@ void RecPlusBackendFX::RemoveCtx(ICtx& context) {
 // Utterances.
 
 void RecPlusBackendFX::Start() {
-  RequireState({RECSTATE_READY});
+  recognizer_.RequireReady();
   if (!type_.HasFormat()) throw InternalError(0x7de650ae, "No format of audio");
   // Back ends that work for one recogniser needn't wait for more frames than it does.
   backEnd_.SetParam(kBackEndIsPrompt, Config().GetParam(REC_PRIVPARAM_BATCHSIZE_ONE));
@@ -144,18 +149,19 @@ void RecPlusBackendFX::Start() {
 
 void RecPlusBackendFX::Stop() {
   RequireState({RECSTATE_OPEN, RECSTATE_READY, RECSTATE_RUNNING, RECSTATE_RESULTREADY,
-                RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER});
+                RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER},
+               "The recogniser isn't open");
   Target().Stop();
 }
 
 void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
-  RequireState({RECSTATE_RUNNING});
+  recognizer_.RequireNoResultYet();
   Target().SetFrameOffset(frames);
   firstFrame_ = frames;
 }
 
 void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
-  RequireRunning();
+  recognizer_.RequireRunning();
   if (isReplaying_ && IsEnd(notice)) {
     lateNotice_ = {notice, value};  // overtakes no frame
     return;
@@ -172,12 +178,12 @@ void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
 }
 
 void RecPlusBackendFX::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
-  RequireRunning();
+  recognizer_.RequireRunning();
   Target().ReportEvent(observation, a, b);
 }
 
 void RecPlusBackendFX::PassParam(ParamId id, ParamValue value) {
-  RequireState({RECSTATE_RUNNING});
+  recognizer_.RequireNoResultYet();
   Target().PassParam(id, value);
 }
 
@@ -212,7 +218,7 @@ PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
 
 PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
-  RequireRunning();
+  recognizer_.RequireRunning();
   PushResult result;
   if (isReplaying_) {
     result = Replay(frame);

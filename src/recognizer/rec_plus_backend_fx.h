@@ -71,8 +71,8 @@ class RecPlusBackendFX final : public AudioConsumer,
   AudioConsumer& Target() noexcept {
     return usesBackEnd_ ? static_cast<AudioConsumer&>(backEnd_) : recognizer_;
   }
-  void RequireState(std::initializer_list<std::uint32_t> states) const;
-  void RequireRunning() const;
+  void RequireState(std::initializer_list<std::uint32_t> states, const char* message) const;
+  void RequireIdle() const;
   void Connect();
   void Disconnect();
   void Route();
@@ -94,7 +94,7 @@ class RecPlusBackendFX final : public AudioConsumer,
   bool isReplaying_ = false;
   std::uint32_t nextReplayed_ = 0;  // behind the last frame once the back end knows that it was
   bool wantsMore_ = false;          // the target, while frames come again
-  std::pair<Notice, std::uint32_t> endNotice_;
+  std::pair<Notice, std::uint32_t> endNotice_;  // what the back end hears behind them
   std::optional<std::pair<Notice, std::uint32_t>> lateNotice_;  // came while frames came again
 };
 

@@ -4,6 +4,7 @@
 
 #include "audio/timing_events.h"
 #include "fst/stored_reader.h"
+#include "platform/error.h"
 #include "recognizer/record_playback_tap.h"
 #include "search/search_factory.h"
 #include "testing/ctx_double.h"
@@ -119,6 +120,21 @@ TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
     EXPECT_EQ(recognizer.GetState(), RECSTATE_RUNNING);
     recognizer.Stop();
   }
+}
+
+TEST(RecPlusBackendFXFrames, StayWhatTheyWereWhenOthersAreRefused) {
+  const testing::PhraseTask task;
+  testing::ScriptedSearches searches;
+  RecPlusBackendFX recognizer(searches, task.tables);
+  recognizer.AddCtx(testing::PhraseTask::MakeGrammar(task.MakeModel(), false));
+  recognizer.Open();
+  recognizer.SetAudioType(task.type);
+  AudioTypeRecord record = task.type.record();
+  record.components[1] = {40, 1, 1, 0};  // nothing that a back end knows
+  AudioType strange;
+  strange.SetRecord(record);
+  EXPECT_THROW(recognizer.SetAudioType(strange), InternalError);
+  EXPECT_EQ(recognizer.BorrowFeatureBuffer()->itemSize(), task.type.GetFrameSizeBytes());
 }
 
 // Of an endless stream only the running utterance is kept, frame by frame as it came.

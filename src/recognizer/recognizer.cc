@@ -16,8 +16,8 @@ namespace tessal {
 namespace {
 
 constexpr EventId kContextRefused = 0x48fe7c75;
-constexpr std::uint16_t kGeneration6 = 2;
-constexpr std::uint16_t kDontAdapt = 14;  // kind of the component with that byte
+constexpr std::uint16_t kGeneration6 = 2;  // the type word of models that are networks
+constexpr std::uint16_t kDontAdapt = 14;   // kind of the component with that byte
 
 EndReason ReasonOf(EndCode code) noexcept {
   return code == EndCode::EndOfSpeech  ? EndReason::EndOfSpeech
@@ -139,6 +139,7 @@ bool Recognizer::CheckCtx(ICtx& context) {
 }
 
 void Recognizer::AddCtx(Ref<ICtx> context) {
+  if (!context) throw ArgError("hCtx");
   std::uint32_t next = 0;
   if (state_ == RECSTATE_IDLE || state_ == RECSTATE_CTXLOADED) {
     next = RECSTATE_CTXLOADED;
@@ -313,9 +314,13 @@ void Recognizer::EndUse() {
   if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
 }
 
-void Recognizer::Start() {
+void Recognizer::RequireReady() const {
   RequireIdleWithCtx();
   if (state_ != RECSTATE_READY) throw StateError(state_, "The recogniser isn't open");
+}
+
+void Recognizer::Start() {
+  RequireReady();
   if (!inputType_.HasFormat()) throw InternalError(0x7de650a4);
   if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7de650a4, "Frames too short");
   AcMod* const model = FindModel();
@@ -378,8 +383,13 @@ void Recognizer::StartUtterance() {
 
 // What the chain says during the utterance.
 
+void Recognizer::RequireNoResultYet() const {
+  RequireRunning();
+  if (state_ != RECSTATE_RUNNING) throw StateError(state_, "Results have come already");
+}
+
 void Recognizer::RequireNoFrameYet() const {
-  if (state_ != RECSTATE_RUNNING) throw StateError(state_);
+  RequireNoResultYet();
   if (utterance_.nbrFrames + earlierFrames_ != 0) throw InternalError(0x7de650a3);
 }
 
@@ -719,9 +729,12 @@ bool Recognizer::IsSecondPassPending() const noexcept {
 }
 
 void Recognizer::StartReplay() {
-  if (state_ != RECSTATE_RUNNING && state_ != RECSTATE_RESULTREADY) throw StateError(state_);
+  if (state_ != RECSTATE_RUNNING && state_ != RECSTATE_RESULTREADY) {
+    throw StateError(state_, "No search is running");
+  }
   utterance_.nbrReplayed = utterance_.nbrFrames;
   network_->frames.Clear();
+  // What was scored in the first search doesn't hold for frames that are made anew.
   if (network_->proxy) network_->proxy->SetSwitch88(0);
 }
 
@@ -742,7 +755,9 @@ Ref<IResult> Recognizer::FetchResult() {
 }
 
 void Recognizer::ReturnResult(NBestResult* result, std::size_t hypothesis) {
-  if (state_ == RECSTATE_ADAPTING) throw StateError(state_);
+  if (state_ == RECSTATE_ADAPTING) {
+    throw StateError(state_, "The model is learning from a result already");
+  }
   const auto found = std::ranges::find(kept_, result, &Ref<NBestResult>::get);
   if (result != nullptr && found == kept_.end()) return;
   if (result == nullptr || (result->GetNbrHypotheses() == 0 && hypothesis == 0)) {

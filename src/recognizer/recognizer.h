@@ -101,6 +101,10 @@ class Recognizer final : public AudioConsumer,
   bool HasResultConsumer() const override { return consumer_ != nullptr; }
 
   // --- for whoever makes the features (rec_plus_backend_fx.h) ---
+  // StateErrors unless an utterance may start, is running, or has had no result yet.
+  void RequireReady() const;
+  void RequireRunning() const;
+  void RequireNoResultYet() const;
   // While second searches run, nothing else needs new frames.
   bool IsSecondPassPending() const noexcept;
   // The frames of this utterance come again, made anew.
@@ -174,7 +178,6 @@ class Recognizer final : public AudioConsumer,
 
   std::uint32_t Base() const noexcept { return frameOffset_ + earlierFrames_; }
   bool IsRunning() const noexcept;
-  void RequireRunning() const;
   void RequireIdleWithCtx() const;
   void RequireNoFrameYet() const;
   bool IsGeneration6() const noexcept;

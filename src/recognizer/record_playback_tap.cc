@@ -19,14 +19,14 @@ std::uint32_t RecordPlaybackTap::GetState() const noexcept {
 
 void RecordPlaybackTap::CheckIdle() const {
   CheckNotRunning();
-  if (isPlaying_) throw StateError(GetState());
+  Require(!isPlaying_, "A recording is being played");
 }
 
 // Recordings.
 
 void RecordPlaybackTap::SetRecording(RecordedAudio& recording) {
   CheckIdle();
-  if (recording_ != nullptr) throw StateError(GetState());
+  Require(recording_ == nullptr, "A recording is there already");
   if (consumer_ != nullptr && recording.audioType().HasFormat()) {
     consumer_->SetAudioType(recording.audioType());
   }
@@ -46,7 +46,9 @@ void RecordPlaybackTap::LoadNextFrame() {
 
 void RecordPlaybackTap::StartPlayback() {
   CheckIdle();
-  if (consumer_ == nullptr || GetState() != kHasRecording) throw StateError(GetState());
+  Require(consumer_ != nullptr, "No consumer is there");
+  Require(recording_ != nullptr, "No recording is there");
+  Require(recording_->audioType().HasFormat(), "The recording has no audio");
   consumer_->Start();
   try {
     recording_->StartReading();
@@ -68,7 +70,7 @@ void RecordPlaybackTap::StartPlayback() {
 }
 
 PushResult RecordPlaybackTap::PlaybackStep() {
-  if (!isPlaying_) throw StateError(GetState());
+  Require(isPlaying_, "No recording is being played");
   const NodeTimer timer(node_);
   const bool hasFrame = !wantsMore_ && !loaded_.empty();
   const PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
@@ -97,7 +99,7 @@ void RecordPlaybackTap::SetAudioType(const AudioType& type) {
 
 void RecordPlaybackTap::Start() {
   CheckIdle();
-  if (!isOpen_ || consumer_ == nullptr) throw StateError(GetState());
+  CheckReady();
   if (!type_.HasFormat()) throw InternalError(0x7de650ac, "No format of audio");
   if (recording_ != nullptr) {
     if (!(CurrentType() == type_)) consumer_->SetAudioType(type_);

@@ -32,6 +32,7 @@ void Recognizer::CollectReports() {
 
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
   const std::uint32_t nbrContexts = NbrContexts();
+  // With an action for the first result, one end of speech is the end for all.
   if (utterance_.nbrEndReports < nbrContexts && firstResultAction_ != 0) {
     if (firstResultAction_ == 2) nodes_.Broadcast(AllReportedEnd{});
     utterance_.nbrEndReports = nbrContexts;
@@ -43,7 +44,7 @@ void Recognizer::OnFirstReport(std::uint32_t frame) {
   if (!std::exchange(utterance_.hasFirstReport, true)) {
     if (firstResultAction_ == 2) {
       nodes_.Broadcast(EndUtterance{EndReason::ResultTaken});
-      utterance_.nbrFinished = NbrContexts() - 1;
+      utterance_.nbrFinished = NbrContexts() - 1;  // all but the one that reports
       areOthersEnded_ = true;
     } else if (firstResultAction_ == 1) {
       nodes_.Broadcast(StopAtFrame{frame});
@@ -70,6 +71,8 @@ void Recognizer::Handle(const NodeReport& report, SearchEnded what) {
   utterance_.endCode = EndCode::EndOfSpeech;
 }
 
+// A later search goes through frames that were heard already: it learns nothing from them, and the
+// first searches go on with what the calculator knew.
 void Recognizer::SaveCalculator() {
   if (!network_->proxy) return;
   network_->proxy->SetSwitch89(0);
@@ -122,6 +125,7 @@ void Recognizer::Handle(const NodeReport& report, const SecondPassReady& what) {
   Ref<SearchNode> node = network_->net->MakeSecondPassNode(what.context, utterance_.lastEnd);
   node->SetSilenceStart(report.sender->silenceStart());
   node->SetIndex(report.sender->index());
+  // At once, while the other first searches wait; but behind them when they stop here anyway.
   node->SetPriority(firstResultAction_ == 1 ? 0 : 2);
   if (CountExtra(SearchNode::Type::SecondPass) == 0) SaveCalculator();
   std::erase(extraNodes_, report.sender);

@@ -28,7 +28,7 @@ void DecoderBase::Start(std::uint32_t firstFrame) {
 }
 
 void DecoderBase::ProcessFrame() {
-  if (hasFailed_) throw StateError(0);
+  if (hasFailed_) throw StateError(0, "The search has failed");
   if (IsLimitExceeded() || firstFrame_ + nbrFramesDone_ >= frames_->size()) return;
   hasFailed_ = true;  // unless all goes well
   const std::uint32_t frame = IsBackward() ? scores_->GetFrameIndex() : nbrFramesDone_;

@@ -255,8 +255,8 @@ void BackendFeatureExtractor::ApplySettings() {
 }
 
 void BackendFeatureExtractor::Start() {
-  constexpr std::uint32_t kReady = 1 | 2 | 4;
-  if (GetState() != kReady) throw StateError(GetState());
+  CheckReady();
+  Require(model_ != nullptr, "No model is attached");
   if (!inputType_.HasFormat()) throw InternalError(0x7de65065, "No format of audio");
   if (problem_ != nullptr) throw InconsistentError(problem_);
   const AcMod::FrontEndState state = model_->FetchFrontEndState();

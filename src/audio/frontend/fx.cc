@@ -129,6 +129,7 @@ void Fx::ApplyAudioMode() {
   if (const AudioType& type = config_.networkType(); type.HasFormat()) {
     const std::uint32_t hz = type.GetNominalSamplingFrequency();
     const std::uint32_t limit = type.GetUpperBandLimit();
+    // Half of the samples say as much when the upper half of the band is empty.
     pcm_.SetSamplingFrequency(hz == 16000 && limit <= 4000 ? 8000 : hz);
     pcm_.SetBandLimit(limit);
   }
@@ -275,15 +276,20 @@ void Fx::RequestReset() {
   isResetRequested_ = true;
 }
 
+void Fx::CheckReadyOrRunning() const {
+  if (!isRunning_) CheckReady();
+  CheckHasModel();
+}
+
 Fx::NetInfo Fx::GetNetInfo() {
-  if (!graph_) throw StateError(GetState());
+  Require(graph_ != nullptr, "No model was set");
   return {graph_->TakeLevel(), graph_->GetSignalToNoise(),
           config_.networkType().Timing().FramesToMs(utterance_.nbrPushed)};
 }
 
 void Fx::SetGain(std::uint16_t gain) {
-  const std::uint32_t state = GetState();
-  if ((state != kFxReady && state != kFxRunning) || Param(kFxGain) == 0) throw StateError(state);
+  CheckReadyOrRunning();
+  Require(Param(kFxGain) != 0, "Requests for gain are switched off");
   if (gain == 0) throw ArgError("Gain");
   graph_->SetGain(gain);
 }
@@ -299,8 +305,7 @@ PCMBufferPool::Audio Fx::FetchPCMAudio() {
 }
 
 PCMBufferPool::Audio Fx::BorrowBufferedPCM(bool& wasRestarted) {
-  const std::uint32_t state = GetState();
-  if (state != kFxReady && state != kFxRunning) throw StateError(state);
+  CheckReadyOrRunning();
   if (Param(ZR_FX_PRIVPARAM_ENABLEBORROWBUFFEREDPCM) == 0) {
     throw InconsistentError(
         "The function zr_FxBorrowBufferedPCM can only be called when the parameter "

@@ -149,6 +149,9 @@ class Fx final : public ChainBlock, public ConfigObject {
     return config_.outputType.HasFormat() ? &config_.outputType : nullptr;
   }
 
+  void CheckHasModel() const { Require(config_.model != nullptr, "No model was set"); }
+  void CheckReadyOrRunning() const;
+
   // --- configuration ---
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
   void OnParamSet(ParamId) override { Configure(); }
@@ -202,9 +205,10 @@ class Fx final : public ChainBlock, public ConfigObject {
   LeadInDetector leadIn_;
   PCMBufferPool pcm_;
   std::uint32_t frameOffset_ = 0;
-  std::uint32_t nbrSkipped_ = 0;  // frames of the lead-in
-  std::uint16_t requestedGain_ = 0;
-  Notice workingMode_ = Notice::CountAllFrames;  // how time without speech counts
+  std::uint32_t nbrSkipped_ = 0;     // frames of the lead-in
+  std::uint16_t requestedGain_ = 0;  // by the last request, maybe in an earlier utterance
+  // How time without speech counts. An audio source says so at each start.
+  Notice workingMode_ = Notice::CountAllFrames;
   Utterance utterance_;
   std::deque<AudioEvent> events_;
   std::vector<std::pair<ParamId, ParamValue>> passedParams_;

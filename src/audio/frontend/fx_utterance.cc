@@ -43,7 +43,8 @@ void Fx::StartConsumer() {
 }
 
 void Fx::Start() {
-  if (GetState() != kFxReady) throw StateError(GetState());
+  CheckReady();
+  CheckHasModel();
   if (!config_.problem.empty()) throw InconsistentError(config_.problem);
   if (!config_.outputType.HasFormat()) throw InternalError(0x7de6507e, "No format of features");
   utterance_ = Utterance();
@@ -158,6 +159,7 @@ void Fx::DeliverEnd() {
   if (u.consumer.hasDecided) return;
   const std::optional<Notice> notice = std::exchange(u.end.notice, std::nullopt);
   if (!notice) return;
+  // A sound that was cut off before it was taken for speech is none.
   const bool isUnconfirmed = u.phase == Phase::Started;
   if (isUnconfirmed && (notice == Notice::SourceTimeout || notice == Notice::Ended)) {
     consumer_->Notify(Notice::Withdrawn, 0);
@@ -173,12 +175,8 @@ void Fx::CountTowardTimeout(std::span<const std::byte> frame) {
     ++u.timeoutCount;
     return;
   }
-  bool isSpeech = true;
-  if (workingMode_ == Notice::CountByFrameInfo) {
-    const int bit = config_.layout.frameInfoKind == 2 ? 2 : 0;
-    isSpeech = config_.layout.frameInfoKind != 0 &&
-               (std::to_integer<int>(frame[config_.layout.frameInfo.offset]) >> bit & 1) != 0;
-  }
+  const bool isSpeech = workingMode_ != Notice::CountByFrameInfo ||
+                        (config_.layout.frameInfoKind != 0 && config_.layout.SaysSpeech(frame));
   u.timeoutCount = isSpeech ? 0 : u.timeoutCount + 1;
 }
 
@@ -266,9 +264,11 @@ PushResult Fx::PushNetworkFrame(std::span<const std::byte> frame) {
   const bool hadEvents = !events_.empty();
   if (!frame.empty() && !u.end.isNear) AppendFrame(frame);
 
+  // Nothing new is made for a consumer that is still busy with the last frame.
   if (IsListening() && (!u.consumer.wantsMore || u.consumer.hasDecided)) RunGraph();
   // A call brings at most one event, so the consumer waits until there is room for its own.
   if (!hadEvents && !u.consumer.hasEnded) ServeConsumer(NextFeatures());
+  // Nobody wants the rest, but the network has only ended when all of it was taken.
   if (u.consumer.hasDecided) {
     while (graph_->Pull(HostOutput::Features) != nullptr) {
     }
@@ -411,6 +411,7 @@ void Fx::SendPendingNotices() {
 
 void Fx::KeepAudio() {
   const std::size_t count = config_.modelFrameShift;
+  // There is nothing above 4000 Hz that a filter would have to take out.
   const bool isHalved = pcm_.GetSamplingFrequency() == 8000 &&
                         config_.networkType().GetNominalSamplingFrequency() == 16000;
   std::vector<std::int16_t> half;
@@ -467,7 +468,7 @@ void Fx::Restart() {
   for (const auto& [id, value] : passedParams_) consumer_->PassParam(id, value);
   consumer_->SetFrameOffset(frameOffset_ + u.nbrPushed);
   pcm_.Reset();
-  if (isOver) return;
+  if (isOver) return;  // it only hears that the audio has ended
   u.end.isNear = false;
   u.end.notice.reset();
   graph_->Continue();

@@ -31,8 +31,8 @@ void AudioSource::SetLogger(EventLogger* logger) noexcept {
   logger_ = logger;
 }
 
-void AudioSource::CheckState(bool isAllowed) const {
-  if (!isAllowed) throw StateError(state_);
+void AudioSource::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(state_, message);
 }
 
 void AudioSource::Log(EventId event, std::optional<std::uint32_t> ms) const {
@@ -42,7 +42,8 @@ void AudioSource::Log(EventId event, std::optional<std::uint32_t> ms) const {
 }
 
 void AudioSource::SetConsumer(AudioConsumer& consumer) {
-  CheckState(state_ == AUDIOSRCSTATE_INITIAL || state_ == AUDIOSRCSTATE_TYPESET);
+  CheckNotRunning();
+  Require(consumer_ == nullptr, "A consumer is there already");
   consumer.Open();
   if (state_ == AUDIOSRCSTATE_TYPESET) {
     try {
@@ -58,7 +59,8 @@ void AudioSource::SetConsumer(AudioConsumer& consumer) {
 }
 
 void AudioSource::ReleaseConsumer() {
-  CheckState(state_ == AUDIOSRCSTATE_CONSUMERSET || state_ == AUDIOSRCSTATE_READY);
+  CheckNotRunning();
+  Require(consumer_ != nullptr, "No consumer is there");
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumer_ = nullptr;
@@ -66,7 +68,7 @@ void AudioSource::ReleaseConsumer() {
 }
 
 void AudioSource::SetAudioType(const AudioType& type) {
-  CheckState(!IsRunning());
+  CheckNotRunning();
   if (!type.HasFormat()) throw ArgError("AudioType");
   if (type.GetSamplingFrequency() == 0) throw ArgError("AudioType");
   AudioType native = type;
@@ -77,10 +79,7 @@ void AudioSource::SetAudioType(const AudioType& type) {
   decoder_ = std::move(decoder);
   inputType_ = type;
   outputType_ = decoder_.outputType();
-  flagsAt_.reset();
-  for (const std::uint16_t kind : {kFrameInfo, kFrameInfoV2}) {
-    if (const auto place = outputType_.FindComponent(kind)) flagsAt_ = {place->offset, kind};
-  }
+  layout_ = FrameLayout(outputType_);
   state_ = consumer_ != nullptr ? AUDIOSRCSTATE_READY : AUDIOSRCSTATE_TYPESET;
 }
 
@@ -91,7 +90,9 @@ void AudioSource::NotifyMode(std::uint32_t mode) {
 }
 
 void AudioSource::Start() {
-  CheckState(state_ == AUDIOSRCSTATE_READY);
+  CheckNotRunning();
+  Require(consumer_ != nullptr, "No consumer is there");
+  Require(state_ == AUDIOSRCSTATE_READY, "No audio type was set");
   if (mode_ > 2) throw InternalError(0x7de6504d, "Unknown mode");
   consumer_->Start();
   try {
@@ -115,7 +116,7 @@ void AudioSource::Start() {
 }
 
 void AudioSource::Stop() {
-  CheckState(IsRunning());
+  CheckRunning();
   // The source is ready again whatever the others say.
   state_ = AUDIOSRCSTATE_READY;
   DropBlock();
@@ -124,7 +125,8 @@ void AudioSource::Stop() {
 }
 
 void AudioSource::PushData(std::span<const std::byte> block) {
-  CheckState(state_ == AUDIOSRCSTATE_WAITINGFORDATA);
+  CheckRunning();
+  Require(state_ == AUDIOSRCSTATE_WAITINGFORDATA, "The last block isn't used up");
   const std::uint64_t frameBytes = inputType_.GetFrameSizeBytes();
   const std::uint64_t nbrSamples =
       block.size() / frameBytes * inputType_.GetFrameShift() +
@@ -137,6 +139,7 @@ void AudioSource::PushData(std::span<const std::byte> block) {
     hasHeardNothing_ = false;
     const std::optional<std::uint32_t> now =
         logger_ != nullptr ? logger_->GetTimeMs() : std::nullopt;
+    // A clock that is younger than the audio can't say when that began.
     if (now && *now >= ms) {
       consumer_->PassParam(kAudioBeganMs, *now - static_cast<std::uint32_t>(ms));
     }
@@ -147,7 +150,7 @@ void AudioSource::PushData(std::span<const std::byte> block) {
 }
 
 void AudioSource::EndOfData() {
-  CheckState(IsRunning());
+  CheckRunning();
   isStopping_ = true;
   hasHeardNothing_ = false;
   state_ = AUDIOSRCSTATE_HASDATA;
@@ -199,6 +202,7 @@ void AudioSource::Pull(Turn& turn) {
   inputType_.SwapFrameByteOrder(work_);
   const InBandDataDecoder::Result decoded = decoder_.Feed(work_);
   if (!decoded.frame.empty()) {
+    // What came before the first packet of hidden values was dropped, but took its time.
     if (nbrDelivered_ == 0 && nbrPulled_ != 0) consumer_->SetFrameOffset(nbrPulled_);
     ++nbrDelivered_;
   }
@@ -207,9 +211,8 @@ void AudioSource::Pull(Turn& turn) {
   turn.hasStopped = decoded.hasStopped;
   bool counts = mode_ == 0;
   if (mode_ == 2) {
-    const int bit = flagsAt_ && flagsAt_->second == kFrameInfoV2 ? 2 : 0;
-    counts = decoded.frame.empty() || !flagsAt_ ||
-             (std::to_integer<int>(decoded.frame[flagsAt_->first]) >> bit & 1) == 0;
+    counts =
+        decoded.frame.empty() || layout_.frameInfoKind == 0 || !layout_.SaysSpeech(decoded.frame);
   }
   timeoutCount_ = counts ? timeoutCount_ + 1 : 0;
   turn.frame = decoded.frame;
@@ -217,8 +220,8 @@ void AudioSource::Pull(Turn& turn) {
 
 // Bit 1 of the flags that come with frames is the host's own.
 void AudioSource::CheckFlags(std::span<const std::byte> frame, AudioEvent& event) {
-  if (frame.empty() || !flagsAt_) return;
-  const bool isClear = (std::to_integer<int>(frame[flagsAt_->first]) & 2) == 0;
+  if (frame.empty() || layout_.frameInfoKind == 0) return;
+  const bool isClear = (std::to_integer<int>(frame[layout_.frameInfo.offset]) & 2) == 0;
   if (isClear == isFlagClear_) return;
   isFlagClear_ = isClear;
   Stamp(event, isClear ? kEventFlagCleared : kEventFlagSet);
@@ -233,6 +236,7 @@ void AudioSource::NotifyEnd(Notice notice, std::uint32_t value) {
 AudioSource::Turn AudioSource::BeginTurn() {
   Turn turn;
   const auto isDrained = [this] { return isStopping_ && !hasAudio_ && !isCallWanted_; };
+  // Packets needn't begin where frames do: the last one may end in a frame that isn't full.
   if (isDrained() && decoder_.HasBufferedSamples() && HasPartialFrame()) {
     hasAudio_ = flushesPartial_ = true;
   }
@@ -314,7 +318,7 @@ AudioEvent AudioSource::Report(const Turn& turn, bool hasEnded) {
 }
 
 AudioSource::Answer AudioSource::Process() {
-  CheckState(IsRunning());
+  CheckRunning();
   Answer answer;
   {
     const NodeTimer timer(node_);
@@ -333,7 +337,7 @@ AudioSource::Answer AudioSource::Process() {
 }
 
 void AudioSource::HandleEvent(const TapEvent& event) {
-  CheckState(IsRunning());
+  CheckRunning();
   if (event.id == 0) return;
   const auto indexIn = [&event](const auto& ids) {
     return static_cast<std::uint32_t>(std::ranges::find(ids, event.id) - std::begin(ids));

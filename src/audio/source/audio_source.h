@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "audio/chain.h"
+#include "audio/frame_layout.h"
 #include "audio/source/in_band_decoder.h"
 #include "platform/config.h"
 #include "platform/logger.h"
@@ -75,8 +76,10 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   void SetLogger(EventLogger* logger) noexcept;
 
  private:
-  void CheckCanModifyParam(ParamId) const override { CheckState(!IsRunning()); }
-  void CheckState(bool isAllowed) const;
+  void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
+  void Require(bool holds, const char* message) const;
+  void CheckRunning() const { Require(IsRunning(), "No utterance is running"); }
+  void CheckNotRunning() const { Require(!IsRunning(), "An utterance is running"); }
   bool IsRunning() const noexcept {
     return state_ == AUDIOSRCSTATE_WAITINGFORDATA || state_ == AUDIOSRCSTATE_HASDATA;
   }
@@ -112,7 +115,7 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   ProcessingNode node_;
   AudioType inputType_, outputType_;
   InBandDataDecoder decoder_;
-  std::optional<std::pair<std::size_t, std::uint16_t>> flagsAt_;  // place, kind of side value
+  FrameLayout layout_;  // of the output
   std::uint32_t mode_ = 0;
 
   // The utterance.

@@ -204,7 +204,7 @@ void WakeUpWords::AddPath(fst::StateId from, const std::vector<Word>& words, fst
 }
 
 void WakeUpWords::AddWords(const WuwPhrases* phrases) {
-  if (isComplete_) throw StateError(kCtxStateReady);
+  if (isComplete_) throw StateError(kCtxStateReady, "The phrases are complete");
   target_.host.CheckCanChangeGrammar();
   if (phrases == nullptr && !type_.hasSpellings) throw ArgError("pWUW");
 

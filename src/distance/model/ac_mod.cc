@@ -173,7 +173,9 @@ std::uint32_t AcMod::GetState() const noexcept {
 }
 
 void AcMod::Refuse(std::uint32_t state) const {
-  if (GetState() == state) throw StateError(state);
+  if (GetState() != state) return;
+  throw StateError(state,
+                   state == ACMOD_STATE_INUSE ? "The model is in use" : "Nobody has the model");
 }
 
 bool AcMod::AddUser() {
@@ -185,7 +187,7 @@ bool AcMod::AddUser() {
 void AcMod::RemoveUser() {
   std::uint32_t count = userCount_;
   do {
-    if (count == 0) throw StateError(GetState());
+    if (count == 0) throw StateError(GetState(), "The model isn't in use");
   } while (!userCount_.compare_exchange_weak(count, count - 1));
 }
 
@@ -200,7 +202,7 @@ void AcMod::CopyAdaptationVector(std::span<std::uint8_t> to) const {
 
 void AcMod::SetAdaptationVector(std::span<const std::uint8_t> vector) {
   const std::uint32_t state = GetState();
-  if (state != ACMOD_STATE_INUSE) throw StateError(state);
+  if (state != ACMOD_STATE_INUSE) throw StateError(state, "The model isn't in use");
   const std::lock_guard lock(adaptationMutex_);
   if (adaptationChanged_) throw InternalError(0x7de65040);
   std::ranges::copy(vector.first(adaptationVector_.size()),

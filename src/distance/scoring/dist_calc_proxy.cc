@@ -42,7 +42,9 @@ DistCalcProxy::DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryRe
 }
 
 DistCalc& DistCalcProxy::Calculator() const {
-  if (calculator_ == nullptr) throw StateError(DISTCALCPROXY_STATE_DETACHED);
+  if (calculator_ == nullptr) {
+    throw StateError(DISTCALCPROXY_STATE_DETACHED, "No model is attached");
+  }
   return *calculator_;
 }
 

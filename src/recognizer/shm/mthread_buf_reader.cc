@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "audio/timing_events.h"
+#include "fxnet/modules/fx_endpointer.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 
@@ -18,7 +19,7 @@ constexpr std::string_view kName = "MThreadBufReader";
 constexpr std::uint32_t kHistoryFrames = 40;
 constexpr std::uint32_t kFramesBeforeEnd = 5;  // a consumer begins so much earlier when it restarts
 constexpr std::size_t kMaxSavedCommands = 100;
-constexpr std::uint16_t kFrameState = 29;  // kind of the component that says whether speech goes on
+constexpr std::uint16_t kFrameState = 29;  // kind of the component with the endpointer's state
 
 }  // namespace
 
@@ -85,8 +86,14 @@ std::uint32_t MThreadBufReader::GetState() const noexcept {
   return consumer_ != nullptr ? kReaderWithoutBlock : kReaderInitial;
 }
 
-void MThreadBufReader::Check(bool isAllowed) const {
-  if (!isAllowed) throw StateError(GetState());
+void MThreadBufReader::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(GetState(), message);
+}
+
+void MThreadBufReader::CheckReady() const {
+  CheckNotRunning();
+  Require(static_cast<bool>(block_), "No shared memory was set");
+  Require(consumer_ != nullptr, "No consumer is there");
 }
 
 void MThreadBufReader::CheckWriter(const char* problem) {
@@ -96,7 +103,8 @@ void MThreadBufReader::CheckWriter(const char* problem) {
 }
 
 void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
-  Check(!isRunning_ && !block_);
+  CheckNotRunning();
+  Require(!block_, "Shared memory was set already");
   SharedBlock block(data, size);
   if (block.Get(Word::readerMark) == MTHREADBUF_READER_MARK) throw ArgError("pSharedMemory");
   block_ = block;
@@ -112,7 +120,7 @@ void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
 }
 
 void MThreadBufReader::RemoveSharedMemory() {
-  Check(!isRunning_);
+  CheckNotRunning();
   if (!block_) return;
   block_.SetByteOrder(kNativeByteOrder);
   block_.Set(Word::readerMark, 0);
@@ -125,7 +133,8 @@ void MThreadBufReader::RemoveSharedMemory() {
 }
 
 void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
-  Check(!isRunning_ && consumer_ == nullptr);
+  CheckNotRunning();
+  Require(consumer_ == nullptr, "A consumer is there already");
   consumer.Open();
   consumer_ = &consumer;
   try {
@@ -139,7 +148,8 @@ void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
 }
 
 void MThreadBufReader::ReleaseConsumer() {
-  Check(!isRunning_ && consumer_ != nullptr);
+  CheckNotRunning();
+  Require(consumer_ != nullptr, "No consumer is there");
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   givenType_.reset();
@@ -147,7 +157,7 @@ void MThreadBufReader::ReleaseConsumer() {
 }
 
 void MThreadBufReader::SyncAudioType() {
-  Check(GetState() == kReaderReady);
+  CheckReady();
   CheckWriter("The shared memory must also be set on a MThreadBufWriter object.");
   ReadAudioType();
 }
@@ -192,6 +202,7 @@ bool MThreadBufReader::ReadAudioType() {
   const bool keepsHistory = params_.GetParam(kReaderKeepsHistory) != 0;
   history_.Setup(frameSize_, keepsHistory ? kHistoryFrames : 0);
   if (consumer_ != nullptr && givenType_ != recordedType_.record()) {
+    givenType_.reset();  // who refuses this one has to hear the old one again
     consumer_->SetAudioType(nativeType_);
     givenType_ = recordedType_.record();
   }
@@ -372,7 +383,7 @@ void MThreadBufReader::FinishUtterance() {
 }
 
 void MThreadBufReader::Start() {
-  Check(GetState() == kReaderReady);
+  CheckReady();
   CheckWriter(
       "Shared memory setup problem: is the shared memory already set on the MThreadBufWriter "
       "object?");
@@ -394,7 +405,7 @@ void MThreadBufReader::Start() {
 }
 
 void MThreadBufReader::Stop() {
-  Check(isRunning_);
+  CheckRunning();
   FirstFailure failure;
   failure.Try([&] { EndReading(); });
   failure.Try([&] { Log(kEventReaderEnds); });
@@ -417,7 +428,7 @@ void MThreadBufReader::EndReading() {
 }
 
 void MThreadBufReader::SkipPendingUtterances() {
-  Check(GetState() == kReaderReady);
+  CheckReady();
   CheckWriter(
       "Shared memory setup problem: is the shared memory already set on the MThreadBufWriter "
       "object?");
@@ -587,7 +598,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
 }
 
 MThreadBufReader::Answer MThreadBufReader::Process() {
-  Check(isRunning_);
+  CheckRunning();
   Answer answer;
   {
     const NodeTimer timer(node_);
@@ -659,8 +670,9 @@ std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
   const std::optional<AudioType::Place> place = nativeType_.FindComponent(kFrameState);
   if (!place) return std::nullopt;
   const auto isMarked = [&](std::span<const std::byte> frame) {
-    const int state = std::to_integer<int>(frame[place->offset]);
-    return state == 2 || state == 4 || state == 7;
+    using State = FxEndpointer::State;
+    const auto state = static_cast<State>(frame[place->offset]);
+    return state == State::Onset || state == State::Speech || state == State::OnsetInSilence;
   };
   const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
   replayPosition_ = std::max(replayPosition_, first);

@@ -87,8 +87,11 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   // While it lives, the producer is held back.
   class Hold;
 
-  void CheckCanModifyParam(ParamId) const override { Check(!isRunning_); }
-  void Check(bool isAllowed) const;
+  void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
+  void Require(bool holds, const char* message) const;
+  void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
+  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
+  void CheckReady() const;
   void CheckWriter(const char* problem);
   static bool IsAbortPending(const SharedBlock& block) noexcept;
   void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;

@@ -27,8 +27,8 @@ std::uint32_t MThreadBufWriter::GetState() const noexcept {
   return block_ ? kWriterClosedWithBlock : kWriterClosed;
 }
 
-void MThreadBufWriter::Check(bool isAllowed) const {
-  if (!isAllowed) throw StateError(GetState());
+void MThreadBufWriter::Require(bool holds, const char* message) const {
+  if (!holds) throw StateError(GetState(), message);
 }
 
 void MThreadBufWriter::CheckReader() const {
@@ -42,7 +42,8 @@ void MThreadBufWriter::CheckReader() const {
 // The block.
 
 void MThreadBufWriter::SetSharedMemory(std::byte* data, std::uint64_t size) {
-  Check(!isRunning_ && !block_);
+  CheckNotRunning();
+  Require(!block_, "Shared memory was set already");
   SharedBlock block(data, size);
   if (block.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) throw DataError("pSharedMemory");
   block_ = block;
@@ -68,7 +69,7 @@ void MThreadBufWriter::SetSharedMemory(std::byte* data, std::uint64_t size) {
 }
 
 void MThreadBufWriter::RemoveSharedMemory() {
-  Check(!isRunning_);
+  CheckNotRunning();
   if (!block_) return;
   block_.Set(Word::writerMark, 0);
   block_ = SharedBlock();
@@ -133,25 +134,29 @@ void MThreadBufWriter::ResetRing(std::uint16_t utterance) {
 // Utterances.
 
 void MThreadBufWriter::SetAudioType(const AudioType& type) {
-  Check(isOpen_ && !isRunning_);
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
   type_ = type;
   frameSize_ = type.GetFrameSizeBytes();
   UpdateAudioType();
 }
 
 void MThreadBufWriter::Open() {
-  Check(!isOpen_);
+  Require(!isOpen_, "It is open already");
   isOpen_ = true;
 }
 
 void MThreadBufWriter::Close() {
-  Check(isOpen_ && !isRunning_);
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
   SetAudioType(AudioType());
   isOpen_ = false;
 }
 
 void MThreadBufWriter::Start() {
-  Check(GetState() == kWriterReady);
+  CheckNotRunning();
+  Require(isOpen_, "It isn't open");
+  Require(static_cast<bool>(block_), "No shared memory was set");
   if (frameSize_ == 0) throw InternalError(0x7de6509c, "No format of audio");
   if (block_.Get(Word::readerMark) != MTHREADBUF_READER_MARK) {
     throw InconsistentError(
@@ -223,21 +228,21 @@ void MThreadBufWriter::PutEvent(std::uint32_t kind, std::uint32_t value) {
 }
 
 void MThreadBufWriter::SetFrameOffset(std::uint32_t frames) {
-  Check(isRunning_);
+  CheckRunning();
   if (phase_ != Phase::Started) throw InternalError(0x7de6509b, "Too late for a frame offset");
   PutEvent(SharedBlock::kFrameOffsetEvent, frames);
   nbrFrames_ = frames;
 }
 
 void MThreadBufWriter::PassParam(ParamId id, ParamValue value) {
-  Check(isRunning_);
+  CheckRunning();
   if (!Put(SharedBlock::kCommands, commandIndex_, {id, value})) {
     throw InternalError(0x8de9effd, "Too many parameters wait for the reader");
   }
 }
 
 void MThreadBufWriter::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
-  Check(isRunning_);
+  CheckRunning();
   CheckReader();
   if (!Put(SharedBlock::kForwards, forwardIndex_,
            {static_cast<std::uint32_t>(observation), a, b})) {
@@ -247,7 +252,7 @@ void MThreadBufWriter::ReportEvent(Observation observation, std::uint32_t a, std
 }
 
 void MThreadBufWriter::Notify(Notice notice, std::uint32_t value) {
-  Check(isRunning_);
+  CheckRunning();
   CheckReader();
   const auto kind = static_cast<std::uint32_t>(notice);
   if (kind == SharedBlock::kFrameOffsetEvent || kind > 13) throw InternalError(0x7de6509d);
@@ -296,7 +301,7 @@ bool MThreadBufWriter::IsNearlyFull() const noexcept {
 }
 
 PushResult MThreadBufWriter::PushData(std::span<const std::byte> frame) {
-  Check(isRunning_);
+  CheckRunning();
   PushResult result;
   AudioEvent& event = result.event;
   const std::uint32_t timeMs = type_.Timing().FramesToMs(nbrFrames_);

@@ -52,8 +52,10 @@ class MThreadBufWriter final : public AudioConsumer, public AudioEventSource, pu
  private:
   enum class Phase { None, Started, Flowing, Ended };
 
-  void CheckCanModifyParam(ParamId) const override { Check(!isRunning_); }
-  void Check(bool isAllowed) const;
+  void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
+  void Require(bool holds, const char* message) const;
+  void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
+  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
   void CheckReader() const;
   bool HasUnreadUtterances() const noexcept;
   bool IsAudioTypeInBlock() const noexcept;

@@ -420,10 +420,16 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   recognizer.SetAudioType(task_.type);
   EXPECT_EQ(explain(process), "No grammar was added");
   EXPECT_EQ(explain([&] { recognizer.FetchResult(); }), "No result is ready");
+  EXPECT_EQ(explain([&] { recognizer.gate().Arm(); }), "The gate has no grammar");
+  EXPECT_EQ(explain([&] { recognizer.frontEnd().GetNetInfo(); }), "No model was set");
   EXPECT_THROW(recognizer.AddCtx(nullptr), ArgError);
+  EXPECT_THROW(recognizer.gate().SetCtx(nullptr), ArgError);
   EXPECT_THROW(SingleThreadRec(SingleThreadRec::Setup{}), ArgError);
   const auto list = NewRef<ListContext>(task_.MakeModel(), ListIds::Spellings, 32);
   EXPECT_EQ(explain([&] { recognizer.AddCtx(list); }), "The list has changes to be committed");
+  recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), false));
+  RecordedAudio recording;
+  EXPECT_EQ(explain([&] { recognizer.ProcessRecording(recording); }), "The recording has no audio");
 }
 
 TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
@@ -457,6 +463,20 @@ TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
   recognizer_->ProcessAudio(host.audio, &host);
   EXPECT_NE(host.Take(), "");
   recognizer_->SetFrontEndSections(nullptr);
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+}
+
+// Once the host asks for features that no search can use. That passes.
+TEST_F(SingleThreadRecTest, HearsAgainWhenItsFeaturesAreUsable) {
+  Host host(task_);
+  Make(host);
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_NE(host.Take(), "");
+  recognizer_->SetParam(kFxOutputMask, 1 << 25);
+  EXPECT_THROW(recognizer_->ProcessAudio(host.audio, &host), Error);
+  recognizer_->ResetParamToFactorySetting(kFxOutputMask);
+  host.Take();
   recognizer_->ProcessAudio(host.audio, &host);
   EXPECT_NE(host.Take(), "");
 }

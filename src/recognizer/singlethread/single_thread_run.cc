@@ -151,6 +151,7 @@ void SingleThreadRec::Loop(Run& run) {
 
 void SingleThreadRec::EndRun(Run& run) {
   if (std::exchange(isAnnounced_, false)) consumer_->Stop();
+  // Hosts hear of the end once, however it came.
   if (!run.hasEnded) CallEvent(kEventUtteranceEnd, run.lastMs);
 }
 

@@ -93,7 +93,7 @@ bool UswDP::IsSpeech(std::uint32_t frame) const noexcept {
 }
 
 void UswDP::ProcessFrame() {
-  if (!isInUse_) throw StateError(0);
+  if (!isInUse_) throw StateError(0, "No search is running");
   if (firstFrame_ + nbrFramesDone_ >= frames_.size()) return;
   FirstFailure failure;
   failure.Try([this] {
