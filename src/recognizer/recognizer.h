@@ -11,6 +11,9 @@
 // After the last result it may go on learning from it: the caller calls as long as the answer says
 // `more`.
 //
+// recognizer.cc has grammars, settings and what the host asks for, recognizer_utterance.cc what
+// happens between Start and the end, result_collection.cc what becomes of the reports of searches.
+//
 // Frames count in three ways. Searches count from the begin of their utterance. When one utterance
 // follows another without a new Start, the earlier ones lie before it; and the frame offset is
 // where the stream stood at Start. Base() is the sum of both.

@@ -1,0 +1,416 @@
+// What a recogniser does between Start and the end of an utterance.
+//
+//   a frame comes     it is kept for the searches, which begin once there is speech
+//   the nodes step    what they report becomes results, events and further searches; see
+//                     result_collection.cc
+//   the answer        has one event at most: the others wait for the next calls
+//
+// The chain may end, withdraw or stop the utterance at any time. The last searches may go on after
+// its end, and the next utterance may begin without a new Start.
+#include <algorithm>
+#include <utility>
+
+#include "audio/frontend/front_end_params.h"
+#include "audio/passed_params.h"
+#include "platform/error.h"
+#include "platform/first_failure.h"
+#include "recognizer/recognizer.h"
+
+namespace tessal {
+namespace {
+
+EndReason ReasonOf(EndCode code) noexcept {
+  return code == EndCode::EndOfSpeech  ? EndReason::EndOfSpeech
+         : code == EndCode::EndOfAudio ? EndReason::Ended
+                                       : EndReason::Timeout;
+}
+
+// As results tell it; 0: it was none.
+std::uint32_t TimeoutKindOf(Notice notice) noexcept {
+  return notice == Notice::NoSpeech        ? 1
+         : notice == Notice::SourceTimeout ? 2
+         : notice == Notice::LongestSpeech ? 3
+                                           : 0;
+}
+
+}  // namespace
+
+void Recognizer::StartUtterance() {
+  earlierFrames_ += utterance_.nbrFrames;
+  utterance_ = Utterance();
+  utterance_.restarts = autoRestart_ != 0;
+  mapper_.SetFrameOffset(Base());
+  areOthersEnded_ = false;
+  extraNodes_.clear();
+  kept_.clear();
+  choice_.reset();
+  network_->frames.Clear();
+  network_->reports.clear();
+  if (network_->proxy) {
+    network_->proxy->SetSwitch89(switch89_);
+    network_->proxy->SetSwitch88(1);
+  }
+  nodes_ = SearchNodeList();
+  utterance_.hasPhoneLoop = network_->phoneLoop && UsesPhoneLoop();
+  if (utterance_.hasPhoneLoop) nodes_.Add(network_->phoneLoop);
+  for (const Ref<SearchNode>& node : network_->contextNodes) nodes_.Add(node);
+}
+
+// What the chain says during the utterance.
+
+void Recognizer::RequireNoResultYet() const {
+  RequireRunning();
+  if (state_ != RECSTATE_RUNNING) throw StateError(state_, "Results have come already");
+}
+
+void Recognizer::RequireNoFrameYet() const {
+  RequireNoResultYet();
+  if (utterance_.nbrFrames + earlierFrames_ != 0) throw InternalError(0x7de650a3);
+}
+
+void Recognizer::SetFrameOffset(std::uint32_t frames) {
+  RequireNoFrameYet();
+  frameOffset_ = frames;
+  mapper_.SetFrameOffset(Base());
+}
+
+void Recognizer::PassParam(ParamId id, ParamValue value) {
+  RequireNoFrameYet();
+  const auto toCalculator = [&](std::uint8_t param) {
+    if (network_->proxy) network_->proxy->SetParam(param, value);
+  };
+  switch (id) {
+    case kWaitForConfirmedSpeech:
+      waitsForConfirmedSpeech_ = value != 0;
+      break;
+    case kFxFrameStep:
+      toCalculator(DISTCALCPROXY_PARAM_FRAMESTEP);
+      break;
+    case kFxBatches:
+      toCalculator(DISTCALCPROXY_PARAM_NETWORKBATCHING);
+      break;
+    case kFxAdaptiveStep:
+      toCalculator(DISTCALCPROXY_PARAM_REPEATFACTOR);
+      break;
+    case kAudioBeganMs:
+      startTimeMs_ = value;
+      if (consumer_ != nullptr) consumer_->SetUtteranceValue(value);
+      break;
+    case kBehindSplitter:
+      wantsAllDoneEvent_ = true;
+      break;
+    default:
+      break;
+  }
+}
+
+void Recognizer::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
+  RequireRunning();
+  switch (observation) {
+    case Observation::TrailingSilence:
+      if (a >= Base()) {
+        markers_.push_back(
+            {{a, static_cast<std::uint16_t>(b), static_cast<std::uint16_t>(b >> 16)}, false});
+      }
+      return;
+    case Observation::SpeechConfirmed:
+    case Observation::SpeechResumed:
+      if (waitsForConfirmedSpeech_) confirmedFrames_.push_back(a);
+      if (observation == Observation::SpeechConfirmed) return;
+      if (markers_.empty()) {
+        nodes_.Broadcast(SpeechResumed{});
+      } else {
+        markers_.back().wasResumed = true;
+      }
+      return;
+  }
+  throw InternalError(0x94c2a50f);
+}
+
+void Recognizer::Notify(Notice notice, std::uint32_t value) {
+  switch (notice) {
+    case Notice::Restarted:
+    case Notice::Reset:
+    case Notice::CountAllFrames:
+    case Notice::CountNoFrames:
+    case Notice::CountByFrameInfo:
+    case Notice::EndOfAudio:
+      return;
+    case Notice::AllSearchesDone:
+      nodes_.Broadcast(AllSearchesDone{});
+      return;
+    case Notice::Withdrawn:
+      BeginAnew([&] {
+        EndUtteranceNow(EndReason::Withdrawn);
+        // The stream goes on as if it began here.
+        frameOffset_ += utterance_.nbrFrames;
+        utterance_.nbrFrames = 0;
+        StartUtterance();
+      });
+      return;
+    case Notice::EndOfSpeech:
+      return EndAt(value > Base() ? value - Base() : 0, notice);
+    case Notice::Ended:
+      // Frames that come again were all there once.
+      if (utterance_.nbrReplayed != 0) {
+        RequireRunning();
+        utterance_.isEndNotified = true;
+        return;
+      }
+      return EndAt(utterance_.nbrFrames, notice);
+    case Notice::SourceTimeout:
+    case Notice::NoSpeech:
+    case Notice::LongestSpeech:
+      return EndAt(utterance_.nbrFrames, notice);
+  }
+  throw InternalError(0x7de650a5);
+}
+
+void Recognizer::EndAt(std::uint32_t frame, Notice notice) {
+  RequireRunning();
+  const EndCode code = EndCodeOf(notice);
+  if (!utterance_.hasBegun) {
+    if (utterance_.isEndNotified) return;  // its empty result may be ready
+    // Nothing was searched yet: the utterance ends empty, at its first frame.
+    BeginAnew([&] {
+      EndUtteranceNow(ReasonOf(code));
+      StartUtterance();
+    });
+    frame = 0;
+  }
+  utterance_.isEndNotified = true;
+  utterance_.endCode = code;
+  utterance_.timeoutKind = TimeoutKindOf(notice);
+  utterance_.restarts = false;
+  nodes_.Broadcast(StopAtFrame{frame});
+}
+
+void Recognizer::EndUtteranceNow(EndReason reason) {
+  RequireRunning();
+  FirstFailure failure;
+  failure.Try([&] { notifier_.Enter(state_, IsSecondPassPending()); });
+  failure.Try([&] { nodes_.Broadcast(EndUtterance{reason}); });
+  failure.Try([&] { nodes_.FinishAll(); });
+  extraNodes_.clear();
+  network_->reports.clear();
+  collected_.clear();
+  ready_.clear();
+  kept_.clear();
+  choice_.reset();
+  // Nobody can fetch the results any more of which they tell.
+  std::erase_if(events_,
+                [](const AudioEvent& event) { return (event.bits & kEventResultReady) != 0; });
+  utterance_.restarts = false;
+  state_ = RECSTATE_READY;
+  // Behind every other end the next utterance follows at once.
+  failure.Try(
+      [&] { notifier_.Exit(reason == EndReason::Stopped ? RECSTATE_READY : RECSTATE_RUNNING); });
+  failure.Throw();
+}
+
+// Another utterance follows at once; when that fails, all is over.
+template <class Restart>
+void Recognizer::BeginAnew(const Restart& restart) {
+  RequireRunning();
+  try {
+    restart();
+    state_ = RECSTATE_RUNNING;
+  } catch (...) {
+    state_ = RECSTATE_READY;
+    FirstFailure ignored;
+    ignored.Try([&] { EndUse(); });
+    if (consumer_ != nullptr) ignored.Try([&] { consumer_->Stop(); });
+    throw;
+  }
+}
+
+void Recognizer::Stop() {
+  if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
+  RequireRunning();
+  FirstFailure failure;
+  failure.Try([&] { EndUtteranceNow(EndReason::Stopped); });
+  failure.Try([&] { EndUse(); });
+  if (consumer_ != nullptr) failure.Try([&] { consumer_->Stop(); });
+  failure.Throw();
+}
+
+// Frames.
+
+void Recognizer::PushFrame(std::span<const std::byte> frame) {
+  if (utterance_.nbrReplayed != 0) {
+    --utterance_.nbrReplayed;
+  } else {
+    if (CountExtra(SearchNode::Type::SecondPass) == 0) {
+      bool isConfirmed = !waitsForConfirmedSpeech_;
+      while (!confirmedFrames_.empty() &&
+             confirmedFrames_.front() <= Base() + utterance_.nbrFrames) {
+        confirmedFrames_.pop_front();
+        isConfirmed = true;
+      }
+      if (!utterance_.hasBegun && isConfirmed) {
+        nodes_.Broadcast(BeginSearch{});
+        nodes_.Broadcast(FirstFrame{});
+        utterance_.hasBegun = true;
+      }
+    }
+    ++utterance_.nbrFrames;
+  }
+  std::byte* to = network_->frames.Append();
+  for (const FrameLayout::Part& part : network_->layout.parts) {
+    to = std::ranges::copy(frame.subspan(part.offset, part.size), to).out;
+  }
+}
+
+void Recognizer::SendMarkers() {
+  while (!markers_.empty() && markers_.front().silence.start <= Base() + utterance_.nbrFrames) {
+    Marker marker = markers_.front();
+    markers_.pop_front();
+    if (marker.silence.start < Base()) continue;
+    marker.silence.start -= Base();
+    nodes_.Broadcast(marker.silence);
+    if (marker.wasResumed) nodes_.Broadcast(SpeechResumed{});
+  }
+}
+
+void Recognizer::QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventSource* source) {
+  events_.push_back(
+      {bits, inputType_.Timing().FramesToMs(frame + Base()), source != nullptr ? source : this});
+}
+
+void Recognizer::PollConsumer() {
+  if (consumer_ == nullptr || !consumer_->TakesPart()) {
+    utterance_.isConsumerFinished = true;
+    return;
+  }
+  // An utterance may also end behind a result that wasn't the last one, or without any.
+  if (nodes_.empty() && ready_.empty() && !utterance_.isLastDelivered) {
+    consumer_->EndResults();
+    utterance_.isLastDelivered = true;
+  }
+  const IResultConsumer::Status status = consumer_->PollStatus();
+  if (status == IResultConsumer::Status::WantsEvent) {
+    QueueEvent(kEventResultConsumer, utterance_.resultFrame,
+               static_cast<AudioEventSource*>(consumer_->GetEventSource()));
+  }
+  if (status == IResultConsumer::Status::Finished ||
+      (!consumer_->IsPending() && utterance_.isLastDelivered)) {
+    utterance_.isConsumerFinished = true;
+  }
+}
+
+// What the chain wants to know once searches are over.
+void Recognizer::TellEnds() {
+  const std::uint32_t nbrContexts = NbrContexts();
+  Utterance& utterance = utterance_;
+  if (utterance.nbrEndReports == nbrContexts && !utterance.areAllReported) {
+    if (!utterance.restarts) QueueEvent(kEventUtteranceEnd, utterance.largestEnd);
+    utterance.areAllReported = true;
+  }
+  const bool isOver = utterance.isEndNotified || utterance.areAllReported;
+  const std::uint32_t nbrWithModel = NbrContextsWithModel();
+  const std::uint32_t nbrSearched = utterance.nbrFinished - utterance.nbrFinishedPlugins;
+  if (!isOver || nbrSearched != nbrWithModel) return;
+  if (!utterance.isAllDoneTold) {
+    if (wantsAllDoneEvent_) {
+      QueueEvent(kEventAllSearchesDone, utterance.nbrFrames);
+    } else {
+      nodes_.Broadcast(AllSearchesDone{});
+    }
+    utterance.isAllDoneTold = true;
+  }
+  if (nbrWithModel < nbrContexts && !utterance.isOnlyPluginsLeftTold) {
+    QueueEvent(kEventOnlyModelFreeLeft, utterance.nbrFrames);
+    utterance.isOnlyPluginsLeftTold = true;
+  }
+}
+
+PushResult Recognizer::PushData(std::span<const std::byte> frame) {
+  const NodeTimer timer(node_);
+  RequireRunning();
+  if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
+    throw InternalError(0x7de650a4, "Not one frame");
+  }
+  notifier_.Enter(state_, IsSecondPassPending());
+  if (state_ == RECSTATE_RESULTREADY) {
+    state_ = RECSTATE_RUNNING;  // the result is gone, also when something fails from here on
+    AfterResult();
+  }
+  if (events_.empty()) {
+    if (!frame.empty()) PushFrame(frame);
+    SendMarkers();
+    nodes_.Step();
+    if (!network_->reports.empty()) CollectReports();
+    if (!ready_.empty()) {
+      std::uint32_t bits = kEventResultReady;
+      if (utterance_.restarts) bits |= kEventRestarting;
+      if (utterance_.hasTimeoutResult) bits |= kEventTimeout;
+      QueueEvent(bits, utterance_.resultFrame);
+      DeliverResult();
+    }
+    PollConsumer();
+    TellEnds();
+  }
+
+  PushResult answer;
+  if (!events_.empty()) {
+    answer.event = events_.front();
+    events_.pop_front();
+  }
+  state_ = RECSTATE_RUNNING;
+  if ((answer.event.bits & kEventResultReady) != 0) {
+    state_ = RECSTATE_RESULTREADY;
+  } else if (utterance_.isAdapting) {
+    state_ = RECSTATE_ADAPTING;
+  } else if (nodes_.empty() && ready_.empty()) {
+    if (!utterance_.isConsumerFinished) {
+      state_ = RECSTATE_WAITCONSUMER;
+    } else if (events_.empty()) {
+      if (utterance_.restarts) {
+        RestartByItself(answer);
+      } else {
+        answer.ended = utterance_.endCode.value_or(EndCode::EndOfAudio);
+        EndUse();
+        state_ = RECSTATE_READY;
+      }
+    }
+  }
+  answer.more = !answer.ended && NeedsAnotherCall();
+  notifier_.Exit(state_);
+  return answer;
+}
+
+void Recognizer::RestartByItself(PushResult& answer) {
+  StartUtterance();
+  nodes_.Broadcast(BeginSearch{});
+  ++utteranceNumber_;
+  QueueEvent(kEventAutoRestarted, 0);
+  if (answer.event) return;
+  answer.event = events_.front();
+  events_.pop_front();
+}
+
+bool Recognizer::NeedsAnotherCall() const noexcept {
+  if (!events_.empty() || !ready_.empty() || state_ != RECSTATE_RUNNING) return true;
+  if (CountExtra(SearchNode::Type::SecondPass) != 0) return utterance_.nbrReplayed == 0;
+  if (utterance_.nbrBackward != 0 || CountExtra(SearchNode::Type::Result) != 0) return true;
+  if (utterance_.nbrEndReports < NbrContexts() && !utterance_.isEndNotified) return false;
+  // Only plugins are left, which nobody can hurry.
+  return utterance_.nbrFinished - utterance_.nbrFinishedPlugins != NbrContextsWithModel() ||
+         utterance_.nbrFinished >= NbrContexts();
+}
+
+bool Recognizer::IsSecondPassPending() const noexcept {
+  return CountExtra(SearchNode::Type::SecondPass) != 0 && utterance_.nbrBackward == 0;
+}
+
+void Recognizer::StartReplay() {
+  if (state_ != RECSTATE_RUNNING && state_ != RECSTATE_RESULTREADY) {
+    throw StateError(state_, "No search is running");
+  }
+  utterance_.nbrReplayed = utterance_.nbrFrames;
+  network_->frames.Clear();
+  // What was scored in the first search doesn't hold for frames that are made anew.
+  if (network_->proxy) network_->proxy->SetSwitch88(0);
+}
+
+}  // namespace tessal
