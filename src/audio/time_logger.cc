@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <utility>
 
-#include "audio/timing_events.h"
 #include "platform/error.h"
 #include "platform/frame_timing.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 namespace {
@@ -132,8 +132,10 @@ const TimeLogger::Interval TimeLogger::kIntervals[] = {
      Interval::Delay::TakenBack},
     {RECEVENT_STEP1_BEGIN, RECEVENT_STEP1_END, Work::ContextPass1, Work::Pass1},
     {RECEVENT_STEP2_BEGIN, RECEVENT_STEP2_END, Work::ContextPass2, Work::Pass2},
-    {kEventMatcherBuildBegins, kEventMatcherBuildEnds, Work::MatcherBuild, Work::ContextPass1},
-    {kEventMatchBegins, kEventMatchEnds, Work::MatcherMatch, Work::ContextPass1},
+    {RECEVENT_CBMATCHER_BUILD_ENTER, RECEVENT_CBMATCHER_BUILD_EXIT, Work::MatcherBuild,
+     Work::ContextPass1},
+    {RECEVENT_CBMATCHER_GIVE_ENTER, RECEVENT_CBMATCHER_GIVE_EXIT, Work::MatcherMatch,
+     Work::ContextPass1},
 };
 
 std::uint32_t& TimeLogger::TicksOf(Work work, Context& context) noexcept {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "audio/timing_events.h"
 #include "platform/error.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "audio/timing_events.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
+#include "platform/timing_events.h"
 #include "recognizer/record_playback_tap.h"
 #include "search/search_factory.h"
 #include "testing/ctx_double.h"

@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "audio/passed_params.h"
-#include "audio/timing_events.h"
 #include "platform/error.h"
+#include "platform/timing_events.h"
 #include "testing/ctx_double.h"
 #include "testing/event_names.h"
 #include "testing/scripted_searches.h"

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "audio/frontend/front_end_params.h"
-#include "audio/timing_events.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 namespace {

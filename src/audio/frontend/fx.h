@@ -23,10 +23,10 @@
 #include "audio/frontend/output_features.h"
 #include "audio/frontend/pcm_buffer_pool.h"
 #include "audio/frontend/reframer.h"
-#include "audio/timing_events.h"
 #include "distance/frontend/fxnn_sections.h"
 #include "fxnet/graph/front_end_graph.h"
 #include "platform/config.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 

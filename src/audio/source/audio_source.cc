@@ -4,9 +4,9 @@
 #include <iterator>
 
 #include "audio/passed_params.h"
-#include "audio/timing_events.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 namespace {

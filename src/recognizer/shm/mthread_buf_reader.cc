@@ -4,10 +4,10 @@
 #include <cstring>
 #include <utility>
 
-#include "audio/timing_events.h"
 #include "fxnet/modules/fx_endpointer.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 namespace {

@@ -83,12 +83,6 @@ inline constexpr std::uint32_t CBMATCHER_STATE_READY = 0x3bb88f09;
 inline constexpr std::uint32_t CBMATCHER_STATE_UPDATE = 0x3bb88fa5;
 inline constexpr std::uint32_t CBMATCHER_STATE_LOADED = 0x3bb88fe9;
 
-// Events for time loggers.
-inline constexpr EventId RECEVENT_CBMATCHER_GIVE_ENTER = 0x48f1924c;
-inline constexpr EventId RECEVENT_CBMATCHER_GIVE_EXIT = 0x48f19254;
-inline constexpr EventId RECEVENT_CBMATCHER_BUILD_ENTER = 0x454ad1ef;
-inline constexpr EventId RECEVENT_CBMATCHER_BUILD_EXIT = 0x454ad228;
-
 class CbMatcherContext final : public FstContext,
                                public ICbMatcherCtx,
                                public ICbMatcherCallbacks,

@@ -42,9 +42,10 @@ inline constexpr EventId RECEVENT_STEP1_END = 0x3e633af8;    // k
 inline constexpr EventId RECEVENT_STEP2_BEGIN = 0x3e633ac2;  // k; second search
 inline constexpr EventId RECEVENT_STEP2_END = 0x3e633af9;    // k
 inline constexpr EventId RECEVENT_RESULTTIMES = 0x3e633b6e;  // k, begin and end in ms
-inline constexpr EventId kEventMatchBegins = 0x48f1924c;
-inline constexpr EventId kEventMatchEnds = 0x48f19254;
-inline constexpr EventId kEventMatcherBuildBegins = 0x454ad1ef;
-inline constexpr EventId kEventMatcherBuildEnds = 0x454ad228;
+// A host says what may have been meant, and a grammar is made of that.
+inline constexpr EventId RECEVENT_CBMATCHER_GIVE_ENTER = 0x48f1924c;
+inline constexpr EventId RECEVENT_CBMATCHER_GIVE_EXIT = 0x48f19254;
+inline constexpr EventId RECEVENT_CBMATCHER_BUILD_ENTER = 0x454ad1ef;
+inline constexpr EventId RECEVENT_CBMATCHER_BUILD_EXIT = 0x454ad228;
 
 }  // namespace tessal
