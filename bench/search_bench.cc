@@ -35,20 +35,12 @@ void LexTree(benchmark::State& state, const Task& task, std::uint32_t maxActive)
   const Workload& workload = WorkloadOf(task);
   const Ref<LexTreeContext> grammar = testing::MakeLexTree(workload.model, workload.spec);
   grammar->Params().SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames.Append() = std::byte{0};
-  std::vector<MatrixScores> scores;
-  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
+  SearchInputs inputs(workload);
   std::uint64_t nbrLive = 0;
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
-    MatrixScores& source =
-        scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
-    DecoderSetup setup;
-    setup.context = grammar;
-    setup.scores = &source;
-    setup.frames = &frames;
-    setup.audioType.SetPCM16(16000, kFrameMs);
+    MatrixScores& source = inputs.ScoresOf(utterance);
+    const DecoderSetup setup = inputs.SetupFor(grammar, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     LexTreeDP search(setup);
     search.Start(0);

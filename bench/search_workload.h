@@ -222,27 +222,49 @@ inline std::vector<std::string> WordsOf(IResult& result, SimpleFstContext& gramm
   return words;
 }
 
+// What searches read: scores from a table, and frames that nobody looks into.
+class SearchInputs {
+ public:
+  explicit SearchInputs(const Workload& workload)
+      : workload_(workload), frames_(1, std::pmr::new_delete_resource()) {
+    for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames_.Append() = std::byte{0};
+    scores_.reserve(workload.utterances.size());
+    for (const Utterance& utterance : workload.utterances) {
+      scores_.emplace_back(utterance.scores, 0);
+    }
+  }
+
+  // `utterance` is one of the workload.
+  MatrixScores& ScoresOf(const Utterance& utterance) {
+    return scores_[static_cast<std::size_t>(&utterance - workload_.utterances.data())];
+  }
+  DecoderSetup SetupFor(Ref<ICtx> grammar, MatrixScores& scores) {
+    DecoderSetup setup;
+    setup.context = std::move(grammar);
+    setup.scores = &scores;
+    setup.frames = &frames_;
+    setup.audioType.SetPCM16(16000, kFrameMs);
+    return setup;
+  }
+
+ private:
+  const Workload& workload_;
+  FrameArray frames_;
+  std::vector<MatrixScores> scores_;
+};
+
 inline void Search(benchmark::State& state, const Task& task, std::uint32_t space,
                    bool isCompiled) {
   const Workload& workload = WorkloadOf(task);
   const Ref<SimpleFstContext>& grammar = isCompiled ? workload.grammar : workload.uncompiled;
   grammar->Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames.Append() = std::byte{0};
-  std::vector<MatrixScores> scores;
-  scores.reserve(workload.utterances.size());
-  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
+  SearchInputs inputs(workload);
   std::uint64_t nbrSlots = 0;
   // The first search may free more than it takes: what was kept of the grammar before it changed.
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
-    MatrixScores& source =
-        scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
-    DecoderSetup setup;
-    setup.context = grammar;
-    setup.scores = &source;
-    setup.frames = &frames;
-    setup.audioType.SetPCM16(16000, kFrameMs);
+    MatrixScores& source = inputs.ScoresOf(utterance);
+    const DecoderSetup setup = inputs.SetupFor(grammar, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     FSTDP search(setup);
     testing::Decode(search, source);

@@ -34,20 +34,12 @@ void Tree(benchmark::State& state, std::uint32_t treeType) {
   const Workload& workload = WorkloadOf(kPhrases);
   const Ref<TreeContext> list = testing::MakeWordList(workload.model, workload.spec, 0, treeType);
   list->Params().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames.Append() = std::byte{0};
-  std::vector<MatrixScores> scores;
-  for (const Utterance& utterance : workload.utterances) scores.emplace_back(utterance.scores, 0);
+  SearchInputs inputs(workload);
   std::uint64_t nbrNodes = 0;
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
-    MatrixScores& source =
-        scores[static_cast<std::size_t>(&utterance - workload.utterances.data())];
-    DecoderSetup setup;
-    setup.context = list;
-    setup.scores = &source;
-    setup.frames = &frames;
-    setup.audioType.SetPCM16(16000, kFrameMs);
+    MatrixScores& source = inputs.ScoresOf(utterance);
+    const DecoderSetup setup = inputs.SetupFor(list, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     TreeDP search(setup);
     search.Start(0);
