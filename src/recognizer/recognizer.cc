@@ -48,7 +48,7 @@ Recognizer::~Recognizer() {
   for (const Ref<ICtx>& context : contexts_) {
     ignored.Try([&] { context->UnloadFromRecognizer(); });
   }
-  if (consumer_ != nullptr) ignored.Try([&] { ReleaseResultConsumer(); });
+  if (consumer_) ignored.Try([&] { ReleaseResultConsumer(); });
 }
 
 void Recognizer::SetLogger(EventLogger* logger) noexcept {
@@ -329,7 +329,7 @@ void Recognizer::Start() {
       network_->proxy->BeginUse();
       isInUse_ = true;
     }
-    if (consumer_ != nullptr) {
+    if (consumer_) {
       consumer_->BeginResults();
       hasConsumerBegun = true;
     }
@@ -386,7 +386,7 @@ void Recognizer::SetUtteranceFlag() {
 
 void Recognizer::SetResultConsumer(IResultConsumer& consumer) {
   if (IsRunning()) throw StateError(state_, "An utterance is running");
-  if (consumer_ != nullptr) {
+  if (consumer_) {
     throw InconsistentError("The ResultProducer has already a set ResultConsumer");
   }
   node_.AddLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
@@ -396,16 +396,17 @@ void Recognizer::SetResultConsumer(IResultConsumer& consumer) {
     node_.RemoveLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
     throw;
   }
-  consumer_ = &consumer;
+  consumer_.Set(consumer);
 }
 
 void Recognizer::ReleaseResultConsumer() {
-  if (consumer_ == nullptr) {
+  if (!consumer_) {
     throw InconsistentError("The ResultProducer does not have a set ResultConsumer to release");
   }
+  if (consumer_.IsBeingCalled()) throw StateError(state_, "The result consumer is being called");
   consumer_->Release();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::ResultConsumers);
-  consumer_ = nullptr;
+  consumer_.Take();
 }
 
 }  // namespace tessal

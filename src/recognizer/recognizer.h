@@ -34,6 +34,7 @@
 #include "recognizer/recognizer_events.h"
 #include "recognizer/recognizer_interface.h"
 #include "result/n_best_result.h"
+#include "result/result_consumer_slot.h"
 #include "result/time_mapper.h"
 
 namespace tessal {
@@ -101,7 +102,7 @@ class Recognizer final : public AudioConsumer,
   // --- IResultProducer ---
   void SetResultConsumer(IResultConsumer& consumer) override;
   void ReleaseResultConsumer() override;
-  bool HasResultConsumer() const override { return consumer_ != nullptr; }
+  bool HasResultConsumer() const override { return static_cast<bool>(consumer_); }
 
   // --- for whoever makes the features (rec_plus_backend_fx.h) ---
   // StateErrors unless an utterance may start, is running, or has had no result yet.
@@ -238,7 +239,7 @@ class Recognizer final : public AudioConsumer,
   RecognizerEventNotifier notifier_;
   ProcessingNode node_{"Recognizer", this};
   ResultTimeMapper mapper_;
-  IResultConsumer* consumer_ = nullptr;
+  ResultConsumerSlot consumer_;
 
   std::uint32_t state_ = RECSTATE_IDLE;
   std::vector<Ref<ICtx>> contexts_;

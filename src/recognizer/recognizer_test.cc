@@ -313,6 +313,32 @@ TEST(RecognizerTest, HandsResultsToAConsumer) {
   EXPECT_THROW(driver.recognizer->ReleaseResultConsumer(), InconsistentError);
 }
 
+// From inside one of its functions a consumer can't go: the recogniser still needs it.
+TEST(RecognizerTest, KeepsItsConsumerWhileItCallsIt) {
+  struct Leaver final : IResultConsumer {
+    explicit Leaver(Recognizer& producer) : recognizer(producer) {}
+    void BeginResults() override { TryToGo(); }
+    void PushResult(Ref<IResult>) override { TryToGo(); }
+    void EndResults() override { TryToGo(); }
+    void Stop() override { TryToGo(); }
+    Status PollStatus() override { return TryToGo(), Status::Busy; }
+    void TryToGo() { EXPECT_THROW(recognizer.ReleaseResultConsumer(), StateError); }
+    Recognizer& recognizer;
+  };
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
+  Leaver consumer(*driver.recognizer);
+  driver.recognizer->SetResultConsumer(consumer);
+  driver.recognizer->Start();
+  EXPECT_EQ(driver.Push(9), "4@30 4000@30 8@30 a 8000@30 ended 1");
+  driver.recognizer->Start();
+  driver.recognizer->Stop();
+  // In the middle of an utterance it can.
+  driver.recognizer->Start();
+  driver.Push(1);
+  driver.recognizer->ReleaseResultConsumer();
+  EXPECT_EQ(driver.Push(9), "4@30 4000@30 8@30 a 8000@30 ended 1");
+}
+
 // An event of the consumer comes between two results of the same frame, and doesn't hold up the
 // second one.
 TEST(RecognizerTest, PassesOnEventsOfTheConsumer) {

@@ -94,7 +94,7 @@ void Recognizer::PassParam(ParamId id, ParamValue value) {
       break;
     case kAudioBeganMs:
       startTimeMs_ = value;
-      if (consumer_ != nullptr) consumer_->SetUtteranceValue(value);
+      if (consumer_) consumer_->SetUtteranceValue(value);
       break;
     case kBehindSplitter:
       wantsAllDoneEvent_ = true;
@@ -219,7 +219,7 @@ void Recognizer::BeginAnew(const Restart& restart) {
     state_ = RECSTATE_READY;
     FirstFailure ignored;
     ignored.Try([&] { EndUse(); });
-    if (consumer_ != nullptr) ignored.Try([&] { consumer_->Stop(); });
+    if (consumer_) ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
 }
@@ -230,7 +230,7 @@ void Recognizer::Stop() {
   FirstFailure failure;
   failure.Try([&] { EndUtteranceNow(EndReason::Stopped); });
   failure.Try([&] { EndUse(); });
-  if (consumer_ != nullptr) failure.Try([&] { consumer_->Stop(); });
+  if (consumer_) failure.Try([&] { consumer_->Stop(); });
   failure.Throw();
 }
 
@@ -278,7 +278,7 @@ void Recognizer::QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventS
 }
 
 void Recognizer::PollConsumer() {
-  if (consumer_ == nullptr || !consumer_->TakesPart()) {
+  if (!consumer_ || !consumer_->TakesPart()) {
     utterance_.isConsumerFinished = true;
     return;
   }

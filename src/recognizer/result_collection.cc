@@ -222,7 +222,7 @@ void Recognizer::ChooseBest(const Ref<NBestResult>& result) {
 }
 
 void Recognizer::DeliverResult() {
-  if (consumer_ == nullptr || !consumer_->TakesPart()) return;
+  if (!consumer_ || !consumer_->TakesPart()) return;
   consumer_->PushResult(ready_.front());
   if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) {
     consumer_->EndResults();

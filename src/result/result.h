@@ -97,7 +97,7 @@ class IResultProducer {
   virtual ~IResultProducer() = default;
   // InconsistentError when one is set already. The consumer must live until it is released.
   virtual void SetResultConsumer(IResultConsumer& consumer) = 0;
-  virtual void ReleaseResultConsumer() = 0;
+  virtual void ReleaseResultConsumer() = 0;  // StateError from inside the consumer's functions
   virtual bool HasResultConsumer() const = 0;
 };
 

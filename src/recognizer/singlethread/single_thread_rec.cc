@@ -35,7 +35,7 @@ SingleThreadRec::SingleThreadRec(const Setup& setup)
 
 SingleThreadRec::~SingleThreadRec() {
   FirstFailure ignored;
-  if (consumer_ != nullptr) ignored.Try([&] { ReleaseResultConsumer(); });
+  if (consumer_) ignored.Try([&] { ReleaseResultConsumer(); });
   while (!contexts_.empty()) {
     const Loaded loaded = contexts_.back();
     contexts_.pop_back();
@@ -187,7 +187,7 @@ SingleThreadRec::Record& SingleThreadRec::CreateRecord(AcMod* model, bool isLive
   for (const ParamId id : defaults.ListAllParams()) {
     if (recognizer.Config().HasParam(id)) recognizer.Config().SetParam(id, defaults.GetParam(id));
   }
-  if (consumer_ != nullptr) recognizer.SetResultConsumer(relay_);
+  if (consumer_) recognizer.SetResultConsumer(relay_);
   records_.reserve(records_.size() + 1);
   Attach(*record);
   records_.push_back(std::move(record));
@@ -196,7 +196,7 @@ SingleThreadRec::Record& SingleThreadRec::CreateRecord(AcMod* model, bool isLive
 
 void SingleThreadRec::DeleteRecord(Record& record) {
   Detach(record);
-  if (consumer_ != nullptr) record.recognizer->ReleaseResultConsumer();
+  if (consumer_) record.recognizer->ReleaseResultConsumer();
   std::erase_if(records_, [&record](const auto& other) { return other.get() == &record; });
 }
 
@@ -338,33 +338,34 @@ void SingleThreadRec::SetUtteranceFlag() {
 
 void SingleThreadRec::SetResultConsumer(IResultConsumer& consumer) {
   RequireIdle();
-  if (consumer_ != nullptr) {
+  if (consumer_) {
     throw InconsistentError("The ResultProducer already has a set ResultConsumer");
   }
   consumer.Attach();
-  consumer_ = &consumer;
+  consumer_.Set(consumer);
   gate_.Results().SetResultConsumer(relay_);
   for (const auto& record : records_) record->recognizer->SetResultConsumer(relay_);
 }
 
 void SingleThreadRec::ReleaseResultConsumer() {
   RequireIdle();
-  if (consumer_ == nullptr) {
+  if (!consumer_) {
     throw InconsistentError("The ResultProducer does not have a set ResultConsumer to release");
   }
+  Require(!consumer_.IsBeingCalled(), "The result consumer is being called");
   gate_.Results().ReleaseResultConsumer();
   for (const auto& record : records_) record->recognizer->ReleaseResultConsumer();
-  std::exchange(consumer_, nullptr)->Release();
+  consumer_.Take().Release();
 }
 
 // A run may have announced itself before any recogniser began.
 void SingleThreadRec::ResultRelay::BeginResults() {
-  Host().BeginResults();
-  if (std::exchange(owner_.isAnnounced_, false)) Host().EndResults();
+  Host()->BeginResults();
+  if (std::exchange(owner_.isAnnounced_, false)) Host()->EndResults();
 }
 
 void SingleThreadRec::AnnounceUtterances() {
-  if (consumer_ == nullptr) return;
+  if (!consumer_) return;
   for (std::size_t i = 0; i < records_.size(); ++i) {
     consumer_->BeginResults();
     consumer_->EndResults();

@@ -50,6 +50,7 @@
 #include "recognizer/shm/mthread_buf_writer.h"
 #include "recognizer/singlethread/combined_config.h"
 #include "recognizer/singlethread/host_callbacks.h"
+#include "result/result_consumer_slot.h"
 
 namespace tessal {
 
@@ -161,7 +162,7 @@ class SingleThreadRec final : public IRecognizer,
   // with Stop().
   void SetResultConsumer(IResultConsumer& consumer) override;
   void ReleaseResultConsumer() override;
-  bool HasResultConsumer() const override { return consumer_ != nullptr; }
+  bool HasResultConsumer() const override { return static_cast<bool>(consumer_); }
 
  private:
   // A recogniser for all grammars of a model. Plugins have none: those of AddCtx get their own.
@@ -189,18 +190,18 @@ class SingleThreadRec final : public IRecognizer,
    public:
     explicit ResultRelay(SingleThreadRec& owner) : owner_(owner) {}
     void BeginResults() override;
-    void PushResult(Ref<IResult> result) override { Host().PushResult(std::move(result)); }
-    void EndResults() override { Host().EndResults(); }
-    void Stop() override { Host().Stop(); }
-    Status PollStatus() override { return Host().PollStatus(); }
-    bool TakesPart() const override { return Host().TakesPart(); }
-    bool IsPending() const override { return Host().IsPending(); }
-    void* GetEventSource() const override { return Host().GetEventSource(); }
-    ProcessingNode* BorrowProcessingNode() override { return Host().BorrowProcessingNode(); }
-    void SetUtteranceValue(std::uint32_t value) override { Host().SetUtteranceValue(value); }
+    void PushResult(Ref<IResult> result) override { Host()->PushResult(std::move(result)); }
+    void EndResults() override { Host()->EndResults(); }
+    void Stop() override { Host()->Stop(); }
+    Status PollStatus() override { return Host()->PollStatus(); }
+    bool TakesPart() const override { return Host()->TakesPart(); }
+    bool IsPending() const override { return Host()->IsPending(); }
+    void* GetEventSource() const override { return Host()->GetEventSource(); }
+    ProcessingNode* BorrowProcessingNode() override { return Host()->BorrowProcessingNode(); }
+    void SetUtteranceValue(std::uint32_t value) override { Host()->SetUtteranceValue(value); }
 
    private:
-    IResultConsumer& Host() const noexcept { return *owner_.consumer_; }
+    ResultConsumerSlot& Host() const noexcept { return owner_.consumer_; }
     SingleThreadRec& owner_;
   };
   struct Loaded {
@@ -271,7 +272,7 @@ class SingleThreadRec final : public IRecognizer,
   const Setup setup_;
   std::uint32_t flags_ = 0;
   EventLogger* logger_ = nullptr;
-  IResultConsumer* consumer_ = nullptr;
+  ResultConsumerSlot consumer_;
   AudioType type_;
   Ref<FxNNSections> hostSections_;
   Ref<ICtx> gateContext_;

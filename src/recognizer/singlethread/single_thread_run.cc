@@ -127,7 +127,7 @@ void SingleThreadRec::BeginRun(Run& run) {
     source_.Start();
     if (!Has(kStrIsPolling)) reader_.Start();
   }
-  if (!Has(kStrIsPolling) && consumer_ != nullptr) {
+  if (!Has(kStrIsPolling) && consumer_) {
     consumer_->BeginResults();
     isAnnounced_ = true;
   }
@@ -322,7 +322,7 @@ void SingleThreadRec::StopAudio(Run& run) {
   if (wasReading) reader_.Stop();
   if (tap_.GetState() == RecordPlaybackTap::kPlaying) {
     tap_.StopPlayback();
-  } else if (!wasReading && consumer_ != nullptr && run.setup.poll == nullptr) {
+  } else if (!wasReading && consumer_ && run.setup.poll == nullptr) {
     consumer_->Stop();
     isAnnounced_ = false;
   }

@@ -3,15 +3,16 @@
 namespace tessal {
 
 void ResultConsumerHub::SetResultConsumer(IResultConsumer& consumer) {
-  if (consumer_ != nullptr) throw InconsistentError("A result consumer had already been set");
+  if (consumer_) throw InconsistentError("A result consumer had already been set");
   consumer.Attach();
-  consumer_ = &consumer;
+  consumer_.Set(consumer);
 }
 
 void ResultConsumerHub::ReleaseResultConsumer() {
-  if (consumer_ == nullptr) return;
+  if (!consumer_) return;
+  if (consumer_.IsBeingCalled()) throw StateError(0, "The result consumer is being called");
   consumer_->Release();
-  consumer_ = nullptr;
+  consumer_.Take();
 }
 
 void ResultConsumerHub::AddBuilder(std::unique_ptr<JSONResultBuilder> builder) {
@@ -36,21 +37,22 @@ Ref<IResult> ResultConsumerHub::Parse(std::string_view text) {
 
 std::vector<bool> ResultConsumerHub::PushJSONResults(std::span<const std::string_view> texts) {
   std::vector<bool> hasResult(texts.size());
-  if (consumer_ == nullptr) return hasResult;
+  if (!consumer_) return hasResult;
+  const ResultConsumerSlot::Call consumer(consumer_);
   bool hasBegun = false;
   for (std::size_t i = 0; i < texts.size(); ++i) {
     Ref<IResult> result = Parse(texts[i]);
     if (!result) continue;
     hasResult[i] = true;
-    if (!hasBegun) consumer_->BeginResults();
+    if (!hasBegun) consumer->BeginResults();
     hasBegun = true;
-    consumer_->PushResult(std::move(result));
+    consumer->PushResult(std::move(result));
   }
   if (!hasBegun) return hasResult;
 
-  consumer_->EndResults();
+  consumer->EndResults();
   for (;;) {
-    const IResultConsumer::Status status = consumer_->PollStatus();
+    const IResultConsumer::Status status = consumer->PollStatus();
     if (status == IResultConsumer::Status::Finished) return hasResult;
     if (status == IResultConsumer::Status::WantsEvent && onIdle_) onIdle_();
   }

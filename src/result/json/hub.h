@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "result/json/basic_result.h"
+#include "result/result_consumer_slot.h"
 
 namespace tessal {
 
@@ -18,7 +19,7 @@ class ResultConsumerHub final : public IResultProducer {
 
   void SetResultConsumer(IResultConsumer& consumer) override;
   void ReleaseResultConsumer() override;
-  bool HasResultConsumer() const override { return consumer_ != nullptr; }
+  bool HasResultConsumer() const override { return static_cast<bool>(consumer_); }
 
   // Texts of this builder's result type are read by it. Of two builders for one type the first
   // counts. Null is ignored; a NotSupportedError for a builder that takes any text.
@@ -36,7 +37,7 @@ class ResultConsumerHub final : public IResultProducer {
   Ref<IResult> Parse(std::string_view text);
 
   std::function<void()> onIdle_;
-  IResultConsumer* consumer_ = nullptr;
+  ResultConsumerSlot consumer_;
   JSONBasicResultBuilder basicBuilder_;
   std::vector<std::unique_ptr<JSONResultBuilder>> builders_;
 };

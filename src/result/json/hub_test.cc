@@ -31,7 +31,10 @@ struct Consumer final : IResultConsumer {
 
 TEST(ResultConsumerHubTest, GivesEachTextToItsBuilder) {
   Consumer consumer;
-  ResultConsumerHub hub([&] { consumer.calls.push_back("idle"); });
+  ResultConsumerHub hub([&] {
+    consumer.calls.push_back("idle");
+    EXPECT_THROW(hub.ReleaseResultConsumer(), StateError);
+  });
   hub.AddBuilder(std::make_unique<JSONNBestResultBuilder>());
   hub.AddBuilder(nullptr);
   EXPECT_THROW(hub.AddBuilder(std::make_unique<JSONBasicResultBuilder>()), NotSupportedError);
