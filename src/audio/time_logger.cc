@@ -32,8 +32,12 @@ std::uint32_t TimeLogger::ToMs(std::uint32_t ticks) const noexcept {
   return MulDivRound(ticks, 1000, setup_.ticksPerSecond);
 }
 
+// The host's clock begins anew after 2^32 ticks, which may be 72 minutes. Times go on, so that they
+// can be subtracted.
 std::optional<std::uint32_t> TimeLogger::GetTimeMs() const {
-  return ToMs(setup_.clock(setup_.clockUser));
+  ticks_ += setup_.clock(setup_.clockUser) - static_cast<std::uint32_t>(ticks_);
+  const std::uint64_t half = setup_.ticksPerSecond / 2;
+  return static_cast<std::uint32_t>((ticks_ * 1000 + half) / setup_.ticksPerSecond);
 }
 
 void TimeLogger::Write(const std::string& text) const {

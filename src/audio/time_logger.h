@@ -84,6 +84,8 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   std::vector<ProcessingNode*> heads_;  // each once, however often it begins
   std::size_t nbrStarted_ = 0, nbrFinished_ = 0;
 
+  mutable std::uint64_t ticks_ = 0;  // of the clock, when somebody asked for the time last
+
   // --- counters ---
   std::uint32_t referenceTick_ = 0;
   std::uint32_t lastTick_ = 0;

@@ -150,5 +150,14 @@ TEST(TimeLoggerTest, WaitsForAHeadThatBeginsAgain) {
   }
 }
 
+TEST(TimeLoggerTest, TellsTheTimeBeyondTheClocksRange) {
+  Host host;
+  const TimeLogger logger(host.Setup());
+  host.ms = 0x7FFFFFFF;
+  const std::uint32_t before = *logger.GetTimeMs();
+  host.ms += 1000;
+  EXPECT_EQ(*logger.GetTimeMs() - before, 1000u);
+}
+
 }  // namespace
 }  // namespace tessal
