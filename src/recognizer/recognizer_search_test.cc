@@ -324,8 +324,10 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
         *hasResult = 0;
         return 0;
       },
-      .pffetchresult = nullptr,
-      .pfreturnresult = nullptr,
+      .pffetchresult = [](void*, ZR_PLUGINCTX_INTERFACE::Result*) -> std::uint32_t { return 1; },
+      .pfreturnresult = [](void*, const ZR_PLUGINCTX_INTERFACE::Result*) -> std::uint32_t {
+        return 0;
+      },
       .pfsleep = [](void*) -> std::uint32_t { return 0; }};
   std::uint32_t nbrSent = 0;
   Recognizer recognizer(searches_);
@@ -359,6 +361,36 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
   EXPECT_EQ(log.find("other"), std::string::npos) << log;
   recognizer.Stop();
   recognizer.ReleaseResultConsumer();
+}
+
+// Without samples a recogniser of the host can't know that anybody waits for its answer.
+TEST_F(RecognizerSearchTest, CancelsPluginsThatHearNothing) {
+  using Result = ZR_PLUGINCTX_INTERFACE::Result;
+  constexpr auto fail = [](void*) -> std::uint32_t { return 1; };
+  const ZR_PLUGINCTX_INTERFACE functions{
+      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfbeginaudio = [](void*, const char*) -> std::uint32_t { return 1; },
+      .pfsendaudio = [](void*, const void*, std::size_t) -> std::uint32_t { return 1; },
+      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+      .pfendaudio = fail,
+      .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
+        ++*static_cast<int*>(user);
+        return 0;
+      },
+      .pfhasresult = [](void*, std::uint32_t* hasResult) -> std::uint32_t {
+        return *hasResult = 0;
+      },
+      .pffetchresult = [](void*, Result*) -> std::uint32_t { return 1; },
+      .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 1; },
+      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
+  int nbrCancels = 0;
+  Recognizer recognizer(searches_);
+  recognizer.AddCtx(testing::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
+  recognizer.AddCtx(NewRef<PluginContext>(functions, &nbrCancels));
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  Recognise(recognizer, Say("#to#"));
+  EXPECT_EQ(nbrCancels, 1);
 }
 
 // What any phones explain much better than the grammar was something else.

@@ -21,6 +21,16 @@ void Check(std::uint32_t failure, const char* function) {
   if (failure != 0) throw CallbackError(function);
 }
 
+const ZR_PLUGINCTX_INTERFACE& CheckIsComplete(const ZR_PLUGINCTX_INTERFACE& host) {
+  if (host.pfversion == nullptr || host.pfbeginaudio == nullptr || host.pfsendaudio == nullptr ||
+      host.pfevent == nullptr || host.pfendaudio == nullptr || host.pfcancel == nullptr ||
+      host.pfhasresult == nullptr || host.pffetchresult == nullptr ||
+      host.pfreturnresult == nullptr || host.pfsleep == nullptr) {
+    throw ArgError("A function of ZR_PLUGINCTX_INTERFACE is null");
+  }
+  return host;
+}
+
 // The host's object with its type as the first member.
 std::string WithResultType(const std::string& json) {
   boost::system::error_code error;
@@ -36,7 +46,9 @@ std::string WithResultType(const std::string& json) {
 }  // namespace
 
 PluginContext::PluginContext(const ZR_PLUGINCTX_INTERFACE& functions, void* user)
-    : ConfigObject(std::pmr::new_delete_resource()), functions_(functions), user_(user) {
+    : ConfigObject(std::pmr::new_delete_resource()),
+      functions_(CheckIsComplete(functions)),
+      user_(user) {
   Check(functions_.pfversion(user_, kVersion), "ZR_PLUGINCTX_INTERFACE::pfversion");
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kPluginResultType, IsResultType);
   params_.AddPublicParam(ZR_CTX_PARAM_MAXDURATION, 0, IsZeroOr100To5000);

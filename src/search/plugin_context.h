@@ -51,7 +51,8 @@ class IPluginCtx {
 
 class PluginContext final : public ICtx, public IPluginCtx, private ConfigObject {
  public:
-  // CallbackError when the host can't serve this version of the interface.
+  // CallbackError when the host can't serve this version of the interface, ArgError for a function
+  // that is null.
   PluginContext(const ZR_PLUGINCTX_INTERFACE& functions, void* user);
 
   std::uint32_t GetKind() const override { return CTXKIND_PLUGIN; }

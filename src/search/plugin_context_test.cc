@@ -97,6 +97,9 @@ TEST(PluginContextTest, RefusesWhatItCantServe) {
   host.failing = "pfversion";
   EXPECT_THROW(MakeContext(host), CallbackError);
   host.failing.clear();
+  ZR_PLUGINCTX_INTERFACE functions = kFunctions;
+  functions.pfsleep = nullptr;
+  EXPECT_THROW(NewRef<PluginContext>(functions, &host), ArgError);
   const auto context = MakeContext(host);
   context->LoadOnRecognizer();
   EXPECT_THROW(context->LoadOnRecognizer(), ArgError);

@@ -44,6 +44,13 @@ void Check(std::uint32_t failure, const char* function) {
   if (failure != 0) throw CallbackError(function);
 }
 
+void CheckIsComplete(const SingleThreadRecAudioCallbacks& audio) {
+  if (audio.pfstart == nullptr || audio.pfstop == nullptr || audio.pfhasdata == nullptr ||
+      audio.pffetchdata == nullptr || audio.pfreturndata == nullptr) {
+    throw ArgError("A function of SingleThreadRecAudioCallbacks is null");
+  }
+}
+
 }  // namespace
 
 // Who may run when.
@@ -88,6 +95,7 @@ void SingleThreadRec::ProcessPollCtx(const SingleThreadRecAudioCallbacks& audio,
 // Whatever fails: the host gets its block back and is told to stop, and the chain is ready for the
 // next run.
 void SingleThreadRec::Process(const RunSetup& setup) {
+  if (setup.audio != nullptr) CheckIsComplete(*setup.audio);
   Run run{setup};
   Set(kStrIsProcessing, true);
   Set(kStrIsPolling, setup.poll != nullptr);
