@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "platform/error.h"
 
@@ -13,55 +14,80 @@ void RecordedAudio::CheckType() const {
 
 void RecordedAudio::SetAudioType(const AudioType& type) {
   if (type.GetFrameSizeBytes() == 0) throw ArgError("pIAudioType");
+  utterances_.erase(utterances_.begin(), utterances_.end() - 1);
   Reset();
   type_ = type;
   frameBytes_ = type.GetFrameSizeBytes();
   frame_.resize(frameBytes_);
 }
 
-// The first piece stays for the next utterance.
+// The first piece stays for the next audio.
 void RecordedAudio::Reset() noexcept {
-  if (chunks_.size() > 1) chunks_.resize(1);
-  size_ = 0;
-  first_ = begin_ = end_ = next_ = 0;
+  Utterance& last = utterances_.back();
+  if (last.chunks.size() > 1) last.chunks.resize(1);
+  last.size = last.first = 0;
+  reading_ = next_ = 0;
+  SelectAll();
 }
 
 void RecordedAudio::Clear() noexcept {
+  utterances_.erase(utterances_.begin(), utterances_.end() - 1);
   Reset();
   type_.Reset();
   frameBytes_ = 0;
-  params_.clear();
-  events_.clear();
+  utterances_.back().params.clear();
+  utterances_.back().events.clear();
+}
+
+void RecordedAudio::BeginNextUtterance() {
+  if (utterances_.back().size != 0) {
+    utterances_.emplace_back();
+  } else {
+    utterances_.back() = {};
+  }
+  std::size_t size = std::accumulate(
+      utterances_.begin(), utterances_.end(), std::size_t{0},
+      [](std::size_t sum, const Utterance& utterance) { return sum + utterance.size; });
+  for (; size > kMaxEarlierBytes; utterances_.pop_front()) size -= utterances_.front().size;
+  SelectAll();
 }
 
 void RecordedAudio::AppendData(std::span<const std::byte> data) {
   if (data.empty()) return;
   CheckType();
-  while (chunks_.size() * chunkSize_ < size_ + data.size()) {
-    chunks_.push_back(std::make_unique<std::byte[]>(chunkSize_));
+  auto& [chunks, size, first, params, events] = utterances_.back();
+  while (chunks.size() * chunkSize_ < size + data.size()) {
+    chunks.push_back(std::make_unique<std::byte[]>(chunkSize_));
   }
   while (!data.empty()) {
-    const std::size_t offset = size_ % chunkSize_;
+    const std::size_t offset = size % chunkSize_;
     const std::size_t count = std::min(chunkSize_ - offset, data.size());
-    std::memcpy(chunks_[size_ / chunkSize_].get() + offset, data.data(), count);
-    size_ += count;
+    std::memcpy(chunks[size / chunkSize_].get() + offset, data.data(), count);
+    size += count;
     data = data.subspan(count);
   }
-  begin_ = first_;
-  end_ = EndFrame();
+  SelectAll();
 }
 
 void RecordedAudio::TruncateAt(std::uint32_t frame) {
   CheckType();
-  begin_ = first_;
-  end_ = std::clamp(frame, first_, EndFrame());
-  size_ = std::min(size_, (end_ - first_) * frameBytes_);
+  Utterance& last = utterances_.back();
+  const std::uint32_t end = std::clamp(frame, last.first, EndOf(last));
+  last.size = std::min(last.size, (end - last.first) * frameBytes_);
+  SelectAll();
 }
 
 void RecordedAudio::SetFirstFrame(std::uint32_t frame) {
   CheckType();
-  first_ = begin_ = frame;
-  end_ = EndFrame();
+  utterances_.back().first = frame;
+  SelectAll();
+}
+
+// The range.
+
+void RecordedAudio::SelectAll() noexcept {
+  begin_ = utterances_.front().first;
+  end_ = EndOf(LastHeard());
 }
 
 RecordedAudio::Range RecordedAudio::GetRangeMs() const noexcept {
@@ -70,28 +96,49 @@ RecordedAudio::Range RecordedAudio::GetRangeMs() const noexcept {
 
 void RecordedAudio::SelectRangeMs(std::uint32_t beginMs, std::uint32_t endMs) {
   CheckType();
-  const std::uint32_t begin = beginMs == kUnset ? first_ : type_.Timing().MsToFrames(beginMs);
-  const std::uint32_t end = endMs == kUnset ? EndFrame() : type_.Timing().MsToFrames(endMs);
-  if (begin < first_) {
+  const std::uint32_t first = utterances_.front().first, last = EndOf(LastHeard());
+  const std::uint32_t begin = beginMs == kUnset ? first : type_.Timing().MsToFrames(beginMs);
+  const std::uint32_t end = endMs == kUnset ? last : type_.Timing().MsToFrames(endMs);
+  if (begin < first) {
     throw ArgError("trying to set 'beginTimeMs' before the first recorded frame");
   }
-  if (end > EndFrame()) {
-    throw ArgError("trying to set 'endTimeMs' behind the last recorded frame");
-  }
+  if (end > last) throw ArgError("trying to set 'endTimeMs' behind the last recorded frame");
   if (begin > end) throw InconsistentError("'beginTimeMs' must not be later than 'endTimeMs'");
   begin_ = begin;
   end_ = end;
 }
 
-void RecordedAudio::StartReading() { next_ = begin_; }
+// Reading.
+
+std::size_t RecordedAudio::FindInRange(std::size_t i) const noexcept {
+  const auto isInRange = [this](const Utterance& utterance) {
+    return std::max(begin_, utterance.first) < std::min(end_, EndOf(utterance));
+  };
+  while (i < utterances_.size() && !isInRange(utterances_[i])) ++i;
+  return i;
+}
+
+void RecordedAudio::StartReading() {
+  const std::size_t found = FindInRange(0);
+  ReadFrom(found < utterances_.size() ? found : utterances_.size() - 1);
+}
+
+void RecordedAudio::ReadNextUtterance() { ReadFrom(FindInRange(reading_ + 1)); }
+
+void RecordedAudio::ReadFrom(std::size_t utterance) noexcept {
+  reading_ = utterance;
+  next_ = std::max(begin_, utterances_[utterance].first);
+}
 
 std::span<const std::byte> RecordedAudio::ReadNextFrame() {
-  if (next_ >= end_) return {};
-  std::size_t position = (next_++ - first_) * frameBytes_;
+  const Utterance& utterance = utterances_[reading_];
+  if (next_ >= std::min(end_, EndOf(utterance))) return {};
+  std::size_t position = (next_++ - utterance.first) * frameBytes_;
   for (std::size_t done = 0; done < frameBytes_;) {
     const std::size_t offset = position % chunkSize_;
     const std::size_t count = std::min(chunkSize_ - offset, frameBytes_ - done);
-    std::memcpy(frame_.data() + done, chunks_[position / chunkSize_].get() + offset, count);
+    std::memcpy(frame_.data() + done, utterance.chunks[position / chunkSize_].get() + offset,
+                count);
     done += count;
     position += count;
   }

@@ -66,7 +66,7 @@ class ICtx : public RefCounted {
   // --- recognisers ---
   // A word that tells what can be done with the context now; 0 for kinds that have no states.
   virtual std::uint32_t GetState() const { return 0; }
-  // Throws an ArgError when the context can't be searched by one more recogniser.
+  // Only recognisers call these two. ArgError when one more of them can't search the context.
   virtual void LoadOnRecognizer() = 0;
   virtual void UnloadFromRecognizer() = 0;
   // Whether a recogniser has it. Only grammars of the kind CTXKIND_FST may be loaded on several.

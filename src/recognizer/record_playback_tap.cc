@@ -31,6 +31,7 @@ void RecordPlaybackTap::SetRecording(RecordedAudio& recording) {
     consumer_->SetAudioType(recording.audioType());
   }
   recording_ = &recording;
+  hasRecorded_ = false;
 }
 
 void RecordPlaybackTap::ReleaseRecording() {
@@ -49,13 +50,17 @@ void RecordPlaybackTap::StartPlayback() {
   Require(consumer_ != nullptr, "No consumer is there");
   Require(recording_ != nullptr, "No recording is there");
   Require(recording_->audioType().HasFormat(), "The recording has no audio");
-  consumer_->Start();
+  recording_->StartReading();
+  PlayUtterance();
+}
+
+void RecordPlaybackTap::PlayUtterance() {
+  StartConsumer();
   try {
-    recording_->StartReading();
     for (const RecordedAudio::Param& param : recording_->params()) {
       consumer_->PassParam(param.id, param.value);
     }
-    consumer_->SetFrameOffset(recording_->GetRangeBeginFrame());
+    consumer_->SetFrameOffset(recording_->GetReadPosition());
     for (const RecordedAudio::Event& event : recording_->events()) {
       consumer_->ReportEvent(static_cast<Observation>(event.kind), event.a, event.b);
     }
@@ -73,10 +78,18 @@ PushResult RecordPlaybackTap::PlaybackStep() {
   Require(isPlaying_, "No recording is being played");
   const NodeTimer timer(node_);
   const bool hasFrame = !wantsMore_ && !loaded_.empty();
-  const PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
+  PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
   wantsMore_ = result.more;
+  if (recording_->HasNextUtterance() && (result.event.bits & kEventUtteranceEnd) != 0) {
+    result.event.bits ^= kEventUtteranceEnd | kEventUtteranceRestarts;
+  }
   if (result.ended) {
     isPlaying_ = false;
+    if (recording_->HasNextUtterance()) {
+      recording_->ReadNextUtterance();
+      PlayUtterance();
+      result.ended.reset();
+    }
   } else if (hasFrame) {
     LoadNextFrame();
   }
@@ -103,11 +116,21 @@ void RecordPlaybackTap::Start() {
   if (!type_.HasFormat()) throw InternalError(0x7de650ac, "No format of audio");
   if (recording_ != nullptr) {
     if (!(CurrentType() == type_)) consumer_->SetAudioType(type_);
-    recording_->Clear();
-    recording_->SetAudioType(type_);
+    if (hasRecorded_ && recording_->audioType() == type_) {
+      recording_->BeginNextUtterance();
+    } else {
+      recording_->Clear();
+      recording_->SetAudioType(type_);
+      hasRecorded_ = true;
+    }
   }
-  consumer_->Start();
+  StartConsumer();
   BeginRunning();
+}
+
+void RecordPlaybackTap::StartConsumer() {
+  consumer_->Start();
+  ++nbrUtterances_;
 }
 
 void RecordPlaybackTap::Stop() {

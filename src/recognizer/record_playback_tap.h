@@ -1,5 +1,8 @@
-// Stands in a chain and hands everything on; when it has a recording, it writes the utterance down
+// Stands in a chain and hands everything on; when it has a recording, it writes utterances down
 // there, or plays what is in it.
+//
+// When an utterance ends in silence, its frames are kept up to the end of speech. The features of
+// the last ones were made with a look at those behind them: played, it scores a little differently.
 #pragma once
 
 #include "audio/chain_block.h"
@@ -16,17 +19,22 @@ class RecordPlaybackTap final : public ChainBlock {
 
   RecordPlaybackTap() : ChainBlock("RecordPlaybackTap") {}
 
-  // From now on utterances go into the recording. If it has audio, the consumer gets the format of
-  // that, until the recording is released. It must live until then. Both: no utterance runs.
+  // From now on utterances go into the recording; the first one replaces what is there. If it has
+  // audio, the consumer gets the format of that, until the recording is released. It must live until
+  // then. Both: no utterance runs.
   void SetRecording(RecordedAudio& recording);
   void ReleaseRecording();
 
-  // Plays the selected range of the recording: call PlaybackStep until it has ended. Each step
-  // brings a frame, or nothing while the consumer still works on the last one.
+  // Plays the selected range of the recording, one utterance after the other: call PlaybackStep
+  // until it has ended. Each step brings a frame, or nothing while the consumer still works on the
+  // last one.
   // StateError without a consumer or audio.
   void StartPlayback();
   PushResult PlaybackStep();
   void StopPlayback();
+
+  // How many utterances the consumer has heard of.
+  std::uint32_t GetNbrUtterances() const noexcept { return nbrUtterances_; }
 
   // --- AudioConsumer ---
   void SetAudioType(const AudioType& type) override;
@@ -49,10 +57,14 @@ class RecordPlaybackTap final : public ChainBlock {
     return CurrentType().HasFormat() ? &CurrentType() : nullptr;
   }
   void CheckIdle() const;
+  void StartConsumer();
+  void PlayUtterance();
   void LoadNextFrame();
 
   RecordedAudio* recording_ = nullptr;
+  bool hasRecorded_ = false;  // since the recording is there
   AudioType type_;
+  std::uint32_t nbrUtterances_ = 0;
   bool isPlaying_ = false;
   bool wantsMore_ = false;             // the consumer, while playing
   std::span<const std::byte> loaded_;  // the frame that is played next

@@ -315,6 +315,10 @@ bool MThreadBufReader::HasNewUtterance() const noexcept {
   return block_.Get(Half::writerUtterance) != block_.Get(Half::readerUtterance);
 }
 
+bool MThreadBufReader::IsBehind() const noexcept {
+  return isRunning_ && !IsWaiting() && block_.Get(Half::writerUtterance) != current_;
+}
+
 // Makes the next utterance the current one: finds its place, and frees what is left of the one
 // before.
 void MThreadBufReader::TakeUtterance() {

@@ -1,5 +1,6 @@
 // The functions of a host that uses a SingleThreadRec. All get a pointer of the host's first and
-// return 0 for success.
+// return 0 for success. Anything else ends the run: the Process function throws a CallbackError with
+// the function's name, after the block in use was returned and pfstop called.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ struct SingleThreadRecAudioCallbacks {
   // Whether pffetchdata would answer at once. While it wouldn't, the searches go on with what they
   // have; a host that always says 1 is waited for.
   std::uint32_t (*pfhasdata)(void* user, std::uint32_t* hasData);
-  // A block of samples of any size; both 0 at the end of the audio. It may wait for them.
+  // A block of any number of whole samples; both 0 at the end of the audio. It may wait for them.
   std::uint32_t (*pffetchdata)(void* user, const void** block, std::uint64_t* size);
   // The block isn't needed any more. Where an utterance ends within it, the rest was not heard: a
   // host that goes on listening takes short blocks.

@@ -246,7 +246,6 @@ void SingleThreadRec::AddCtx(Ref<ICtx> context) {
   Require(!isPlugin || !Has(kStrHasPolledPlugins), "Plugins came by polling");
   Load(std::move(context), false);
   try {
-    if (isPlugin) fx_.SetParam(kFxKeepsSamples, 1);  // it hears nothing else
     ConfigureFrontEnd();
   } catch (...) {
     const Loaded loaded = contexts_.back();
@@ -333,7 +332,7 @@ void SingleThreadRec::SetUtteranceFlag() {
     const std::uint32_t state = record->recognizer->GetState();
     if (state != RECSTATE_READY && state != RECSTATE_OPEN) record->recognizer->SetUtteranceFlag();
   }
-  isStopWanted_ = true;
+  enoughOf_ = tap_.GetNbrUtterances();
 }
 
 void SingleThreadRec::SetResultConsumer(IResultConsumer& consumer) {

@@ -127,8 +127,8 @@ class SingleThreadRec final : public IRecognizer,
   void SetLogger(EventLogger* logger);
 
   // --- runs ---
-  // Each processes one utterance. A failure ends the run; the next one knows nothing of it. The
-  // audio that the searches get is kept in `recording`, if there is one.
+  // Each processes one utterance, or with kFxContinuous all of the audio. A failure ends the run; the
+  // next one knows nothing of it. What the searches get is kept in `recording`, if there is one.
   void ProcessAudio(const SingleThreadRecAudioCallbacks& audio, void* user,
                     RecordedAudio* recording = nullptr);
   void ProcessRecording(RecordedAudio& recording);
@@ -296,9 +296,9 @@ class SingleThreadRec final : public IRecognizer,
 
   // The run.
   AudioEventSource* resultSource_ = nullptr;
-  bool isAnnounced_ = false;          // the run has told the result consumer that it begins
-  bool isStopWanted_ = false;         // the host has heard enough
-  std::vector<std::byte> wordAudio_;  // for new words
+  bool isAnnounced_ = false;               // the run has told the result consumer that it begins
+  std::optional<std::uint32_t> enoughOf_;  // the utterance of which the host has heard enough
+  std::vector<std::byte> wordAudio_;       // for new words
 };
 
 }  // namespace tessal

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "audio/time_logger.h"
 #include "context/fst_ctx_params.h"
 #include "context/list/list_context.h"
@@ -42,7 +44,7 @@ class Host {
       return Self(user).Count("pfstop");
     };
     audio.pfhasdata = [](void* user, std::uint32_t* hasData) {
-      *hasData = Self(user).nbrCalls % 3 != 0 ? 1 : 0;
+      *hasData = Self(user).isFast || Self(user).nbrCalls % 3 != 0 ? 1 : 0;
       return Self(user).Count("pfhasdata");
     };
     audio.pffetchdata = [](void* user, const void** block, std::uint64_t* size) {
@@ -63,8 +65,12 @@ class Host {
   SingleThreadRec* recognizer = nullptr;
   std::string results;
   std::uint32_t events = 0;
-  ICtx* candidate = nullptr;   // a grammar that could be added
-  std::uint32_t nbrSteps = 0;  // after so many the host wants no more; 0: never
+  ICtx* candidate = nullptr;           // a grammar that could be added
+  std::uint32_t nbrSteps = 0;          // after so many the host wants no more; 0: never
+  bool isUneven = false;               // its blocks end within a sample
+  bool isFast = false;                 // it always has audio
+  bool wantsOne = false;               // result of an utterance
+  std::vector<std::size_t> resultsAt;  // samples that had been fetched when each came
 
   int nbrStarts = 0, nbrStops = 0;
   std::uint32_t nbrCalls = 0, failsAtCall = 0xFFFFFFFF;
@@ -95,6 +101,8 @@ class Host {
       testing::ResultRecorder recorder;
       recorder.PushResult(recognizer->FetchResult());
       results += recorder.Take();
+      resultsAt.push_back(at_ / 2);
+      if (wantsOne) recognizer->SetUtteranceFlag();
     }
     EXPECT_LT(timeMs, 100000u);
     return 0;
@@ -102,7 +110,8 @@ class Host {
   std::uint32_t Fetch(const void** block, std::uint64_t* size) {
     EXPECT_EQ(fetched_, nullptr);
     const std::span bytes = std::as_bytes(std::span(task_.samples));
-    const std::size_t count = std::min<std::size_t>(1 + nbrCalls * 37 % 5000, bytes.size() - at_);
+    const std::size_t count =
+        std::min<std::size_t>(2 * (1 + nbrCalls * 37 % 2500) + isUneven, bytes.size() - at_);
     const std::uint32_t failure = Count("pffetchdata");
     if (failure != 0 || count == 0) return failure;
     // A copy, so that sanitizers see who reads it too late.
@@ -177,6 +186,24 @@ class SingleThreadRecTest : public ::testing::Test {
     recognizer_->AddCtx(grammar_);
     recognizer_->SetParam(kFxEndpointing, 1);
     recognizer_->SetAudioType(task_.type);
+  }
+
+  void ListenOn() {
+    recognizer_->SetParam(kFxContinuous, 1);
+    recognizer_->SetParam(kFxEndSilenceMs, 500);
+  }
+  // Returns where the phrases begin, in samples.
+  std::vector<std::size_t> SayThreeTimes() {
+    testing::TestSound sound(16000, 2);
+    std::vector<std::size_t> begins;
+    for (int i = 0; i < 3; ++i) {
+      sound.Pause(1500);
+      sound.Phrase(17);
+      begins.push_back(sound.lastBegin());
+    }
+    sound.Pause(1500);
+    task_.samples.assign(sound.samples().begin(), sound.samples().end());
+    return begins;
   }
 
   testing::PhraseTask task_;
@@ -269,13 +296,7 @@ TEST_F(SingleThreadRecTest, RecoversFromFailuresOfTheHost) {
 // One call for a stream of several utterances, which begin and end by themselves. Also when a
 // plugin ends the searches of each, which leaves the front end ahead of them.
 TEST_F(SingleThreadRecTest, ListensOn) {
-  testing::TestSound sound(16000, 2);
-  for (int i = 0; i < 3; ++i) {
-    sound.Pause(1500);
-    sound.Phrase(17);
-  }
-  sound.Pause(1500);
-  task_.samples.assign(sound.samples().begin(), sound.samples().end());
+  SayThreeTimes();
   struct Case {
     bool hasPlugin;
     ParamValue firstResultAction;
@@ -288,8 +309,7 @@ TEST_F(SingleThreadRecTest, ListensOn) {
     Plugin plugin;
     if (c.hasPlugin) recognizer_->AddCtx(plugin.MakeContext());
     recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.firstResultAction);
-    recognizer_->SetParam(kFxContinuous, 1);
-    recognizer_->SetParam(kFxEndSilenceMs, 500);
+    ListenOn();
     host.nbrSteps = 100000;
     recognizer_->ProcessAudio(host.audio, &host);
     EXPECT_NE(host.nbrSteps, 0u);
@@ -298,6 +318,48 @@ TEST_F(SingleThreadRecTest, ListensOn) {
     EXPECT_GE(std::ranges::count(results, 'r'), c.hasPlugin ? 3 : 0) << results;  // "other"
     EXPECT_EQ(host.nbrStarts, host.nbrStops);
   }
+}
+
+TEST_F(SingleThreadRecTest, AnswersBeforeTheNextUtteranceBegins) {
+  const std::vector<std::size_t> begins = SayThreeTimes();
+  Host host(task_);
+  host.isFast = true;
+  Make(host);
+  ListenOn();
+  recognizer_->ProcessAudio(host.audio, &host);
+  ASSERT_GE(host.resultsAt.size(), 3u);
+  EXPECT_LT(host.resultsAt[0], begins[1]);
+  EXPECT_LT(host.resultsAt[1], begins[2]);
+  // Also when the host wants one result of each, and there is another grammar.
+  const std::string results = host.Take();
+  Make(host);
+  ListenOn();
+  recognizer_->AddCtx(task_.MakeGrammar(model_, false));
+  host.wantsOne = true;
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_EQ(host.Take(), results);
+}
+
+// All utterances can be played, or one of them.
+TEST_F(SingleThreadRecTest, RecordsWhatItHearsWhileItListensOn) {
+  const std::vector<std::size_t> begins = SayThreeTimes();
+  Host host(task_);
+  Make(host);
+  ListenOn();
+  RecordedAudio recording;
+  recognizer_->ProcessAudio(host.audio, &host, &recording);
+  // Words and times; scores may differ a little.
+  const auto takeWords = [&host] {
+    return std::regex_replace(host.Take(), std::regex(":[0-9]+|nothing "), "");
+  };
+  const std::string live = takeWords();
+  Make(host);
+  recognizer_->ProcessRecording(recording);
+  EXPECT_EQ(takeWords(), live);
+  const auto msOf = [](std::size_t sample) { return static_cast<std::uint32_t>(sample / 16); };
+  recording.SelectRangeMs(msOf(begins[1]) - 500, msOf(begins[2]) - 500);
+  recognizer_->ProcessRecording(recording);
+  EXPECT_EQ(std::ranges::count(host.Take(), ':'), 1);
 }
 
 // Memory may run out anywhere in the engine.
@@ -430,6 +492,11 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), false));
   RecordedAudio recording;
   EXPECT_EQ(explain([&] { recognizer.ProcessRecording(recording); }), "The recording has no audio");
+  host.isUneven = true;
+  EXPECT_EQ(explain(process), "A block of audio ends within a sample");
+  host.isUneven = false;
+  host.audio.pfreturndata = nullptr;
+  EXPECT_EQ(explain(process), "A function of SingleThreadRecAudioCallbacks is null");
 }
 
 TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
@@ -619,9 +686,11 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
   Make(host);
   recognizer_->ProcessAudio(host.audio, &host);
   const std::string alone = host.Take();
-  recognizer_->AddCtx(plugin.MakeContext());
-  for (int utterance = 0; utterance < 2; ++utterance) {
+  const Ref<ICtx> context = plugin.MakeContext();
+  recognizer_->AddCtx(context);
+  for (int utterance = 0; utterance < 3; ++utterance) {
     plugin = {};
+    if (utterance == 2) recognizer_->ResetAllParamsToFactorySetting();
     recognizer_->ProcessAudio(host.audio, &host);
     const std::string results = host.Take();
     EXPECT_NE(results.find("other "), std::string::npos) << results;
@@ -630,14 +699,21 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
     EXPECT_EQ(plugin.nbrBytes % 384, 0u);
     EXPECT_GT(plugin.nbrBytes, 384u * 50);
   }
-  // Without them it can't know that anybody waits for an answer.
-  recognizer_->SetParam(kFxKeepsSamples, 0);
+  // Also when it comes while the audio does.
+  recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+  recognizer_->RemoveCtx(*grammar_);
+  recognizer_->RemoveCtx(*context);
   plugin = {};
-  host.nbrSteps = 100000;
-  recognizer_->ProcessAudio(host.audio, &host);
-  EXPECT_NE(host.nbrSteps, 0u);
-  EXPECT_NE(host.Take().find("cat"), std::string::npos);
-  EXPECT_EQ(plugin.calls, "cancel ");
+  ICtx* polled = context.get();
+  const SingleThreadRecPollCallbacks poll{
+      [](void* user, std::uint32_t, ICtx* const** contexts, std::uint32_t* count) -> std::uint32_t {
+        *contexts = static_cast<ICtx**>(user);
+        *count = 1;
+        return 0;
+      }};
+  recognizer_->ProcessPollCtx(host.audio, &host, poll, &polled);
+  EXPECT_NE(host.Take().find("other "), std::string::npos);
+  EXPECT_GT(plugin.nbrBytes, 384u * 50);
 }
 
 }  // namespace

@@ -3,7 +3,8 @@
 //
 //   Fetch -> Feed ... -> Fetch      as long as there is audio, and room between the halves
 //               |
-//               +-> Search          when it is nearly full, or the host has no audio yet
+//               +-> Search          when it is nearly full, the host has no audio yet, or the next
+//               |                   utterance has begun
 //               +-> Drain           when the audio is over
 #include <algorithm>
 #include <utility>
@@ -99,7 +100,8 @@ void SingleThreadRec::Process(const RunSetup& setup) {
   Run run{setup};
   Set(kStrIsProcessing, true);
   Set(kStrIsPolling, setup.poll != nullptr);
-  isStopWanted_ = isAnnounced_ = false;
+  isAnnounced_ = false;
+  enoughOf_.reset();
   wordAudio_.clear();
   FirstFailure failure;
   failure.Try([&] {
@@ -126,6 +128,11 @@ void SingleThreadRec::BeginRun(Run& run) {
     run.hasStarted = true;
   }
   writer_.SetParam(kContinuesAfterEnd, Has(kStrHasPlugins) ? 1 : 0);
+  // Plugins hear nothing but samples, and among the grammars that are to come may be one.
+  if (Has(kStrHasPlugins | kStrIsPolling) && fx_.GetParam(kFxKeepsSamples) == 0) {
+    fx_.SetParam(kFxKeepsSamples, 1);
+    UpdateBuffer();
+  }
   if (setup.audio == nullptr) {
     tap_.SetRecording(*setup.recording);
     tap_.StartPlayback();
@@ -150,7 +157,7 @@ void SingleThreadRec::Loop(Run& run) {
       Check(setup_.events.pfadvance(setup_.user, &goesOn), "pfadvance");
       if (goesOn == 0) run.next = Pull::Stop;
     }
-    if (isStopWanted_ && Has(kStrIsPolling)) {
+    if (enoughOf_ && Has(kStrIsPolling)) {
       Set(kStrIsPolling, false);
       run.next = Pull::Stop;
     }
@@ -239,7 +246,7 @@ AudioEvent SingleThreadRec::StepSource(Run& run, bool isAfterEnd) {
     }
   } else if (answer.ended) {
     run.next = Pull::Drain;
-  } else if ((answer.event.bits & kEventNearlyFull) != 0) {
+  } else if ((answer.event.bits & kEventNearlyFull) != 0 || reader_.IsBehind()) {
     run.next = Pull::Search;
   } else if (answer.wantsData) {
     run.next = HasAudio(run) ? Pull::Fetch : Pull::SearchWhileWaiting;
@@ -262,7 +269,13 @@ AudioEvent SingleThreadRec::StepReader(Run& run) {
   const bool hasEnded = answer.ended.has_value();
   switch (run.next) {
     case Pull::Search:
-      run.next = hasEnded ? Pull::Flush : Pull::Feed;
+      // An utterance that is over is finished first: somebody waits for its result. But recognisers
+      // of the host take their time.
+      if (hasEnded) {
+        run.next = Pull::Flush;
+      } else if (!reader_.IsBehind() || Has(kStrHasPolledPlugins)) {
+        run.next = Pull::Feed;
+      }
       break;
     case Pull::SearchWhileWaiting:
       if (hasEnded) {
@@ -306,6 +319,9 @@ void SingleThreadRec::FetchAudio(Run& run, bool isAfterEnd) {
     Check(run.setup.audio->pffetchdata(run.setup.user, &block, &size), "pffetchdata");
     run.block = block;
     if ((block == nullptr) != (size == 0)) throw ArgError("pAudioFrame");
+    if (type_.IsSampleOnlyStream() && size % sizeof(std::int16_t) != 0) {
+      throw ArgError("A block of audio ends within a sample");
+    }
   }
   if (size == 0) {
     source_.EndOfData();
@@ -358,7 +374,9 @@ void SingleThreadRec::CallEvent(std::uint32_t bits, std::uint32_t timeMs) {
 }
 
 void SingleThreadRec::HandleEvent(Run& run, AudioEvent event) {
-  if (isStopWanted_) event.bits &= ~static_cast<std::uint32_t>(kEventResultReady);
+  if (enoughOf_ == tap_.GetNbrUtterances()) {
+    event.bits &= ~static_cast<std::uint32_t>(kEventResultReady);
+  }
   if ((event.bits & kEventOnlyModelFreeLeft) != 0) {
     event.bits &= ~static_cast<std::uint32_t>(kEventOnlyModelFreeLeft);
     run.areOnlyPluginsLeft = true;
