@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::uint16_t kSpeechFlag = 14;
 constexpr std::uint8_t kRefused = 0xff;
+constexpr std::uint8_t kNowhere = 0;
 
 // Where the graph takes a component, by its kind; see FxDemux.
 constexpr std::uint8_t kSlots[] = {
@@ -20,6 +21,8 @@ constexpr std::uint8_t kSlots[] = {
     2,        19,       0,        3,        1,        5,  kRefused, kRefused, 15,       kRefused,
     kRefused, kRefused, kRefused, kRefused, kRefused, 14, 13,       kRefused, kRefused, 4,
     6,        20,       19,       20,       16,       17, 18};
+// Those of features on their way from cepstra to the model.
+constexpr bool IsFeatureSlot(std::uint8_t slot) noexcept { return slot >= 7 && slot <= 18; }
 
 std::optional<FxRate> RateOf(std::uint32_t hz) noexcept {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
@@ -175,8 +178,12 @@ const char* BackendFeatureExtractor::ConfigureInput() {
     const std::uint16_t kind = component.kind;
     if (kind == kNoComponent) break;
     if (kind >= std::size(kSlots) || kSlots[kind] == kRefused) throw InternalError(0x7de65074);
-    input.components.push_back({kSlots[kind], static_cast<std::uint16_t>(component.Bytes())});
-    stage = std::max(stage, StageOf(kind, *descriptor_, inputType_.record()));
+    const auto partStage = StageOf(kind, *descriptor_, inputType_.record());
+    stage = std::max(stage, partStage);
+    // What was made for another model must not pass for what is still to be made for this one.
+    const bool isForeign = IsFeatureSlot(kSlots[kind]) && !partStage;
+    input.components.push_back(
+        {isForeign ? kNowhere : kSlots[kind], static_cast<std::uint16_t>(component.Bytes())});
     if ((kind == 11 || kind == 32) && extraOutput == 1) {
       input.extra = BackEndGraph::Extra::First;
       input.isExtraPutOut = true;

@@ -212,22 +212,52 @@ class AnyModelTest : public BackendFeatureExtractorTest {
   std::vector<std::int32_t> biases_;
 };
 
-// Nobody can tell by an identity that no matrix has.
+// Such features are as if they weren't there, whether cepstra stand beside them or not.
 TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
-  for (const std::uint32_t features : {1u, 2u}) {
-    const Ref<AcMod> model = Make({features, false, false, false, 0});
-    ASSERT_TRUE(model);
+  static constexpr AudioComponent kCepstrum{5, 2, 34, 0};
+  // What the model gets from frames of these features; nothing when they can't be used.
+  const auto hear = [this](const Ref<AcMod>& model, const std::vector<AudioComponent>& components) {
     BackendFeatureExtractor backEnd(tables_);
     ChainRecorder consumer;
     backEnd.SetConsumer(consumer);
     backEnd.Open();
     backEnd.AttachAcMod(model);
     AudioTypeRecord record = type_.record();
-    record.components[0] = {static_cast<std::uint16_t>(features == 1 ? 2 : 25), 1, 102, 0};
+    record.ldaIdentity = 54;
+    std::ranges::copy(components, record.components);
     AudioType type;
     type.SetRecord(record);
     backEnd.SetAudioType(type);
-    EXPECT_THROW(backEnd.Start(), InconsistentError);
+    try {
+      backEnd.Start();
+    } catch (const InconsistentError&) {
+      return consumer.frames;
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 40; ++i) {
+      std::vector<std::byte> frame(type.GetFrameSizeBytes(), std::byte{77});
+      for (std::size_t k = 0; k < kCepstrum.Bytes(); k += 2) {
+        StoreLe(&frame[frame.size() - kCepstrum.Bytes() + k],
+                static_cast<std::int16_t>(random() % 2000));
+      }
+      PushResult answer = backEnd.PushData(frame);
+      while (answer.more && !answer.ended) answer = backEnd.PushData({});
+    }
+    backEnd.Stop();
+    return consumer.frames;
+  };
+  for (const std::uint32_t features : {1u, 2u}) {
+    const auto kind = static_cast<std::uint16_t>(features == 1 ? 2 : 25);
+    const Ref<AcMod> plain = Make({features, false, false, false, 0});
+    ASSERT_TRUE(plain);
+    EXPECT_TRUE(hear(plain, {{kind, 1, 102, 0}}).empty());
+    EXPECT_TRUE(hear(plain, {{kind, 1, 102, 0}, kCepstrum}).empty());
+    const auto transforming = [&] { return Make({features, true, false, false, 0}); };
+    const auto expected = hear(transforming(), {kCepstrum});
+    EXPECT_GT(expected.size(), 30u);
+    for (const std::uint16_t size : {12, 30}) {
+      EXPECT_EQ(hear(transforming(), {{kind, 1, size, 0}, kCepstrum}), expected) << size;
+    }
   }
 }
 
