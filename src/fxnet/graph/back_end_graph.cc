@@ -324,7 +324,7 @@ const std::byte* BackEndGraph::Pull() {
 
 void BackEndGraph::SaveState(ByteWriter& out) const {
   selector_.SaveState(out);
-  normaliser_.SaveState(out);
+  normaliser_.SaveState(out, kNormaliser);
 }
 
 void BackEndGraph::LoadState(std::span<const std::byte> data, StreamVersion version) {
@@ -336,7 +336,7 @@ void BackEndGraph::LoadState(std::span<const std::byte> data, StreamVersion vers
     throw VersionError(kStateVersion, version);
   }
   ByteWriter before;
-  normaliser_.SaveState(before);
+  normaliser_.SaveState(before, kNormaliser);
   try {
     ByteReader in(data, "Invalid session data");
     selector_.LoadState(in);

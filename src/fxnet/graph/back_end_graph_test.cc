@@ -205,6 +205,7 @@ TEST(BackEndGraphTest, RefusesWhatDoesNotFit) {
   EXPECT_THROW(graph.Configure(testing::ReadModelSections(bad.spec)), DataError);
   ByteWriter state;
   graph.SaveState(state);
+  EXPECT_EQ(LoadLe<std::uint32_t>(&state.bytes()[20]), 4u) << "the normaliser's number";
   EXPECT_THROW(graph.LoadState(state.bytes().first(100), BackEndGraph::kStateVersion), DataError);
   EXPECT_THROW(graph.LoadState(state.bytes(), 0x50000), VersionError);
 

@@ -300,11 +300,12 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
                           model_->networkInput->format == 2;
   if (readsPitch) modules |= kForRelativePitch;
 
+  const bool hadRelativePitch = hasRelativePitch_;
   UseModules(modules);
   // Pitch comes late. Either everything waits for it, or the first frames go without.
   pitchTracker_.SetPlaceholders((mask & FeatureBit::Pitch) == 0);
   pitchContour_.SetPlaceholders((mask & FeatureBit::RelativePitch) == 0 && !readsPitch);
-  if (hasRelativePitch_) relativePitch_.ResetState();
+  if (hasRelativePitch_ && !hadRelativePitch) relativePitch_.ResetState();
   SetBandLayouts(mask);
   if (!options.hasSpeechProb) DetachReaders(HostInput::SpeechProb);
   if (!options.hasFrameInfo) DetachReaders(HostInput::FrameInfo);
@@ -509,6 +510,7 @@ void FrontEndGraph::BeginSpeech(std::uint32_t frame) {
   hysteresis_.Restart();
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.Restart();
   warpSelector_.Start();
+  TakeWarpChanges();
   deltas_.Restart();
   normaliser_.Start();
   for (FxPosteriorOffsetTransform* const posteriors : {&posteriors_, &networkPosteriors_}) {
@@ -520,7 +522,6 @@ void FrontEndGraph::BeginSpeech(std::uint32_t frame) {
   pitchTracker_.Restart();
   pitchContour_.Restart();
   relativePitch_.Restart();
-  TakeWarpChanges();
   state_ = State::InSpeech;
   Report({FrontEndReport::Kind::SpeechStarted, firstFrame_});
 }
@@ -654,12 +655,14 @@ void FrontEndGraph::SetReadsSamples(bool reads) noexcept {
 
 void FrontEndGraph::SaveState(ByteWriter& out) const {
   levelTracker_.SaveState(out);
-  noiseEstimator_.SaveState(out);
-  for (const FxNoiseEstimator& estimator : noiseEstimators_) estimator.SaveState(out);
+  noiseEstimator_.SaveState(out, kNoiseEstimator);
+  for (std::uint8_t i = 0; i < 3; ++i) {
+    noiseEstimators_[i].SaveState(out, static_cast<std::uint8_t>(kNoiseEstimators + i));
+  }
   warpSelector_.SaveState(out);
   spectrum_.SaveState(out);
   audioFrame_.SaveState(out);
-  normaliser_.SaveState(out);
+  normaliser_.SaveState(out, kNormaliser);
   // The only one that may be missing, and so the last: records don't say how long they are.
   if (hasRelativePitch_) relativePitch_.SaveState(out);
 }
@@ -684,12 +687,12 @@ void FrontEndGraph::ReadState(std::span<const std::byte> data, StreamVersion ver
   // Old sessions have the last one twice.
   if (version < 0x70000) noiseEstimators_[2].LoadState(in);
   warpSelector_.LoadState(in, version < 0x60100 ? 2 : 3);
+  TakeWarpChanges();
   spectrum_.LoadState(in);
   audioFrame_.LoadState(in);
   normaliser_.LoadState(in, version < 0x70000 ? 4 : version < 0x90000 ? 5 : 6);
   if (version < 0x60000) FxEndpointer::SkipState(in);
   if (version >= 0x80000 && hasRelativePitch_) relativePitch_.LoadState(in);
-  TakeWarpChanges();
 }
 
 void FrontEndGraph::ResetState() {
@@ -697,11 +700,11 @@ void FrontEndGraph::ResetState() {
   noiseEstimator_.ForgetLevel();
   for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.ForgetLevel();
   warpSelector_.ResetState();
+  TakeWarpChanges();
   spectrum_.ResetState();
   audioFrame_.ClearFilter();
   normaliser_.ResetState();
   relativePitch_.ResetState();
-  TakeWarpChanges();
 }
 
 }  // namespace tessal

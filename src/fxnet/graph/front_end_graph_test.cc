@@ -236,6 +236,29 @@ TEST(FrontEndGraphTest, IsAsGoodAsNewAfterAReset) {
   }
 }
 
+// Hosts set parameters between utterances, and each time the features are selected anew.
+TEST(FrontEndGraphTest, KnowsTheSpeakerWhenTheSameFeaturesAreSelectedAgain) {
+  constexpr std::uint32_t kFeatures = 1u << 3 | 1u << 19;  // normalised, and the relative pitch
+  Listener untouched(FxRate::Hz16000, ModelOf(FxRate::Hz16000), kFeatures);
+  Listener changed(FxRate::Hz16000, ModelOf(FxRate::Hz16000), kFeatures);
+  for (const std::size_t phrase : {13u, 17u, 14u}) {
+    const TestSound sound = MakeSpeech(FxRate::Hz16000, phrase);
+    untouched.Listen(sound.samples());
+    changed.Listen(sound.samples());
+    EXPECT_EQ(changed.features, untouched.features) << phrase;
+    changed.graph.SelectOutputs(kFeatures, {});
+  }
+}
+
+// Where the records of a kind begin in a session.
+std::vector<const std::byte*> FindRecords(std::span<const std::byte> state, std::uint32_t tag) {
+  std::vector<const std::byte*> records;
+  for (std::size_t at = 0; at + 4 <= state.size(); at += 4) {
+    if (LoadLe<std::uint32_t>(&state[at]) == tag) records.push_back(&state[at]);
+  }
+  return records;
+}
+
 TEST(FrontEndGraphTest, GoesOnInTheNextSession) {
   constexpr std::uint32_t kFeatures = 1u << 3 | 1u << 19;  // normalised, and the relative pitch
   Listener first(FxRate::Hz16000, ModelOf(FxRate::Hz16000), kFeatures);
@@ -245,6 +268,13 @@ TEST(FrontEndGraphTest, GoesOnInTheNextSession) {
   }
   ByteWriter state, before;
   first.graph.SaveState(state);
+  std::vector<std::uint32_t> modules;
+  for (const std::uint32_t tag : {0x53504543u, 0x434d5320u}) {  // noise estimators, the normaliser
+    for (const std::byte* const record : FindRecords(state.bytes(), tag)) {
+      modules.push_back(LoadLe<std::uint32_t>(record + 4));
+    }
+  }
+  EXPECT_EQ(modules, (std::vector{5u, 16u, 17u, 18u, 29u}));
   second.graph.SaveState(before);
   for (std::size_t size = 0; size + 20 < state.size(); size += 1 + size / 9) {
     EXPECT_THROW(second.graph.LoadState(state.bytes().first(size), 0x90000), DataError) << size;
@@ -297,7 +327,7 @@ TEST(FrontEndGraphTest, LoadsOldSessions) {
     };
     FxLevelTracker(paramsOf(6)).SaveState(state);
     for (int i = 0; i < (version < 0x70000 ? 5 : 4); ++i) {  // the last one was written twice
-      FxNoiseEstimator(paramsOf(5), FxNoiseEstimator::Role::Main).SaveState(state);
+      FxNoiseEstimator(paramsOf(5), FxNoiseEstimator::Role::Main).SaveState(state, 5);
     }
     if (version < 0x60100) {
       begin(0x57415250, 2);
@@ -480,7 +510,7 @@ TEST(FrontEndGraphTest, HeedsWhatTheHostKnowsOfSpeech) {
 }
 
 // Tables of which nobody knows whether they make sense.
-TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
+testing::FxConfigSpec MakeAnyTables() {
   std::mt19937 random(1);
   const auto fill = [&random](auto& values, std::size_t size, int spread) {
     for (std::size_t i = 0; i < size; ++i) {
@@ -512,9 +542,14 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
   tables.codebook->fullShift = tables.codebook->clusteredShift = tables.codebook->centreShift = 3;
   for (std::uint16_t i = 0; i < 10; ++i) tables.codebook->members.push_back({i, 1});
   tables.codebook->selectorThreshold = 100;
+  return tables;
+}
 
+TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
+  const testing::FxConfigSpec tables = MakeAnyTables();
   const FrontEndGraph::FeatureOptions options{.choosesBands = true};
-  constexpr std::uint32_t kOne = 1u << 6 | 1u << 13, kSeveral = 0x780 | 1u << 13;
+  constexpr std::uint32_t kAlways = 1u << 13 | 1u << 19;  // the choice, and the relative pitch
+  constexpr std::uint32_t kOne = 1u << 6 | kAlways, kSeveral = 0x780 | kAlways;
   for (const std::uint32_t mask : {kOne, kSeveral}) {
     Listener used(tables, ModelOf(tables.rate), mask, options);
     Listener fresh(tables, ModelOf(tables.rate), mask, options);
@@ -525,7 +560,7 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
     std::set<std::byte> classes;
     for (std::size_t phrase = 0; phrase < 12; ++phrase) {
       used.Listen(MakeSpeech(tables.rate, phrase).samples());
-      for (const auto& frame : used.features) classes.insert(frame.back());
+      for (const auto& frame : used.features) classes.insert(frame[frame.size() - 3]);
     }
     EXPECT_GT(classes.size(), 1u);
     ByteWriter state;
@@ -536,6 +571,40 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
     fresh.Listen(sound.samples());
     EXPECT_EQ(fresh.features, used.features);
   }
+}
+
+// Who speaks may turn out between two utterances. Then the usual pitch begins anew with the next one.
+TEST(FrontEndGraphTest, SpeakersHaveTheirOwnPitchFromTheFirstFrameOn) {
+  const testing::FxConfigSpec tables = MakeAnyTables();
+  Listener listener(tables, ModelOf(tables.rate), 1u << 6 | 1u << 19, {.choosesBands = true});
+  FrontEndGraph& graph = listener.graph;
+  graph.SetBandChoice(14, true);
+  graph.SetBandwidth(300, 3400);
+  std::set<std::uint32_t> speakers;
+  for (std::size_t phrase = 0; phrase < 12; ++phrase) {
+    const TestSound sound = MakeSpeech(tables.rate, phrase);
+    std::span<const std::int16_t> samples = sound.samples();
+    graph.Start();
+    while (!graph.isInSpeech()) {
+      const std::size_t shift = FrameShiftOf(tables.rate);
+      ASSERT_GE(samples.size(), shift);
+      std::memcpy(graph.Append(HostInput::Samples), samples.data(), 2 * shift);
+      graph.Run();
+      samples = samples.subspan(shift);
+    }
+    ByteWriter state;
+    graph.SaveState(state);
+    const std::byte* const selector = FindRecords(state.bytes(), 0x57415250).at(0);
+    const std::byte* const pitch = FindRecords(state.bytes(), 0x58235440).at(0);
+    const auto speaker = LoadLe<std::uint32_t>(selector + 32);
+    EXPECT_EQ(1u << LoadLe<std::uint16_t>(pitch + 18), speaker) << phrase;
+    speakers.insert(speaker);
+    while (listener.Run()) {  // what led to the speech
+    }
+    listener.Hear(samples);
+    graph.Stop();
+  }
+  EXPECT_GT(speakers.size(), 1u);
 }
 
 #if !defined(__SANITIZE_ADDRESS__)

@@ -9,7 +9,6 @@ namespace tessal {
 namespace {
 
 constexpr ModuleStateKind kState{0x434d5320, 6};
-constexpr std::uint8_t kModule = 29;
 constexpr std::uint32_t kMostFrames = 32767;
 constexpr std::int64_t kLeastVariance = 10;
 
@@ -399,8 +398,8 @@ void FxMeanVarNormaliser::Process(const FxInputs& inputs, std::uint32_t, bool ha
 
 // Sessions.
 
-void FxMeanVarNormaliser::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+void FxMeanVarNormaliser::SaveState(ByteWriter& out, std::uint8_t module) const {
+  WriteStateHeader(out, kState, module);
   out.U32(type_);
   for (const std::int64_t value : sums_.values) out.I32(static_cast<std::int32_t>(value));
   for (const std::uint64_t square : sums_.squares)

@@ -44,7 +44,8 @@ class FxMeanVarNormaliser final : public FxModule {
   // Whether enough was heard in this utterance to normalise it anew.
   bool IsReady() const noexcept;
 
-  void SaveState(ByteWriter& out) const;
+  // `module`: the number of this one in its graph.
+  void SaveState(ByteWriter& out, std::uint8_t module) const;
   // Records of versions 4 to 6.
   void LoadState(ByteReader& in, std::uint32_t version);
   void ResetState() { ResetToPrior(); }

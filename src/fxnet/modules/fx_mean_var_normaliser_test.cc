@@ -187,7 +187,7 @@ TEST(FxMeanVarNormaliserTest, GoesOnInTheNextSession) {
     m.Start();
     for (int i = 0; i < 333; ++i) m.Run(features.Next());
     ByteWriter state;
-    m.module.SaveState(state);
+    m.module.SaveState(state, 29);
     ASSERT_EQ(state.size(), 18 * kSize + 28);
     for (std::size_t size = 0; size < state.size(); size += 7) {
       ByteReader cut(state.bytes().first(size), "cut");

@@ -205,8 +205,8 @@ void FxNoiseEstimator::RestoreLevel() noexcept {
   hasSpeechLevel_ = hadSpeechLevel_;
 }
 
-void FxNoiseEstimator::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, isMain_ ? 5 : 16);
+void FxNoiseEstimator::SaveState(ByteWriter& out, std::uint8_t module) const {
+  WriteStateHeader(out, kState, module);
   out.I32(speechLevel_);
   out.U32(hasSpeechLevel_);
 }

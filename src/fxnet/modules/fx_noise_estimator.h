@@ -60,7 +60,8 @@ class FxNoiseEstimator final : public FxModule {
   // Of all bands together.
   std::int32_t noiseLevel() const noexcept { return noiseLevel_; }
 
-  void SaveState(ByteWriter& out) const;
+  // `module`: the number of this one in its graph.
+  void SaveState(ByteWriter& out, std::uint8_t module) const;
   void LoadState(ByteReader& in);
 
   // What the last pass, or EndSpeech, found.
