@@ -9,7 +9,6 @@
 
 #include "float_front_end.h"
 #include "fxnet/graph/front_end_graph.h"
-#include "fxnet/graph/front_end_tables.h"
 #include "interleaved.h"
 #include "testing/fx_config_builder.h"
 #include "testing/model_sections.h"
@@ -179,10 +178,15 @@ struct Sounds {
   testing::TestSound speech{HzOf(kRate), 1}, noise{HzOf(kRate), 2};
 };
 
-// A module of the front end by its number there, ready for frames.
+// A module of the front end, ready for frames.
 template <typename Module, typename... More>
-std::unique_ptr<Module> Make(std::uint8_t number, const More&... more) {
-  auto module = std::make_unique<Module>(FxParams(kFrontEndParams, number, kRate), more...);
+std::unique_ptr<Module> Make(const More&... more) {
+  std::unique_ptr<Module> module;
+  if constexpr (std::is_default_constructible_v<Module>) {
+    module = std::make_unique<Module>();
+  } else {
+    module = std::make_unique<Module>(kRate, more...);
+  }
   if constexpr (requires { module->Activate(); }) module->Activate();
   if constexpr (requires { module->SetFrameShift(kShift); }) module->SetFrameShift(kShift);
   if constexpr (requires { module->SetActive(true); }) module->SetActive(true);
@@ -190,7 +194,7 @@ std::unique_ptr<Module> Make(std::uint8_t number, const More&... more) {
 }
 
 std::unique_ptr<FxModule> MakeEndpointer() {
-  auto endpointer = Make<FxEndpointer>(8);
+  auto endpointer = Make<FxEndpointer>();
   EndpointSettings settings;
   settings.isOn = true;
   endpointer->SetSettings(settings);
@@ -199,7 +203,7 @@ std::unique_ptr<FxModule> MakeEndpointer() {
 }
 
 std::unique_ptr<FxModule> MakeNormaliser(const FxConfigData& data) {
-  auto normaliser = Make<FxMeanVarNormaliser>(29, data.priors);
+  auto normaliser = Make<FxMeanVarNormaliser>(data.priors);
   normaliser->SetModel(12, 1);
   normaliser->PrepareStart();
   normaliser->Start();
@@ -214,24 +218,24 @@ class Path {
       const auto bytes = std::as_bytes(sound.subspan(at, kShift));
       samples_.emplace_back(bytes.begin(), bytes.end());
     }
-    const auto& filtered = Add("filter", Make<FxAudioFrame>(1), {&samples_});
+    const auto& filtered = Add("filter", Make<FxAudioFrame>(), {&samples_});
     const auto& window =
-        Add("window", Make<FxAnalysisWindow>(2, data.window), {&filtered[0], &filtered[1]});
-    const auto& spectrum = Add("spectrum", Make<FxSpectrum>(3), {&window[0]});
+        Add("window", Make<FxAnalysisWindow>(data.window), {&filtered[0], &filtered[1]});
+    const auto& spectrum = Add("spectrum", Make<FxSpectrum>(), {&window[0]});
     const auto& bands =
-        Add("bands", Make<FxFilterbank>(4, FxFilterbank::Outputs::Three), {&spectrum[0]});
+        Add("bands", Make<FxFilterbank>(FxFilterbank::Outputs::Three), {&spectrum[0]});
     const auto& clean =
-        Add("noise suppressor", Make<FxNoiseEstimator>(5, FxNoiseEstimator::Role::Main),
+        Add("noise suppressor", Make<FxNoiseEstimator>(FxNoiseEstimator::Role::Main),
             {&bands[0], &window[1]});
     bandEnergies = &bands[0];
     suppressor = &stages.back();
-    const auto& levels = Add("level tracker", Make<FxLevelTracker>(6), {&clean[2]});
-    const auto& medians = Add("median", Make<FxRunningMedian>(7), {&clean[2]});
+    const auto& levels = Add("level tracker", Make<FxLevelTracker>(), {&clean[2]});
+    const auto& medians = Add("median", Make<FxRunningMedian>(), {&clean[2]});
     Add("endpointer", MakeEndpointer(),
         {&samples_, &levels[0], &clean[1], &clean[2], &medians[0], &clean[4], &clean[3],
          &clean[0]});
-    const auto& cepstra = Add("cepstrum", Make<FxCepstrum>(23), {&clean[0]});
-    const auto& deltas = Add("derivatives", Make<FxDeltas>(28), {&cepstra[0]});
+    const auto& cepstra = Add("cepstrum", Make<FxCepstrum>(), {&clean[0]});
+    const auto& deltas = Add("derivatives", Make<FxDeltas>(), {&cepstra[0]});
     Add("normaliser", MakeNormaliser(data), {&deltas[0]});
   }
 
@@ -274,11 +278,11 @@ void Compare(const char* title, Row integers, Row baseline) {
 void CompareCepstra(const FxConfigData& data, std::span<const std::int16_t> sound) {
   constexpr std::size_t kNbrBands = 34;
   std::vector<std::unique_ptr<FxModule>> modules;
-  modules.push_back(Make<FxAnalysisWindow>(2, data.window));
-  modules.push_back(Make<FxSpectrum>(3));
-  modules.push_back(Make<FxFilterbank>(4, FxFilterbank::Outputs::Two));
+  modules.push_back(Make<FxAnalysisWindow>(data.window));
+  modules.push_back(Make<FxSpectrum>());
+  modules.push_back(Make<FxFilterbank>(FxFilterbank::Outputs::Two));
   modules.push_back(std::make_unique<Rounder>(kNbrBands));
-  modules.push_back(Make<FxCepstrum>(23));
+  modules.push_back(Make<FxCepstrum>());
   Chain chain(std::move(modules));
 
   FloatCepstrum floats(data.window->values, GetBands(kRate, 0), kNbrBands);

@@ -5,21 +5,15 @@
 #include <cstring>
 #include <numbers>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/bytes.h"
 
 namespace tessal::testing {
 namespace {
 
-constexpr std::uint8_t kWindowModule = 2, kDeltasModule = 28;
 constexpr std::uint32_t kDeltas = 1 << 5;  // the output feature
 
-std::size_t NbrValuesOf(FxRate rate) {
-  return FxParams(kFrontEndParams, kDeltasModule, rate).GetUnsigned(1);
-}
-
 ByteWriter HammingWindow(FxRate rate) {
-  const std::uint32_t size = FxParams(kFrontEndParams, kWindowModule, rate).GetUnsigned(2);
+  const std::uint32_t size = FactsOf(rate).windowSize;
   ByteWriter out;
   for (std::uint32_t i = 0; i < size; ++i) {
     const double angle = 2 * std::numbers::pi * i / (size - 1);
@@ -31,7 +25,7 @@ ByteWriter HammingWindow(FxRate rate) {
 // Which dimensions are values, their derivatives, and those of these. The energies stand at the
 // end.
 ByteWriter PriorStatistics(FxRate rate, const FxPriors& priors) {
-  const auto n = static_cast<std::uint16_t>(NbrValuesOf(rate));
+  const auto n = static_cast<std::uint16_t>(FactsOf(rate).nbrCepstra);
   ByteWriter out;
   out.U16(static_cast<std::uint16_t>(3 * n));
   out.Array(std::span<const std::int16_t>(priors.means));
@@ -50,7 +44,7 @@ ByteWriter PriorStatistics(FxRate rate, const FxPriors& priors) {
 }  // namespace
 
 FxPriors MakeWidePriors(FxRate rate) {
-  const std::size_t size = 3 * NbrValuesOf(rate);
+  const std::size_t size = 3 * FactsOf(rate).nbrCepstra;
   return {std::vector<std::int16_t>(size), std::vector<std::uint32_t>(size, 1000 * 1000)};
 }
 
@@ -106,10 +100,9 @@ FxConfigData MakeFxConfigData(const FxConfigSpec& spec) {
 }
 
 PriorEstimator::PriorEstimator(FxRate rate, std::uint32_t frameShift)
-    : frameShift_(frameShift != 0 ? frameShift
-                                  : FxParams(kFrontEndParams, kWindowModule, rate).GetUnsigned(1)),
+    : frameShift_(frameShift != 0 ? frameShift : FactsOf(rate).frameShift),
       graph_(std::make_unique<FrontEndGraph>(rate, MakeFxConfigData({.rate = rate}))),
-      sums_(3 * NbrValuesOf(rate)),
+      sums_(3 * FactsOf(rate).nbrCepstra),
       squares_(sums_.size()) {
   FxNNConfig model;
   model.samplingFrequency = HzOf(rate);

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "distance/frontend/config_sections.h"
-#include "fxnet/graph/front_end_tables.h"
 #include "fxnet/modules/band_layout.h"
+#include "fxnet/modules/fx_filterbank.h"
 
 namespace tessal::testing {
 
@@ -17,7 +17,7 @@ namespace tessal::testing {
 template <class Sample>
 std::vector<double> FindBandEnergies(FxRate rate, std::size_t layout,
                                      const AnalysisWindowSection& window, const Sample* segment) {
-  const std::size_t size = FxParams(kFrontEndParams, 2, rate).GetUnsigned(2);
+  const std::size_t size = FactsOf(rate).windowSize;
   std::vector<double> powers(kSpectrumSize);  // the last one isn't used
   for (std::size_t k = 0; k + 1 < kSpectrumSize; ++k) {
     std::complex<double> sum = 0;
@@ -27,13 +27,14 @@ std::vector<double> FindBandEnergies(FxRate rate, std::size_t layout,
     }
     powers[k] = std::norm(sum);
   }
+  const FilterbankSettings settings{rate};
   std::vector<double> energies;
   for (const Band& band : GetBands(rate, layout)) {
     double energy = 0;
     for (std::size_t i = 0; i < band.weights.size(); ++i) {
       energy += std::ldexp(band.weights[i], -band.shift) * powers[band.start + i];
     }
-    energies.push_back(std::ldexp(energy, -FxParams(kFrontEndParams, 4, rate).Get(4)) + 1000);
+    energies.push_back(std::ldexp(energy, -settings.exponent) + settings.energyFloor);
   }
   return energies;
 }

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "fst/stored_reader.h"
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/chain_recorder.h"
 #include "testing/front_end_builder.h"
@@ -181,8 +180,7 @@ class PlainCepstra {
       logs.push_back(std::log(energy));
     }
     loudness = std::log(total);
-    logs.erase(logs.begin(),
-               logs.begin() + FxParams(kFrontEndParams, 23, rate_).GetUnsigned(3) - 1);
+    logs.erase(logs.begin(), logs.end() - FactsOf(rate_).nbrCepstra);
     std::vector<double> cepstra;
     for (std::size_t k = 0; k < 13; ++k) {
       double sum = 0;
@@ -229,7 +227,7 @@ TEST_F(FxTest, CepstraFollowTheFormula) {
     const Heard heard = Listen(samples);
     const PlainCepstra plain(rate, samples);
     const std::size_t shift = type_.GetFrameShift();
-    const std::size_t context = (FxParams(kFrontEndParams, 2, rate).GetUnsigned(2) - shift) / 2;
+    const std::size_t context = (FactsOf(rate).windowSize - shift) / 2;
     std::vector<std::vector<double>> expected;
     std::vector<double> loudness;
     for (std::size_t i = 1; i + 2 < heard.frames.size(); ++i) {

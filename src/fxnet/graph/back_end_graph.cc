@@ -4,26 +4,18 @@
 #include <iterator>
 #include <utility>
 
-#include "fxnet/graph/back_end_tables.h"
 #include "platform/error.h"
 
 namespace tessal {
 namespace {
 
-// Modules, by their numbers in the tables.
-constexpr std::uint8_t kDemux = 1, kSelector = 2, kDeltas = 3, kNormaliser = 4, kTransform = 5,
-                       kPosteriors = 6, kSignFlag = 7, kHysteresis = 8, kNonZeroFlag = 9,
-                       kDelayAlign = 10, kNetwork = 11, kNetworkTransform = 12,
-                       kNetworkPosteriors = 13, kConcat = 14;
+using enum back_end::Module;
+using enum back_end::Queue;
 
 // Parts of the input, by their slots.
 constexpr std::uint32_t kSpeechFlagSlot = 1, kSpeechSlot = 2, kSignedSpeechSlot = 3, kModeSlot = 4,
                         kChoiceSlot = 5, kClassSlot = 6, kFirstCepstrumSlot = 7, kSamplesSlot = 21;
 
-// Queues from which parts of the output come. The features come from where their last step ends.
-constexpr std::uint8_t kLdaQueue = 26, kFmmiQueue = 27, kNetworkQueue = 28, kNetworkLdaQueue = 29,
-                       kNetworkFmmiQueue = 30, kSpeechFlagQueue = 32, kExtraQueue = 34,
-                       kSamplesQueue = 36;
 constexpr std::size_t kFirstExtraOutput = 17, kSecondExtraOutput = 18;  // of the demultiplexer
 
 bool HasPart(const BackEndGraph::Input& input, std::uint32_t slot) {
@@ -35,22 +27,17 @@ bool TellsSpeech(const BackEndGraph::Input& input) {
          HasPart(input, kSignedSpeechSlot);
 }
 
-FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
-  return FxParams(kBackEndParams, module, rate);
-}
-
 }  // namespace
 
 BackEndGraph::BackEndGraph(FxRate rate, const FxConfigData& data)
-    : selector_(ParamsOf(kSelector, rate)),
-      deltas_(ParamsOf(kDeltas, rate)),
-      normaliser_(ParamsOf(kNormaliser, rate), data.priors),
-      transform_(ParamsOf(kTransform, rate)),
+    : selector_(rate),
+      deltas_(rate),
+      normaliser_(rate, data.priors),
+      transform_(FactsOf(rate).nbrCepstra - 1),
       signFlag_(FxFlag::Kind::Sign),
-      hysteresis_(ParamsOf(kHysteresis, rate)),
       nonZeroFlag_(FxFlag::Kind::NonZero),
-      network_(ParamsOf(kNetwork, rate)),
-      networkTransform_(ParamsOf(kNetworkTransform, rate)),
+      network_(rate),
+      networkTransform_(0),
       concat_(8),
       modules_{nullptr,
                &demux_,
@@ -67,7 +54,7 @@ BackEndGraph::BackEndGraph(FxRate rate, const FxConfigData& data)
                &networkTransform_,
                &networkPosteriors_,
                &concat_},
-      queues_(kBackEndWiring, modules_) {
+      queues_(back_end::kWiring, modules_) {
   queues_.AgreeOnSizes();
 }
 
@@ -123,8 +110,8 @@ void BackEndGraph::ReleaseModel() {
 // The input.
 
 std::uint8_t BackEndGraph::FeatureQueue() const noexcept {
-  if (!model_->network) return model_->fmmi ? kFmmiQueue : kLdaQueue;
-  return model_->fmmi ? kNetworkFmmiQueue : model_->lda ? kNetworkLdaQueue : kNetworkQueue;
+  if (!model_->network) return model_->fmmi ? kFmmiValues : kLdaValues;
+  return model_->fmmi ? kNetworkFmmiValues : model_->lda ? kNetworkLdaValues : kNetworkValues;
 }
 
 std::vector<BackEndGraph::Output> BackEndGraph::SetInput(const Input& input) {
@@ -220,9 +207,9 @@ void BackEndGraph::AttachModules(const Input& input) {
 // A queue gets its frames from the input or from a module, never from both.
 void BackEndGraph::ChooseProducers(Extra extra) noexcept {
   demux_.EnableAll();
-  for (const FxWire& mine : kBackEndProducers) {
+  for (const FxWire& mine : back_end::kProducers) {
     if (mine.module == kDemux || !Uses(mine.module)) continue;
-    for (const FxWire& other : kBackEndProducers) {
+    for (const FxWire& other : back_end::kProducers) {
       if (other.module == kDemux && other.queue == mine.queue) demux_.Disable(other.port);
     }
   }
@@ -234,18 +221,18 @@ void BackEndGraph::ChooseOutputs(const Input& input) {
   outputs_.clear();
   std::vector<std::size_t> inputs;
   const auto putOut = [&](Part part, std::uint8_t queue, std::uint32_t elementBytes) {
-    const auto wire = std::ranges::find_if(kBackEndConsumers, [queue](const FxWire& consumer) {
+    const auto wire = std::ranges::find_if(back_end::kConsumers, [queue](const FxWire& consumer) {
       return consumer.queue == queue && consumer.module == kConcat;
     });
     inputs.push_back(wire->port);
     outputs_.push_back({part, static_cast<std::uint16_t>(queues_[queue].frameSize() / elementBytes),
                         static_cast<std::uint16_t>(elementBytes)});
   };
-  if (input.extra != Extra::None && input.isExtraPutOut) putOut(Part::Extra, kExtraQueue, 1);
+  if (input.extra != Extra::None && input.isExtraPutOut) putOut(Part::Extra, kAlignedExtra, 1);
   const std::uint8_t features = FeatureQueue();
-  putOut(Part::Features, features, features == kNetworkQueue ? network_.bytesPerOutput() : 1);
-  if (TellsSpeech(input)) putOut(Part::SpeechFlag, kSpeechFlagQueue, 1);
-  if (HasPart(input, kSamplesSlot)) putOut(Part::Samples, kSamplesQueue, 2);
+  putOut(Part::Features, features, features == kNetworkValues ? network_.bytesPerOutput() : 1);
+  if (TellsSpeech(input)) putOut(Part::SpeechFlag, kSpeechFlag, 1);
+  if (HasPart(input, kSamplesSlot)) putOut(Part::Samples, kSamples, 2);
   concat_.Select(inputs);
 }
 
@@ -316,8 +303,8 @@ bool BackEndGraph::Run() {
 }
 
 const std::byte* BackEndGraph::Pull() {
-  queues_[kOutputQueue].Trim();
-  return queues_[kOutputQueue].Read(0).data;
+  queues_[kOutput].Trim();
+  return queues_[kOutput].Read(0).data;
 }
 
 // Sessions.

@@ -17,8 +17,8 @@
 #include <vector>
 
 #include "distance/frontend/fxnn_sections.h"
+#include "fxnet/graph/back_end_wiring.h"
 #include "fxnet/graph/fx_config_data.h"
-#include "fxnet/graph/fx_wiring.h"
 #include "fxnet/modules/fx_byte_streams.h"
 #include "fxnet/modules/fx_concat.h"
 #include "fxnet/modules/fx_deltas.h"
@@ -96,14 +96,14 @@ class BackEndGraph {
   void ForgetSpeaker() { normaliser_.Forget(); }
 
   // Room for the next frame, to be written before Run.
-  std::byte* Append() { return queues_[kInputQueue].Append(); }
-  void MarkEnded() { queues_[kInputQueue].MarkEnded(); }
+  std::byte* Append() { return queues_[back_end::kInput].Append(); }
+  void MarkEnded() { queues_[back_end::kInput].MarkEnded(); }
   // One pass. Returns whether it did anything. When memory runs out it throws, and then refuses to
   // run until Stop.
   bool Run();
   // The next frame; null: none. Good until the next call of anything.
   const std::byte* Pull();
-  bool HasEnded() const { return queues_[kOutputQueue].HasEnded(0); }
+  bool HasEnded() const { return queues_[back_end::kOutput].HasEnded(0); }
 
   // --- sessions ---
   void SaveState(ByteWriter& out) const;
@@ -113,8 +113,7 @@ class BackEndGraph {
   static constexpr StreamVersion kStateVersion = 0x40200;
 
  private:
-  static constexpr std::size_t kNbrModules = 15;
-  static constexpr std::uint8_t kInputQueue = 15, kOutputQueue = 37;
+  static constexpr std::size_t kNbrModules = back_end::kConcat + 1;
 
   void Apply(const FxNNDescriptor* model);
   void ApplyInput(const Input& input);

@@ -4,48 +4,16 @@
 #include <iterator>
 #include <utility>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 
 namespace tessal {
 namespace {
 
-// Modules, by their numbers in the tables. Where there are several of a kind, the first one.
-enum ModuleNumber : std::uint8_t {
-  kAudioFrame = 1,
-  kWindow,
-  kSpectrum,
-  kFilterbank,
-  kNoiseEstimator,
-  kLevelTracker,
-  kMedian,
-  kEndpointer,
-  kQuantiser,
-  kNetworkDetector,
-  kStreamSync,
-  kHysteresis,
-  kFilterbanks,
-  kNoiseEstimators = 16,
-  kCodebookMatches = 19,
-  kCepstra = 23,
-  kWarpSelector = 27,
-  kDeltas,
-  kNormaliser,
-  kTransform,
-  kPosteriors,
-  kNetwork,
-  kNetworkTransform,
-  kNetworkPosteriors,
-  kDecimator,
-  kPitchCandidates,
-  kPitchTracker,
-  kPitchContour,
-  kRelativePitch,
-  kConcat,
-};
-constexpr std::uint8_t kOwner = 0;
+using enum front_end::Module;
+using enum front_end::Queue;
+
 // Queues behind the look-back buffer: they begin anew with each speech.
-constexpr std::uint8_t kSpeechStartQueues[] = {62, 108};
+constexpr std::uint8_t kSpeechStartQueues[] = {kSyncedFlags, kFeatures};
 
 // A bit for each.
 using Modules = std::uint64_t;
@@ -58,9 +26,9 @@ constexpr Modules SetOf(std::initializer_list<int> modules) {
 // Bands have up to four layouts, each with a way of its own to its cepstrum. The first one shares
 // what the search for speech computes anyway.
 constexpr Modules CepstrumOf(int layout) {
-  return layout == 0 ? SetOf({kCodebookMatches, kCepstra})
-                     : SetOf({kFilterbanks + layout - 1, kNoiseEstimators + layout - 1,
-                              kCodebookMatches + layout, kCepstra + layout});
+  return layout == 0 ? SetOf({kCodebookMatch0, kCepstrum0})
+                     : SetOf({kFilterbank1 + layout - 1, kNoiseEstimator1 + layout - 1,
+                              kCodebookMatch0 + layout, kCepstrum0 + layout});
 }
 constexpr Modules kForDeltas = CepstrumOf(0) | SetOf({kDeltas});
 constexpr Modules kForNormalised = kForDeltas | SetOf({kNormaliser});
@@ -78,78 +46,71 @@ struct FeatureSource {
   Modules modules;
 };
 constexpr FeatureSource kFeatureSources[FrontEndGraph::kNbrFeatures] = {
-    {105, 1, kForPitch},                              // Pitch
-    {98, 1, kForTransformed},                         // Transformed
-    {99, 1, kForTransformed | SetOf({kPosteriors})},  // Posteriors
-    {97, 1, kForNormalised},                          // Normalised
-    {74, 1, SetOf({kHysteresis})},                    // SpeechFlag
-    {96, 2, kForDeltas},                              // Deltas
-    {91, 2, CepstrumOf(0)},                           // Cepstrum
-    {91, 2, CepstrumOf(0)},                           // Cepstra: the first is the same
-    {92, 2, CepstrumOf(1)},
-    {93, 2, CepstrumOf(2)},
-    {94, 2, CepstrumOf(3)},
-    {67, 1, 0},  // SpeechProb
+    {kPitch, 1, kForPitch},                                    // Pitch
+    {kLdaValues, 1, kForTransformed},                          // Transformed
+    {kFmmiValues, 1, kForTransformed | SetOf({kPosteriors})},  // Posteriors
+    {kNormalisedValues, 1, kForNormalised},                    // Normalised
+    {kSpeechFlag, 1, SetOf({kHysteresis})},                    // SpeechFlag
+    {kDerivatives, 2, kForDeltas},                             // Deltas
+    {kCepstrumValues0, 2, CepstrumOf(0)},                      // Cepstrum
+    {kCepstrumValues0, 2, CepstrumOf(0)},                      // Cepstra: the first is the same
+    {kCepstrumValues1, 2, CepstrumOf(1)},
+    {kCepstrumValues2, 2, CepstrumOf(2)},
+    {kCepstrumValues3, 2, CepstrumOf(3)},
+    {kSyncedSpeechProb, 1, 0},  // SpeechProb
     {0, 0, 0},
-    {95, 1, SetOf({kWarpSelector})},                                 // BandChoice
-    {66, 2, 0},                                                      // CleanBands
-    {64, 4, 0},                                                      // Bands
-    {69, 2, 0},                                                      // State
-    {70, 2, 0},                                                      // Samples
-    {65, 1, 0},                                                      // BandLayout
-    {107, 1, kForRelativePitch},                                     // RelativePitch
-    {105, 1, kForPitch},                                             // LatePitch
-    {107, 1, kForRelativePitch},                                     // LateRelativePitch
-    {100, 1, kForNetwork},                                           // Network
-    {101, 1, kForNetworkTransformed},                                // NetworkTransformed
-    {102, 1, kForNetworkTransformed | SetOf({kNetworkPosteriors})},  // NetworkPosteriors
-    {72, 1, SetOf({kQuantiser})},                                    // DetectorInput
-    {73, 4, SetOf({kNetworkDetector})},                              // DetectorOutput
+    {kBandChoice, 1, SetOf({kWarpSelector})},        // BandChoice
+    {kSyncedCleanBands, 2, 0},                       // CleanBands
+    {kSyncedBands, 4, 0},                            // Bands
+    {kSyncedState, 2, 0},                            // State
+    {kSyncedSamples, 2, 0},                          // Samples
+    {kSyncedBandLayout, 1, 0},                       // BandLayout
+    {kRelativePitchValues, 1, kForRelativePitch},    // RelativePitch
+    {kPitch, 1, kForPitch},                          // LatePitch
+    {kRelativePitchValues, 1, kForRelativePitch},    // LateRelativePitch
+    {kNetworkValues, 1, kForNetwork},                // Network
+    {kNetworkLdaValues, 1, kForNetworkTransformed},  // NetworkTransformed
+    {kNetworkFmmiValues, 1,
+     kForNetworkTransformed | SetOf({kNetworkPosteriors})},  // NetworkPosteriors
+    {kSyncedDetectorInput, 1, SetOf({kQuantiser})},          // DetectorInput
+    {kSyncedDetectorScore, 4, SetOf({kNetworkDetector})},    // DetectorOutput
 };
-
-FxParams ParamsOf(std::uint8_t module, FxRate rate) noexcept {
-  return FxParams(kFrontEndParams, module, rate);
-}
 
 }  // namespace
 
 FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
     : rate_(rate),
-      audioFrame_(ParamsOf(kAudioFrame, rate)),
-      window_(ParamsOf(kWindow, rate), data.window),
-      spectrum_(ParamsOf(kSpectrum, rate)),
-      filterbank_(ParamsOf(kFilterbank, rate), FxFilterbank::Outputs::Three),
-      noiseEstimator_(ParamsOf(kNoiseEstimator, rate), FxNoiseEstimator::Role::Main),
-      levelTracker_(ParamsOf(kLevelTracker, rate)),
-      median_(ParamsOf(kMedian, rate)),
-      endpointer_(ParamsOf(kEndpointer, rate)),
-      quantiser_(ParamsOf(kQuantiser, rate)),
-      networkDetector_(ParamsOf(kNetworkDetector, rate), data.detector),
-      streamSync_(ParamsOf(kStreamSync, rate)),
-      hysteresis_(ParamsOf(kHysteresis, rate)),
-      filterbanks_{{ParamsOf(kFilterbanks, rate), FxFilterbank::Outputs::Two},
-                   {ParamsOf(kFilterbanks + 1, rate), FxFilterbank::Outputs::Two},
-                   {ParamsOf(kFilterbanks + 2, rate), FxFilterbank::Outputs::Two}},
-      noiseEstimators_{{ParamsOf(kNoiseEstimators, rate), FxNoiseEstimator::Role::Extra},
-                       {ParamsOf(kNoiseEstimators + 1, rate), FxNoiseEstimator::Role::Extra},
-                       {ParamsOf(kNoiseEstimators + 2, rate), FxNoiseEstimator::Role::Extra}},
-      codebookMatches_{{ParamsOf(kCodebookMatches, rate), data.codebook},
-                       {ParamsOf(kCodebookMatches + 1, rate), data.codebook},
-                       {ParamsOf(kCodebookMatches + 2, rate), data.codebook},
-                       {ParamsOf(kCodebookMatches + 3, rate), data.codebook}},
-      cepstra_{FxCepstrum(ParamsOf(kCepstra, rate)), FxCepstrum(ParamsOf(kCepstra + 1, rate)),
-               FxCepstrum(ParamsOf(kCepstra + 2, rate)), FxCepstrum(ParamsOf(kCepstra + 3, rate))},
-      warpSelector_(ParamsOf(kWarpSelector, rate), data.warpSelector),
-      deltas_(ParamsOf(kDeltas, rate)),
-      normaliser_(ParamsOf(kNormaliser, rate), data.priors),
-      transform_(ParamsOf(kTransform, rate)),
-      network_(ParamsOf(kNetwork, rate)),
-      networkTransform_(ParamsOf(kNetworkTransform, rate)),
-      decimator_(ParamsOf(kDecimator, rate)),
-      pitchCandidates_(ParamsOf(kPitchCandidates, rate)),
-      pitchTracker_(ParamsOf(kPitchTracker, rate)),
-      pitchContour_(ParamsOf(kPitchContour, rate)),
-      relativePitch_(ParamsOf(kRelativePitch, rate)),
+      audioFrame_(rate),
+      window_(rate, data.window),
+      spectrum_(rate),
+      filterbank_(rate, FxFilterbank::Outputs::Three),
+      noiseEstimator_(rate, FxNoiseEstimator::Role::Main),
+      levelTracker_(rate),
+      endpointer_(rate),
+      quantiser_(rate),
+      networkDetector_(rate, data.detector),
+      streamSync_(rate),
+      filterbanks_{{rate, FxFilterbank::Outputs::Two},
+                   {rate, FxFilterbank::Outputs::Two},
+                   {rate, FxFilterbank::Outputs::Two}},
+      noiseEstimators_{{rate, FxNoiseEstimator::Role::Extra},
+                       {rate, FxNoiseEstimator::Role::Extra},
+                       {rate, FxNoiseEstimator::Role::Extra}},
+      codebookMatches_{{rate, data.codebook},
+                       {rate, data.codebook},
+                       {rate, data.codebook},
+                       {rate, data.codebook}},
+      cepstra_{FxCepstrum(rate), FxCepstrum(rate), FxCepstrum(rate), FxCepstrum(rate)},
+      warpSelector_(rate, data.warpSelector),
+      deltas_(rate),
+      normaliser_(rate, data.priors),
+      transform_(FactsOf(rate).nbrCepstra - 1),
+      network_(rate),
+      networkTransform_(0),
+      decimator_(rate),
+      pitchCandidates_(rate),
+      pitchTracker_(rate),
+      pitchContour_(rate),
       concat_(23),
       modules_{nullptr,
                &audioFrame_,
@@ -192,7 +153,7 @@ FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
                &pitchContour_,
                &relativePitch_,
                &concat_},
-      queues_(kFrontEndWiring, modules_) {
+      queues_(front_end::kWiring, modules_) {
   queues_.AgreeOnSizes();
   for (FxModule* const module : modules_) {
     if (module != nullptr) module->DetachInputs();
@@ -335,7 +296,7 @@ void FrontEndGraph::UseModules(std::uint64_t modules) {
   if (uses(kDeltas)) deltas_.SetActive(true);
   if (uses(kNormaliser)) normaliser_.SetActive(true);
   for (int i = 0; i < 3; ++i) {
-    if (uses(kNoiseEstimators + i)) noiseEstimators_[i].SetActive(true);
+    if (uses(kNoiseEstimator1 + i)) noiseEstimators_[i].SetActive(true);
   }
   active_.clear();
   for (std::uint8_t module = 1; module < kNbrModules; ++module) {
@@ -348,7 +309,7 @@ void FrontEndGraph::UseModules(std::uint64_t modules) {
   if (uses(kNetwork)) network_.SetActive(true);
   if (uses(kWarpSelector)) {
     warpSelector_.SetActive(true);
-    for (int i = 0; i < 4; ++i) warpSelector_.SetInputUsed(2 + i, uses(kCepstra + i));
+    for (int i = 0; i < 4; ++i) warpSelector_.SetInputUsed(2 + i, uses(kCepstrum0 + i));
   }
   if (uses(kPitchTracker)) pitchCandidates_.AddReader(FxPitchCandidates::Reader::Tracker);
   if (uses(kPitchContour)) pitchCandidates_.AddReader(FxPitchCandidates::Reader::Contour);
@@ -375,7 +336,7 @@ void FrontEndGraph::SetBandLayouts(std::uint32_t mask) {
 
 // Nobody must wait for values that the host doesn't give.
 void FrontEndGraph::DetachReaders(HostInput input) {
-  for (const FxWire& wire : kFrontEndConsumers) {
+  for (const FxWire& wire : front_end::kConsumers) {
     if (wire.queue == static_cast<std::uint8_t>(input)) {
       modules_[wire.module]->SetInputAttached(wire.port, false);
     }
@@ -388,7 +349,7 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::ConcatenateFeatures(std::uint
   for (std::uint32_t bit = 0; bit < kNbrFeatures; ++bit) {
     if ((mask >> bit & 1) == 0) continue;
     const FeatureSource& source = kFeatureSources[bit];
-    const auto wire = std::ranges::find_if(kFrontEndConsumers, [&](const FxWire& consumer) {
+    const auto wire = std::ranges::find_if(front_end::kConsumers, [&](const FxWire& consumer) {
       return consumer.queue == source.queue && consumer.module == kConcat;
     });
     inputs.push_back(wire->port);
@@ -657,7 +618,7 @@ void FrontEndGraph::SaveState(ByteWriter& out) const {
   levelTracker_.SaveState(out);
   noiseEstimator_.SaveState(out, kNoiseEstimator);
   for (std::uint8_t i = 0; i < 3; ++i) {
-    noiseEstimators_[i].SaveState(out, static_cast<std::uint8_t>(kNoiseEstimators + i));
+    noiseEstimators_[i].SaveState(out, static_cast<std::uint8_t>(kNoiseEstimator1 + i));
   }
   warpSelector_.SaveState(out);
   spectrum_.SaveState(out);

@@ -19,8 +19,8 @@
 #include <span>
 #include <vector>
 
+#include "fxnet/graph/front_end_wiring.h"
 #include "fxnet/graph/fx_config_data.h"
-#include "fxnet/graph/fx_wiring.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_audio_frame.h"
 #include "fxnet/modules/fx_byte_streams.h"
@@ -51,8 +51,15 @@
 namespace tessal {
 
 // What the owner gives for each frame.
-enum class HostInput : std::uint8_t { Samples = 41, SpeechProb = 42, FrameInfo = 43 };
-enum class HostOutput : std::uint8_t { Features = 108, Samples = 70 };
+enum class HostInput : std::uint8_t {
+  Samples = front_end::kSamplesIn,
+  SpeechProb = front_end::kSpeechProbIn,
+  FrameInfo = front_end::kFrameInfoIn,
+};
+enum class HostOutput : std::uint8_t {
+  Features = front_end::kFeatures,
+  Samples = front_end::kSyncedSamples,
+};
 
 struct FrontEndReport {
   enum class Kind {
@@ -201,8 +208,8 @@ class FrontEndGraph {
 
  private:
   enum class State { Unconfigured, Idle, Waiting, InSpeech };
-  static constexpr std::size_t kNbrModules = 41;
-  static constexpr std::size_t kLastEarlyModule = 11;  // the look-back buffer; see above
+  static constexpr std::size_t kNbrModules = front_end::kConcat + 1;
+  static constexpr std::size_t kLastEarlyModule = front_end::kStreamSync;  // see above
 
   // `modules`: a bit for each.
   void UseModules(std::uint64_t modules);

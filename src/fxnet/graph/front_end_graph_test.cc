@@ -11,7 +11,6 @@
 #include <string>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/fx_config_builder.h"
@@ -315,7 +314,6 @@ TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
 
 TEST(FrontEndGraphTest, LoadsOldSessions) {
   const FxRate rate = FxRate::Hz16000;
-  const auto paramsOf = [](std::uint8_t module) { return FxParams(kFrontEndParams, module, rate); };
   for (const StreamVersion version : {0x50000u, 0x60000u, 0x60100u, 0x70000u, 0x80000u}) {
     ByteWriter state;
     const auto begin = [&state](std::uint32_t tag, std::uint32_t recordVersion) {
@@ -325,18 +323,18 @@ TEST(FrontEndGraphTest, LoadsOldSessions) {
     const auto fill = [&state](std::uint32_t word, int count) {
       for (int i = 0; i < count; ++i) state.U32(word);
     };
-    FxLevelTracker(paramsOf(6)).SaveState(state);
+    FxLevelTracker(rate).SaveState(state);
     for (int i = 0; i < (version < 0x70000 ? 5 : 4); ++i) {  // the last one was written twice
-      FxNoiseEstimator(paramsOf(5), FxNoiseEstimator::Role::Main).SaveState(state, 5);
+      FxNoiseEstimator(rate, FxNoiseEstimator::Role::Main).SaveState(state, 5);
     }
     if (version < 0x60100) {
       begin(0x57415250, 2);
       fill(0, 7);
     } else {
-      FxWarpSelector(paramsOf(27), nullptr).SaveState(state);
+      FxWarpSelector(rate, nullptr).SaveState(state);
     }
-    FxSpectrum(paramsOf(3)).SaveState(state);
-    FxAudioFrame(paramsOf(1)).SaveState(state);
+    FxSpectrum(rate).SaveState(state);
+    FxAudioFrame(rate).SaveState(state);
     begin(0x434d5320, version < 0x70000 ? 4 : 5);
     constexpr std::uint32_t kWeight = 100, kDimensions = 39;
     state.U32(1);

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "distance/frontend/config_sections.h"
-#include "fxnet/graph/fx_params.h"
+#include "fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

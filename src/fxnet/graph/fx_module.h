@@ -6,7 +6,7 @@
 //
 //   class FxDeltas final : public FxModule {
 //    public:
-//     explicit FxDeltas(const FxParams& params);
+//     explicit FxDeltas(FxRate rate);
 //     void Restart();
 //    private:
 //     void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "fxnet/graph/frame_queue.h"
-#include "fxnet/graph/fx_params.h"
+#include "fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

@@ -6,14 +6,14 @@
 #include <random>
 #include <set>
 
-#include "fxnet/graph/back_end_tables.h"
-#include "fxnet/graph/front_end_tables.h"
+#include "fxnet/graph/back_end_wiring.h"
+#include "fxnet/graph/front_end_wiring.h"
 
 namespace tessal {
 namespace {
 
 TEST(FxWiringTest, EveryQueueIsFilledAndRead) {
-  for (const FxWiring& wiring : {kFrontEndWiring, kBackEndWiring}) {
+  for (const FxWiring& wiring : {front_end::kWiring, back_end::kWiring}) {
     std::set<std::uint32_t> filled, read;
     std::set<std::pair<int, int>> inputs, outputs;
     for (const FxWire& wire : wiring.producers) {

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_params.h"
+#include "fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "fxnet/modules/real_transform.h"
 #include "platform/error.h"
 #include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
 namespace {
+
+constexpr std::uint32_t kNbrValues = kRealTransformSize;
 
 TESSAL_VECTOR_CLONES
 void AddProducts(const std::int16_t* a, const std::int16_t* b, std::size_t size,
@@ -17,15 +20,14 @@ void AddProducts(const std::int16_t* a, const std::int16_t* b, std::size_t size,
 
 }  // namespace
 
-FxAnalysisWindow::FxAnalysisWindow(const FxParams& params, Ref<const AnalysisWindowSection> window)
+FxAnalysisWindow::FxAnalysisWindow(FxRate rate, Ref<const AnalysisWindowSection> window)
     : FxModule(2, 2),
       window_(std::move(window)),
-      segment_(params.GetUnsigned(2, 330)),
-      nbrValues_(params.GetUnsigned(3, segment_)),
-      frameShift_(params.GetUnsigned(1, 110)) {
+      segment_(FactsOf(rate).windowSize),
+      frameShift_(FactsOf(rate).frameShift) {
   SetInputSize(0, 2 * frameShift_);
   SetInputSize(1, 1);
-  SetOutputSize(0, 4 * nbrValues_);
+  SetOutputSize(0, 4 * kNbrValues);
   SetOutputSize(1, 1);
 }
 
@@ -71,8 +73,8 @@ void FxAnalysisWindow::Apply(std::span<const std::int16_t> next, std::uint8_t fl
     const std::uint32_t size = frameShift_ + 2 * context_;
     const std::int16_t* const coefficients = window_->values.data();
     const std::int16_t* const samples = samples_.values().data();
-    for (std::uint32_t start = 0; start < size; start += nbrValues_) {
-      const std::uint32_t count = std::min(nbrValues_, size - start);
+    for (std::uint32_t start = 0; start < size; start += kNbrValues) {
+      const std::uint32_t count = std::min(kNbrValues, size - start);
       AddProducts(coefficients + start, samples + start, count, output);
     }
   }

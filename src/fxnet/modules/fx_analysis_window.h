@@ -22,7 +22,7 @@ namespace tessal {
 class FxAnalysisWindow final : public FxModule {
  public:
   // `window` holds the coefficients. SetFrameShift comes before the first frame.
-  FxAnalysisWindow(const FxParams& params, Ref<const AnalysisWindowSection> window);
+  FxAnalysisWindow(FxRate rate, Ref<const AnalysisWindowSection> window);
 
   // In samples. Restarts. Throws an ArgError when the segments around such frames don't fit: the
   // frame is longer, it is too short to be all that the next one needs of it, or coefficients lack.
@@ -38,7 +38,6 @@ class FxAnalysisWindow final : public FxModule {
 
   const Ref<const AnalysisWindowSection> window_;
   const std::uint32_t segment_;
-  const std::uint32_t nbrValues_;
   std::uint32_t frameShift_;
   std::uint32_t context_ = 0;
   // The end of the frame before the last, the last one, and the next.

@@ -5,7 +5,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
 
@@ -40,7 +39,7 @@ TEST(FxAnalysisWindowTest, FoldsTheSegmentAroundEachFrame) {
   for (const auto& c : kCases) {
     std::vector<std::int16_t> coefficients = MakeRandom(400, random);
     for (std::int16_t& value : coefficients) value /= 4;
-    FxAnalysisWindow module(FxParams(kFrontEndParams, 2, c.rate), MakeWindow(coefficients));
+    FxAnalysisWindow module(c.rate, MakeWindow(coefficients));
     testing::ModuleHarness harness(module);
     module.SetFrameShift(c.frameShift);
     for (int utterance = 0; utterance < 2; ++utterance) {
@@ -78,7 +77,7 @@ TEST(FxAnalysisWindowTest, FoldsTheSegmentAroundEachFrame) {
 
 TEST(FxAnalysisWindowTest, RefusesFrameShiftsThatDoNotFit) {
   const std::vector<std::int16_t> coefficients(390);
-  FxAnalysisWindow module(FxParams(kFrontEndParams, 2, FxRate::Hz16000), MakeWindow(coefficients));
+  FxAnalysisWindow module(FxRate::Hz16000, MakeWindow(coefficients));
   // None at all, too short for the next frame, an even one that needs all 400, and too long.
   for (const std::uint32_t shift : {0u, 133u, 192u, 401u}) {
     EXPECT_THROW(module.SetFrameShift(shift), ArgError) << shift;

@@ -18,7 +18,8 @@ constexpr std::uint8_t kModule = 1;
 constexpr std::int32_t kNearFullScale = 30000;
 constexpr std::int32_t kLeastSignal = 32;  // from the lowest to the highest sample
 constexpr int kShift = 14;
-constexpr double kCutoffHz = 50;  // no voice is so low
+constexpr double kCutoffHz = 50;             // no voice is so low
+constexpr std::uint32_t kSilentSeconds = 5;  // without any signal, until a warning
 
 TESSAL_VECTOR_CLONES
 std::pair<std::int16_t, std::int16_t> FindRange(std::span<const std::int16_t> samples) noexcept {
@@ -42,13 +43,13 @@ void FindChanges(std::span<const std::int16_t> samples, std::int16_t before,
 
 }  // namespace
 
-FxAudioFrame::FxAudioFrame(const FxParams& params)
+FxAudioFrame::FxAudioFrame(FxRate rate)
     : FxModule(1, 2),
-      pole_(static_cast<std::int32_t>(std::lround(
-          (1 << kShift) * (1 - 2 * std::numbers::pi * kCutoffHz / HzOf(params.rate()))))),
-      silenceWindow_(params.GetUnsigned(4, 80000)) {
+      pole_(static_cast<std::int32_t>(
+          std::lround((1 << kShift) * (1 - 2 * std::numbers::pi * kCutoffHz / HzOf(rate))))),
+      silenceWindow_(kSilentSeconds * HzOf(rate)) {
   SetOutputSize(1, 1);
-  SetFrameShift(params.GetUnsigned(1, 110));
+  SetFrameShift(FactsOf(rate).frameShift);
 }
 
 void FxAudioFrame::SetFrameShift(std::uint32_t samples) {

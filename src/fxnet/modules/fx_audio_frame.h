@@ -24,7 +24,7 @@ struct AudioReport {
 // cut peaks and gaps in a transmission do.
 class FxAudioFrame final : public FxModule {
  public:
-  explicit FxAudioFrame(const FxParams& params);
+  explicit FxAudioFrame(FxRate rate);
 
   // In samples.
   void SetFrameShift(std::uint32_t samples);

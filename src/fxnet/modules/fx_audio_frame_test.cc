@@ -6,7 +6,6 @@
 #include <numbers>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
 #include "testing/test_sound.h"
@@ -17,7 +16,7 @@ namespace {
 constexpr std::size_t kShift = 110;
 
 struct Module {
-  FxAudioFrame module{FxParams(kFrontEndParams, 1, FxRate::Hz11000)};
+  FxAudioFrame module{FxRate::Hz11000};
   testing::ModuleHarness harness{module};
 
   std::vector<std::int16_t> Run(std::span<const std::int16_t> frame) {

@@ -2,10 +2,7 @@
 
 namespace tessal {
 
-FxHysteresis::FxHysteresis(const FxParams& params)
-    : FxModule(1, 1),
-      onAbove_(static_cast<std::uint8_t>(params.GetUnsigned(1))),
-      offBelow_(static_cast<std::uint8_t>(params.GetUnsigned(2))) {
+FxHysteresis::FxHysteresis() : FxModule(1, 1) {
   SetInputSize(0, 1);
   SetOutputSize(0, 1);
 }
@@ -13,7 +10,7 @@ FxHysteresis::FxHysteresis(const FxParams& params)
 void FxHysteresis::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   if (inputs.Has(0)) {
     const std::uint8_t value = *inputs.As<std::uint8_t>(0);
-    isOn_ = isOn_ ? value >= offBelow_ : value > onAbove_;
+    isOn_ = isOn_ ? value >= kOffBelow : value > kOnAbove;
     if (auto* const out = Append<std::uint8_t>(0)) *out = isOn_ ? 255 : 0;
   }
   if (hasEnded) MarkOutputsEnded();

@@ -10,13 +10,14 @@ namespace tessal {
 // u8 to u8: 255 from above one threshold until below another, else 0.
 class FxHysteresis final : public FxModule {
  public:
-  explicit FxHysteresis(const FxParams& params);
+  FxHysteresis();
   void Restart() noexcept { isOn_ = false; }
 
  private:
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
 
-  const std::uint8_t onAbove_, offBelow_;
+  static constexpr std::uint8_t kOnAbove = 192, kOffBelow = 96;
+
   bool isOn_ = false;
 };
 

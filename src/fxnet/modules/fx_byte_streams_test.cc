@@ -8,8 +8,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/back_end_tables.h"
-#include "fxnet/graph/front_end_tables.h"
 #include "fxnet/modules/fx_concat.h"
 #include "fxnet/modules/fx_decimator.h"
 #include "fxnet/modules/fx_demux.h"
@@ -47,7 +45,7 @@ std::vector<T> RunAll(FxModule& module, const std::vector<T>& values) {
 }
 
 TEST(FxByteStreamsTest, TurnBytesIntoFlags) {
-  FxHysteresis hysteresis(FxParams(kFrontEndParams, 12, FxRate::Hz8000));
+  FxHysteresis hysteresis;
   EXPECT_EQ(RunAll<std::uint8_t>(hysteresis, {192, 100, 193, 150, 96, 95, 192}),
             (Bytes{0, 0, 255, 255, 255, 0, 0}));
   FxFlag sign(FxFlag::Kind::Sign), nonZero(FxFlag::Kind::NonZero);
@@ -77,7 +75,7 @@ TEST(FxByteStreamsTest, ValuesThatComeLateMoveToTheirFrames) {
 }
 
 TEST(FxRunningMedianTest, IsTheMedianOfTheLastNine) {
-  FxRunningMedian median(FxParams(kFrontEndParams, 7, FxRate::Hz8000));
+  FxRunningMedian median;
   testing::ModuleHarness harness(median);
   median.SetActive(true);
   std::mt19937 random(1);
@@ -124,7 +122,7 @@ TEST(FxDemuxTest, TakesFramesApart) {
 }
 
 TEST(FxSelectorTest, FollowsTheChoiceUntilItIsLocked) {
-  FxSelector selector(FxParams(kBackEndParams, 2, FxRate::Hz8000));
+  FxSelector selector(FxRate::Hz8000);
   testing::ModuleHarness harness(selector);
   // The number of the input whose frame came out; -1: none.
   const auto run = [&](std::uint8_t choice) {
@@ -162,7 +160,7 @@ TEST(FxSelectorTest, FollowsTheChoiceUntilItIsLocked) {
 // Beside the convolution of the whole signal with its filter.
 TEST(FxDecimatorTest, HalvesTheRate) {
   constexpr std::size_t kFrame = 192, kFrames = 5;
-  FxDecimator decimator(FxParams(kFrontEndParams, 35, FxRate::Hz16000));
+  FxDecimator decimator(FxRate::Hz16000);
   testing::ModuleHarness harness(decimator);
   decimator.SetFrameShift(kFrame);
   std::vector<std::int16_t> samples(kFrame * kFrames);
@@ -188,8 +186,8 @@ TEST(FxDecimatorTest, HalvesTheRate) {
 
 TEST(FxFeatureQuantiserTest, ScalesBandsAboveTheLevel) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz16000}) {
-    const std::size_t size = FxParams(kFrontEndParams, 9, rate).GetUnsigned(1);
-    FxFeatureQuantiser quantiser(FxParams(kFrontEndParams, 9, rate));
+    const std::size_t size = FactsOf(rate).nbrBands;
+    FxFeatureQuantiser quantiser(rate);
     testing::ModuleHarness harness(quantiser);
     for (const std::int32_t level : {1000, 900}) {
       std::vector<std::int16_t> bands(size, 300);

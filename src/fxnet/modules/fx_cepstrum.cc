@@ -12,32 +12,31 @@ namespace tessal {
 namespace {
 
 constexpr std::size_t kMostBands = 48;
+constexpr int kShift = 15;
 
 TESSAL_VECTOR_CLONES
 void MultiplyRows(const std::int16_t* weights, std::size_t nbrRows,
-                  const std::array<std::int16_t, kMostBands>& values, int shift,
+                  const std::array<std::int16_t, kMostBands>& values,
                   std::int16_t* result) noexcept {
   for (std::size_t row = 0; row < nbrRows; ++row, weights += kMostBands) {
-    std::uint32_t sum = shift > 0 ? 1u << (shift - 1) : 0;
+    std::uint32_t sum = 1u << (kShift - 1);
     for (std::size_t j = 0; j < kMostBands; ++j) {
       sum += static_cast<std::uint32_t>(weights[j] * values[j]);
     }
-    result[row] = Saturate<std::int16_t>(static_cast<std::int32_t>(sum) >> shift);
+    result[row] = Saturate<std::int16_t>(static_cast<std::int32_t>(sum) >> kShift);
   }
 }
 
 }  // namespace
 
-FxCepstrum::FxCepstrum(const FxParams& params)
+FxCepstrum::FxCepstrum(FxRate rate)
     : FxModule(1, 1),
-      firstBand_(params.GetUnsigned(3, 1) - 1),
-      nbrBands_(params.GetUnsigned(1, 21) - firstBand_),
-      nbrCoefficients_(params.GetUnsigned(2, 12) + 1),
-      shift_(params.Get(5)) {
-  SetInputSize(0, static_cast<std::uint32_t>(2 * (firstBand_ + nbrBands_)));
-  SetOutputSize(0, static_cast<std::uint32_t>(2 * nbrCoefficients_));
+      firstBand_(FactsOf(rate).nbrBands - FactsOf(rate).nbrCepstra),
+      nbrCoefficients_(FactsOf(rate).nbrCepstra) {
+  SetInputSize(0, 2 * FactsOf(rate).nbrBands);
+  SetOutputSize(0, 2 * FactsOf(rate).nbrCepstra);
   // A quarter wave, from which all other values follow, so that equal angles have equal weights.
-  const std::size_t m = nbrBands_;
+  const std::size_t m = nbrCoefficients_;
   const auto cosine = [m](std::size_t i) {
     const double angle = std::numbers::pi * static_cast<double>(i) / (2.0 * static_cast<double>(m));
     return static_cast<std::int16_t>(
@@ -69,8 +68,8 @@ void FxCepstrum::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
     if (auto* const out = Append<std::int16_t>(0)) {
       // Whole vectors: the places behind the bands have no weight.
       std::array<std::int16_t, kMostBands> bands{};
-      std::copy_n(inputs.As<std::int16_t>(0) + firstBand_, nbrBands_, bands.begin());
-      MultiplyRows(weights_.data(), nbrCoefficients_, bands, shift_, out);
+      std::copy_n(inputs.As<std::int16_t>(0) + firstBand_, nbrCoefficients_, bands.begin());
+      MultiplyRows(weights_.data(), nbrCoefficients_, bands, out);
     }
   }
   if (hasEnded) MarkOutputsEnded();

@@ -8,7 +8,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -17,10 +16,9 @@ namespace {
 TEST(FxCepstrumTest, IsTheCosineTransform) {
   std::mt19937 random(1);
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    const FxParams params(kFrontEndParams, 23, rate);
-    const std::size_t first = params.GetUnsigned(3) - 1;
-    const std::size_t size = params.GetUnsigned(1) - first;
-    FxCepstrum cepstrum(params);
+    const std::size_t size = FactsOf(rate).nbrCepstra;
+    const std::size_t first = FactsOf(rate).nbrBands - size;
+    FxCepstrum cepstrum(rate);
     testing::ModuleHarness harness(cepstrum);
     for (int i = 0; i < 50; ++i) {
       std::vector<std::int16_t> bands(first + size);
@@ -28,7 +26,7 @@ TEST(FxCepstrumTest, IsTheCosineTransform) {
       harness.Push<std::int16_t>(0, std::span<const std::int16_t>(bands));
       harness.Run();
       const std::vector<std::int16_t> output = harness.Read<std::int16_t>(0);
-      ASSERT_EQ(output.size(), params.GetUnsigned(2) + 1);
+      ASSERT_EQ(output.size(), size);
       for (std::size_t k = 0; k < output.size(); ++k) {
         double sum = 0;
         for (std::size_t j = 0; j < size; ++j) {

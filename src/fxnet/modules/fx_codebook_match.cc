@@ -9,10 +9,10 @@
 
 namespace tessal {
 
-FxCodebookMatch::FxCodebookMatch(const FxParams& params, Ref<const CodebookSection> codebook)
+FxCodebookMatch::FxCodebookMatch(FxRate rate, Ref<const CodebookSection> codebook)
     : FxModule(3, 1),
-      rate_(params.rate()),
-      nbrBands_(params.GetUnsigned(203)),
+      rate_(rate),
+      nbrBands_(FactsOf(rate).nbrBands),
       ownCodebook_(std::move(codebook)),
       differences_(nbrBands_) {
   const auto size = static_cast<std::uint32_t>(2 * nbrBands_);

@@ -16,7 +16,7 @@ namespace tessal {
 class FxCodebookMatch final : public FxModule {
  public:
   // `codebook` is used when the model has none; null: there is none.
-  FxCodebookMatch(const FxParams& params, Ref<const CodebookSection> codebook);
+  FxCodebookMatch(FxRate rate, Ref<const CodebookSection> codebook);
 
   // DataError for a codebook of other bands; null: that of the constructor.
   void Enable(Ref<const CodebookSection> codebook);

@@ -5,7 +5,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
@@ -41,8 +40,7 @@ TEST(FxCodebookMatchTest, RestoresTheBandsThatTelephonesLack) {
   constexpr std::size_t kShapes = 6;
   for (const std::uint8_t threshold : {0, 255}) {  // the clustered codebook, and the full one
     const testing::CodebookSpec spec = MakeCodebook(kShapes, threshold);
-    FxCodebookMatch match(FxParams(kFrontEndParams, 19, FxRate::Hz16000),
-                          testing::MakeFxConfigData({.codebook = spec}).codebook);
+    FxCodebookMatch match(FxRate::Hz16000, testing::MakeFxConfigData({.codebook = spec}).codebook);
     testing::ModuleHarness harness(match);
     match.Enable(nullptr);
     for (const bool isNarrow : {false, true}) {
@@ -70,7 +68,7 @@ TEST(FxCodebookMatchTest, RestoresTheBandsThatTelephonesLack) {
 }
 
 TEST(FxCodebookMatchTest, RefusesCodebooksOfOtherBands) {
-  FxCodebookMatch match(FxParams(kFrontEndParams, 19, FxRate::Hz8000), nullptr);
+  FxCodebookMatch match(FxRate::Hz8000, nullptr);
   const FxConfigData data = testing::MakeFxConfigData({.codebook = MakeCodebook(1, 0)});
   EXPECT_THROW(match.Enable(data.codebook), DataError);
   match.Enable(nullptr);

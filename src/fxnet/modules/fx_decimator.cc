@@ -14,13 +14,12 @@ constexpr std::size_t kReach = 5;
 
 }  // namespace
 
-FxDecimator::FxDecimator(const FxParams& params)
-    : FxModule(1, 1), divisor_(params.GetUnsigned(2, 1)), isHalving_(params.Get(3, 1) != 0) {
-  SetFrameShift(params.GetUnsigned(1, 110));
+FxDecimator::FxDecimator(FxRate rate) : FxModule(1, 1), isHalving_(rate == FxRate::Hz16000) {
+  SetFrameShift(FactsOf(rate).frameShift);
 }
 
 void FxDecimator::SetFrameShift(std::uint32_t samples) {
-  frameSize_ = samples / divisor_;
+  frameSize_ = samples;
   samples_.assign(kReach + frameSize_, 0);
   SetInputSize(0, 2 * frameSize_);
   SetOutputSize(0, 2 * (isHalving_ ? frameSize_ / 2 : frameSize_));

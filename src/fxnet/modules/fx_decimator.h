@@ -11,7 +11,7 @@ namespace tessal {
 // Input: samples. Output: half as many, or, where the rate is low enough already, the same.
 class FxDecimator final : public FxModule {
  public:
-  explicit FxDecimator(const FxParams& params);
+  explicit FxDecimator(FxRate rate);
 
   // In samples. Restarts.
   void SetFrameShift(std::uint32_t samples);
@@ -20,7 +20,6 @@ class FxDecimator final : public FxModule {
  private:
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
 
-  const std::uint32_t divisor_;  // of the frame shift that is told
   const bool isHalving_;
   std::uint32_t frameSize_ = 0;
   std::vector<std::int16_t> samples_;  // the last ones of the frame before, then the frame

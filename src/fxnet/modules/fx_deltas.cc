@@ -17,7 +17,7 @@ std::int16_t Scale(std::int16_t value, std::int32_t scale) noexcept {
 
 }  // namespace
 
-FxDeltas::FxDeltas(const FxParams& params) : FxModule(1, 1), nbrValues_(params.GetUnsigned(1, 13)) {
+FxDeltas::FxDeltas(FxRate rate) : FxModule(1, 1), nbrValues_(FactsOf(rate).nbrCepstra) {
   SetInputSize(0, static_cast<std::uint32_t>(2 * nbrValues_));
   SetOutputSize(0, static_cast<std::uint32_t>(6 * (nbrValues_ + 1)));
   zeros_.assign(nbrValues_, 0);

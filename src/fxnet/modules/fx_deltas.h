@@ -14,7 +14,7 @@ namespace tessal {
 // the energies of the next three frames. At the end the last frames follow, one each pass.
 class FxDeltas final : public FxModule {
  public:
-  explicit FxDeltas(const FxParams& params);
+  explicit FxDeltas(FxRate rate);
 
   // Only an active one takes frames.
   void SetActive(bool isActive) noexcept;

@@ -6,7 +6,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -54,7 +53,7 @@ std::vector<Frame> ExpectedDeltas(const std::vector<Frame>& frames) {
 
 TEST(FxDeltasTest, AddsDerivatives) {
   std::mt19937 random(1);
-  FxDeltas deltas(FxParams(kFrontEndParams, 28, FxRate::Hz8000));
+  FxDeltas deltas(FxRate::Hz8000);
   testing::ModuleHarness harness(deltas);
   deltas.SetActive(true);
   for (const std::size_t nbrFrames : {1u, 2u, 3u, 4u, 5u, 6u, 7u, 8u, 50u}) {

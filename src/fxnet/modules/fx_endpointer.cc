@@ -51,26 +51,11 @@ struct FxEndpointer::Frame {
   bool isSpeech;  // keeps it going
 };
 
-FxEndpointer::FxEndpointer(const FxParams& params)
+FxEndpointer::FxEndpointer(FxRate rate)
     : FxModule(10, 1),
-      rate_(params.rate()),
-      voicingSettings_{static_cast<std::uint16_t>(params.Get(26, 22)),
-                       static_cast<std::uint16_t>(params.Get(27, 115)),
-                       params.GetUnsigned(28, 6554)},
-      minLevelRunMs_(params.GetUnsigned(9, 30)),
-      longestPauseMs_(params.GetUnsigned(10, 150)),
-      longestBackOffMs_(params.GetUnsigned(24, 100)),
-      voicedMs_(params.GetUnsigned(29, 12)),
-      tailMs_(params.GetUnsigned(38, 120)),
-      levelOffset_(params.Get(4)),
-      margin_(static_cast<std::int32_t>(params.Get(15, 17) * 100 * kCentibel)),
-      leastSensitive_(params.Get(35, 16)),
-      mostSensitive_(params.Get(34)),
-      strongVoicing_(params.GetUnsigned(36, 17)),
-      entropyThreshold_(params.GetUnsigned(37, 0x6ccccccd)),
-      clock_(params.GetUnsigned(1, 11000), params.GetUnsigned(2, 110)),
-      entropy_({params.GetUnsigned(30, 34), params.GetUnsigned(31, 3), params.GetUnsigned(32, 8),
-                params.GetUnsigned(33, 99)}) {
+      rate_(rate),
+      clock_(HzOf(rate), FactsOf(rate).frameShift),
+      entropy_({.nbrBands = FactsOf(rate).nbrBands}) {
   SetInputSize(0, 2 * clock_.frameShift());
   SetInputSize(1, 4);
   SetInputSize(2, 1);
@@ -78,7 +63,7 @@ FxEndpointer::FxEndpointer(const FxParams& params)
   SetInputSize(4, 4);
   SetInputSize(5, 2);
   SetInputSize(6, 4);
-  SetInputSize(7, 2 * params.GetUnsigned(30, 34));
+  SetInputSize(7, 2 * FactsOf(rate).nbrBands);
   SetInputSize(8, 2);
   SetInputSize(9, 1);
   SetOutputSize(0, 2);
@@ -87,7 +72,7 @@ FxEndpointer::FxEndpointer(const FxParams& params)
 
 void FxEndpointer::Activate() {
   if (voicing_) return;
-  FxVoicing voicing(rate_, voicingSettings_);
+  FxVoicing voicing(rate_);
   voicing.SetFrameSize(clock_.frameShift());
   voicing_ = std::move(voicing);
 }
@@ -110,15 +95,15 @@ void FxEndpointer::DeriveSettings() noexcept {
   endSilence_ = clock_.ToFramesOrNever(settings_.endSilenceMs);
   longestSpeech_ = clock_.ToFramesOrNever(settings_.longestSpeechMs);
   minOnset_ = clock_.ToFrames(settings_.onsetMs);
-  minLevelRun_ = std::min(clock_.ToFrames(minLevelRunMs_), minOnset_);
-  longestPause_ = clock_.ToFrames(longestPauseMs_);
-  longestBackOff_ = clock_.ToFrames(longestBackOffMs_);
-  voicedNeeded_ = clock_.ToFrames(voicedMs_);
-  tail_ = clock_.ToFrames(tailMs_);
-  levelFloor_ = LevelFloorOf(settings_, levelOffset_);
+  minLevelRun_ = std::min(clock_.ToFrames(tuning_.levelRun), minOnset_);
+  longestPause_ = clock_.ToFrames(tuning_.longestPause);
+  longestBackOff_ = clock_.ToFrames(tuning_.backOff);
+  voicedNeeded_ = clock_.ToFrames(tuning_.voicedRun);
+  tail_ = clock_.ToFrames(tuning_.tail);
+  levelFloor_ = LevelFloorOf(settings_, FactsOf(rate_).loudest);
   const auto sensitivity = static_cast<std::int32_t>(settings_.sensitivity);
   voicingThreshold_ = static_cast<std::uint32_t>(
-      (leastSensitive_ * 100 - (leastSensitive_ - mostSensitive_) * sensitivity) / 100);
+      (tuning_.leastSensitive * (100 - sensitivity) + tuning_.mostSensitive * sensitivity) / 100);
 }
 
 void FxEndpointer::ResetToSilence() noexcept {
@@ -215,8 +200,8 @@ FxEndpointer::Frame FxEndpointer::ReadFrame(const FxInputs& inputs) noexcept {
   std::int64_t extra = 0;
   if (isNoisy && isClear)
     extra = in.clearness > kVeryClearSound ? 2 * kFourDecibels : kFourDecibels;
-  in.threshold =
-      std::max(levelFloor_, Saturate<std::int32_t>(*inputs.As<std::int32_t>(1) + margin_ + extra));
+  in.threshold = std::max(levelFloor_, Saturate<std::int32_t>(*inputs.As<std::int32_t>(1) +
+                                                              tuning_.margin * kCentibel + extra));
   return in;
 }
 
@@ -535,8 +520,8 @@ void FxEndpointer::CountVoicedFrames(const Frame& in) noexcept {
   if (in.level < in.threshold || nbrVoiced_ >= voicedNeeded_) return;
   const std::uint32_t value = voicing_->Analyse();
   const bool isVoiced =
-      value >= voicingThreshold_ &&
-      (value >= strongVoicing_ || entropy_.Evaluate(in.bands, in.level) <= entropyThreshold_);
+      value >= voicingThreshold_ && (value >= tuning_.strongVoicing ||
+                                     entropy_.Evaluate(in.bands, in.level) <= tuning_.mostEntropy);
   nbrVoiced_ = isVoiced ? nbrVoiced_ + 1 : 0;
 }
 

@@ -29,6 +29,21 @@
 
 namespace tessal {
 
+// What hosts don't set; see EndpointSettings for the rest. Times in milliseconds.
+struct EndpointerTuning {
+  std::uint32_t levelRun = 30;       // an onset is loud for so long
+  std::uint32_t voicedRun = 12;      // and has a voice in it for so long
+  std::uint32_t longestPause = 180;  // within an onset, or before it counts as silence
+  std::uint32_t backOff = 100;       // speech may have begun so much earlier than it was noticed
+  std::uint32_t tail = 120;          // of the silence that still belongs to speech
+  std::int32_t margin = 400;         // of loud sound above the noise, in hundredths of a decibel
+  // Voicing values: what is needed with a sensitivity of 0 and of 100, and what is a voice even when
+  // the spectrum has no gaps.
+  std::int32_t leastSensitive = 16, mostSensitive = 0;
+  std::uint32_t strongVoicing = 17;
+  std::uint32_t mostEntropy = 1825361101;  // of the other voices: 0.85 of 2^31
+};
+
 // Inputs: 0 samples, 1 i32 level from which the threshold is made, 2 u8 speech probability, 3 i32
 // level, 4 i32 its running median, 5 i16 signal to noise (hundredths of a decibel), 6 u32 frames of
 // stationary sound, 7 i16 band energies (Q9), 8 side value SpeechProb, 9 side value FrameInfo.
@@ -47,7 +62,7 @@ class FxEndpointer final : public FxModule {
     PauseInSilence,
   };
 
-  explicit FxEndpointer(const FxParams& params);
+  explicit FxEndpointer(FxRate rate);
 
   // Only an active one may have its inputs attached. Throws what SetFrameShift throws.
   void Activate();
@@ -70,8 +85,6 @@ class FxEndpointer final : public FxModule {
   static void SkipState(ByteReader& in);
 
   State state() const noexcept { return state_; }
-  // The level of the loudest sound, from which the floor of the settings counts.
-  std::int32_t levelOffset() const noexcept { return levelOffset_; }
   // What the last pass found, in order.
   std::span<const SpeechReport> reports() const noexcept { return reports_; }
 
@@ -106,14 +119,8 @@ class FxEndpointer final : public FxModule {
   bool IsSpeechConfirmed() const noexcept;
   void Report(SpeechEvent event, std::uint32_t frame) { reports_.push_back({event, frame}); }
 
-  // Fixed by the parameters.
+  const EndpointerTuning tuning_;
   const FxRate rate_;
-  const VoicingSettings voicingSettings_;
-  const std::uint32_t minLevelRunMs_, longestPauseMs_, longestBackOffMs_, voicedMs_, tailMs_;
-  const std::int32_t levelOffset_, margin_;
-  const std::int32_t leastSensitive_, mostSensitive_;  // voicing thresholds
-  const std::uint32_t strongVoicing_, entropyThreshold_;
-
   EndpointSettings settings_;
   DetectorClock clock_;
   // Derived from all of these. In frames:

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
 
@@ -33,7 +32,7 @@ std::string ToText(const SpeechReport& report) {
 class Script {
  public:
   explicit Script(FxRate rate = FxRate::Hz8000, std::uint32_t frameShift = 0)
-      : endpointer_(FxParams(kFrontEndParams, 8, rate)), harness_(endpointer_) {
+      : rate_(rate), endpointer_(rate), harness_(endpointer_) {
     if (frameShift != 0) endpointer_.SetFrameShift(frameShift);
     endpointer_.Activate();
     endpointer_.Reset();
@@ -71,7 +70,7 @@ class Script {
                                          : isSound     ? (isPulse ? 15000 : noise / 20)
                                                        : noise / 50);
     }
-    const std::int32_t noiseLevel = endpointer_.levelOffset() - 50 * kDecibel;
+    const std::int32_t noiseLevel = FactsOf(rate_).loudest - 50 * kDecibel;
     const std::int32_t level = noiseLevel + (letter == 'q' ? 2 : isSound ? 30 : 0) * kDecibel;
     harness_.Push<std::int16_t>(0, samples);
     harness_.Push<std::int32_t>(1, {noiseLevel});
@@ -91,6 +90,7 @@ class Script {
     harness_.Push<std::uint8_t>(9, {flags});
   }
 
+  const FxRate rate_;
   FxEndpointer endpointer_;
   testing::ModuleHarness harness_;
   std::mt19937 random_{5};

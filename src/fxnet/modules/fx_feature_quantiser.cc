@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "platform/error.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -18,20 +17,16 @@ constexpr std::int32_t kOffsets[] = {2231156, 2276871, 2256727, 2236453, 2224486
                                      2340169, 2376332, 2390872, 2407605, 2433230, 2448179, 2453178,
                                      2453190, 2466027, 2448112, 2426489, 2415028, 2408216, 2398847,
                                      2394351, 2385569, 2366757, 2346022, 2310482, 2339398, 418871};
+constexpr int kShift = 14;
+static_assert(std::size(kScales) == DetectorFeaturesOf(FxRate::Hz16000));
 
 }  // namespace
 
-FxFeatureQuantiser::FxFeatureQuantiser(const FxParams& params)
-    : FxModule(2, 1),
-      nbrBands_(params.GetUnsigned(1, 13)),
-      isQuantised_((params.GetUnsigned(2) & 0xff) != 0),
-      shift_(params.Get(3)) {
-  if (isQuantised_ && (shift_ == 0 || nbrBands_ + 1 != std::size(kScales))) {
-    throw InternalError(0x7de65103, "No scales for these features");
-  }
+FxFeatureQuantiser::FxFeatureQuantiser(FxRate rate)
+    : FxModule(2, 1), nbrBands_(FactsOf(rate).nbrBands), isQuantised_(rate == FxRate::Hz16000) {
   SetInputSize(0, static_cast<std::uint32_t>(2 * nbrBands_));
   SetInputSize(1, 4);
-  SetOutputSize(0, static_cast<std::uint32_t>((isQuantised_ ? 1 : 2) * (nbrBands_ + 1)));
+  SetOutputSize(0, DetectorFrameBytes(rate));
 }
 
 void FxFeatureQuantiser::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
@@ -44,15 +39,15 @@ void FxFeatureQuantiser::Process(const FxInputs& inputs, std::uint32_t, bool has
         const auto cut = [](std::int32_t value) {
           return static_cast<std::int8_t>(std::clamp(value, -127, 127));
         };
-        const std::int32_t half = 1 << (shift_ - 1);
+        const std::int32_t half = 1 << (kShift - 1);
         for (std::size_t i = 0; i < nbrBands_; ++i) {
           const std::int32_t value = WrapAdd(WrapMul(bands[i] - level, kScales[i]), kOffsets[i]);
           // Below 0 this comes out lower than a rounded value. Networks were trained with it.
-          out[i] = cut((value < 0 ? value - half : value + half) >> shift_);
+          out[i] = cut((value < 0 ? value - half : value + half) >> kShift);
         }
         const std::int32_t value =
             WrapAdd(WrapMul(change, kScales[nbrBands_]), kOffsets[nbrBands_]);
-        out[nbrBands_] = isFirst_ ? std::int8_t{0} : cut(value >> shift_);
+        out[nbrBands_] = isFirst_ ? std::int8_t{0} : cut(value >> kShift);
       }
     } else if (auto* const out = Append<std::int16_t>(0)) {
       for (std::size_t i = 0; i < nbrBands_; ++i)

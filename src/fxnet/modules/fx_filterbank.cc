@@ -36,13 +36,10 @@ void SumBands(const Powers& powers, std::span<const Band> bands, Energies& energ
 
 }  // namespace
 
-FxFilterbank::FxFilterbank(const FxParams& params, Outputs outputs)
-    : FxModule(1, outputs == Outputs::Three ? 3 : 2),
-      rate_(params.rate()),
-      energyFloor_(params.GetUnsigned(3, 10)),
-      referenceExponent_(params.Get(4)) {
+FxFilterbank::FxFilterbank(FxRate rate, Outputs outputs)
+    : FxModule(1, outputs == Outputs::Three ? 3 : 2), settings_{rate} {
   SetInputSize(0, 4 * (kSpectrumSize + 1));
-  SetOutputSize(0, static_cast<std::uint32_t>(4 * GetBands(rate_, 0).size()));
+  SetOutputSize(0, 4 * FactsOf(rate).nbrBands);
   SetOutputSize(1, 1);
   if (outputs == Outputs::Three) SetOutputSize(2, 4);
 }
@@ -53,14 +50,15 @@ void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
       auto* const layout = Append<std::uint8_t>(1);
       auto* const total = nbrOutputs() == 3 ? Append<std::int32_t>(2) : nullptr;
       const auto* const in = inputs.As<std::uint32_t>(0);
-      const std::span<const Band> layoutBands = GetBands(rate_, layout_);
+      const std::span<const Band> layoutBands = GetBands(settings_.rate, layout_);
       // The floor is scaled like the powers. What it has no room for is taken from them.
-      const int room = 30 - FxMath_BitLength(energyFloor_);
-      const std::int32_t wanted = static_cast<std::int16_t>(in[0]) - referenceExponent_;
+      const int room = 30 - FxMath_BitLength(settings_.energyFloor);
+      const std::int32_t wanted = static_cast<std::int16_t>(in[0]) - settings_.exponent;
       const std::int32_t exponent = std::max(wanted, -room);
       const auto shift = static_cast<std::uint32_t>(exponent - wanted);
-      const std::uint32_t floor = exponent >= 0 ? (exponent < 32 ? energyFloor_ >> exponent : 0)
-                                                : energyFloor_ << -exponent;
+      const std::uint32_t floor = exponent >= 0
+                                      ? (exponent < 32 ? settings_.energyFloor >> exponent : 0)
+                                      : settings_.energyFloor << -exponent;
       Powers powers;
       ShiftPowers(in + 1, shift, powers);
       Energies energies;

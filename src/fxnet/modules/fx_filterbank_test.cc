@@ -7,7 +7,6 @@
 #include <numbers>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_spectrum.h"
 #include "testing/fx_config_builder.h"
@@ -24,14 +23,12 @@ constexpr double kOne = 1 << 25;
 TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
     const FxConfigData data = testing::MakeFxConfigData({.rate = rate});
-    const FxParams windowParams(kFrontEndParams, 2, rate);
-    const FxParams bandParams(kFrontEndParams, 4, rate);
-    FxAnalysisWindow window(windowParams, data.window);
-    FxSpectrum spectrum(FxParams(kFrontEndParams, 3, rate));
-    FxFilterbank filterbank(bandParams, FxFilterbank::Outputs::Three);
+    FxAnalysisWindow window(rate, data.window);
+    FxSpectrum spectrum(rate);
+    FxFilterbank filterbank(rate, FxFilterbank::Outputs::Three);
     testing::ModuleHarness first(window), second(spectrum), third(filterbank);
-    const std::size_t shift = windowParams.GetUnsigned(1);
-    const std::size_t context = (windowParams.GetUnsigned(2) - shift) / 2;
+    const std::size_t shift = FactsOf(rate).frameShift;
+    const std::size_t context = (FactsOf(rate).windowSize - shift) / 2;
     window.SetFrameShift(static_cast<std::uint32_t>(shift));
 
     testing::TestSound sound(HzOf(rate), 3);
@@ -153,7 +150,7 @@ TEST(BandLayoutTest, BandsHaveTheirPlaces) {
 
 TEST(FxSpectrumTest, AddsNoiseAsLoudAsTheLastUtteranceMakesItSeemRight) {
   for (const std::uint32_t mode : {2u, 3u}) {
-    FxSpectrum spectrum(FxParams(kFrontEndParams, 3, FxRate::Hz16000));
+    FxSpectrum spectrum(FxRate::Hz16000);
     testing::ModuleHarness harness(spectrum);
     spectrum.SetNoiseMode(mode);
     spectrum.Restart();

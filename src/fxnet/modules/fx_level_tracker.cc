@@ -10,15 +10,25 @@ namespace tessal {
 namespace {
 
 constexpr ModuleStateKind kState{0x56414420, 1};
+constexpr std::uint8_t kModule = 6;
 constexpr std::uint32_t kToldAbsolute = 1, kToldRelative = 2;  // the level of speech in a record
 
 // Of levels, which are natural logarithms in Q25.
 constexpr std::int32_t kOne = 1 << 25;
-constexpr std::int32_t kFiveDecibels = 38631216, kSixDecibels = 46357161, kEightDecibels = 61809548,
+constexpr std::int32_t kFiveDecibels = 38631216, kSixDecibels = 46357161,
                        kTwelveDecibels = 92714322;
 constexpr std::int32_t kNoLevel = std::numeric_limits<std::int32_t>::max();
 constexpr std::int32_t kLowestBinLevel = 0x15000000;  // 10.5
-constexpr std::int32_t kLeastSpread = 0x1d70a3d7;     // 0.46 in Q30
+constexpr std::int32_t kNoPeak = -60 * kOne;
+constexpr std::int64_t kLeastLoud = -1000000000;  // no sound is as quiet
+constexpr std::int64_t kMostWidening = 0x333333;  // 0.1 a frame
+// Spreads, in Q30.
+constexpr std::int32_t kFirstSpread = 1 << 30;
+constexpr std::int32_t kLeastSpread = 0x1d70a3d7;  // 0.46
+
+// How much of the way to a new value is gone at once, of 65536.
+constexpr std::int32_t k1Percent = 656, k2Percent = 1310, k5Percent = 3276, k20Percent = 13108,
+                       k30Percent = 19660;
 
 // Of gains; 65535 is the highest one.
 constexpr std::uint16_t kLooseTolerance = 13107;
@@ -56,17 +66,8 @@ bool HasChanged(std::uint32_t gain, std::uint32_t before) noexcept {
 
 }  // namespace
 
-FxLevelTracker::FxLevelTracker(const FxParams& params)
-    : FxModule(1, 1),
-      number_(params.module()),
-      targetLevel_(params.Get(1, 0x34333333) - kEightDecibels),
-      firstSpeech_(params.Get(5, 0x1e000000)),
-      holdFrames_(static_cast<std::uint16_t>(params.Get(2, 40))),
-      loudFrames_(static_cast<std::uint16_t>(params.Get(4, 10))),
-      updateInterval_(static_cast<std::uint16_t>(params.Get(3, 50))),
-      skipFrames_(static_cast<std::uint16_t>(params.Get(6, 2))),
-      gainStep_(params.Get(7, 6)),
-      tolerance_(kLooseTolerance) {
+FxLevelTracker::FxLevelTracker(FxRate rate)
+    : FxModule(1, 1), settings_{rate}, tolerance_(kLooseTolerance) {
   SetInputSize(0, 4);
   SetOutputSize(0, 4);
   Reset();
@@ -74,7 +75,7 @@ FxLevelTracker::FxLevelTracker(const FxParams& params)
 
 void FxLevelTracker::Reset() noexcept {
   state_ = {};
-  state_.skip = skipFrames_;
+  state_.skip = settings_.skipped;
   state_.levels.fill(kNoLevel);
   lockedGain_ = 0;
 }
@@ -90,10 +91,11 @@ void FxLevelTracker::Process(const FxInputs& inputs, std::uint32_t frameNumber, 
 }
 
 void FxLevelTracker::Initialise(std::int32_t level) noexcept {
-  state_.spread = 0x40000000;
+  state_.spread = kFirstSpread;
   state_.noise = level;
-  state_.speech = isGainTracked() ? firstSpeech_ : Add(level, std::int64_t{kOne} + firstSpeech_);
-  state_.peak = static_cast<std::int32_t>(0x88000000);
+  state_.speech = isGainTracked() ? settings_.firstSpeech
+                                  : Add(level, std::int64_t{kOne} + settings_.firstSpeech);
+  state_.peak = kNoPeak;
   state_.bins.fill(0);
   state_.nbrBinned = 0;
   state_.isInitialised = true;
@@ -130,7 +132,8 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
 
   // The noise falls faster than it rises, or speech would lift it.
   const std::int32_t toNoise = High(std::int64_t{kBinLevels[low]} - state_.noise);
-  state_.noise = Add(state_.noise, toNoise <= 0 ? toNoise * 3276 : std::min(toNoise, 256) * 656);
+  state_.noise =
+      Add(state_.noise, toNoise <= 0 ? toNoise * k5Percent : std::min(toNoise, 256) * k1Percent);
 
   const std::int32_t delayed = state_.levels[state_.nextLevel];
   state_.levels[state_.nextLevel] = level;
@@ -138,9 +141,9 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
   // So does the spread, which rests while there is speech.
   if (std::int64_t{delayed} - state_.noise < (state_.spread >> 5) + kOne / 2) {
     const std::int64_t difference = highLevel - (state_.spread >> 5) - state_.noise;
-    const std::int64_t step = difference > 0
-                                  ? (std::min<std::int64_t>(difference, 0x333333) >> 11) * 1310
-                                  : std::int64_t{Saturate<std::int16_t>(difference >> 11)} * 13108;
+    const std::int64_t step =
+        difference > 0 ? (std::min(difference, kMostWidening) >> 11) * k2Percent
+                       : std::int64_t{Saturate<std::int16_t>(difference >> 11)} * k20Percent;
     state_.spread = std::max(Add(state_.spread, step), kLeastSpread);
   }
 
@@ -148,7 +151,8 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
   const std::int32_t threshold = Add(std::int64_t{High(state_.spread)} * 3072, state_.noise);
   const std::int64_t offset = isGainTracked() ? std::int64_t{state_.spread >> 5} + state_.noise : 0;
   state_.peak =
-      Add(state_.peak, std::int64_t{High(state_.speech - std::int64_t{threshold} + offset)} * -656);
+      Add(state_.peak,
+          std::int64_t{High(state_.speech - std::int64_t{threshold} + offset)} * -k1Percent);
   state_.peak = Saturate<std::int32_t>(std::max(std::int64_t{state_.peak}, highLevel - offset));
   FollowSpeech(level, threshold, offset);
   return threshold;
@@ -157,12 +161,11 @@ std::int32_t FxLevelTracker::Track(std::int32_t level) noexcept {
 // Speech is as loud as the peaks of what stays loud for a while.
 void FxLevelTracker::FollowSpeech(std::int32_t level, std::int32_t threshold,
                                   std::int64_t offset) noexcept {
-  const std::int64_t loud =
-      std::max<std::int64_t>(std::int64_t{threshold} + kFiveDecibels, -1000000000);
+  const std::int64_t loud = std::max(std::int64_t{threshold} + kFiveDecibels, kLeastLoud);
   state_.loudRun = level > loud ? Saturate<std::uint16_t>(std::min(state_.loudRun + 1, 0x7fff)) : 0;
-  if (state_.loudRun > loudFrames_) {
+  if (state_.loudRun > settings_.loudRun) {
     if (state_.hold == 0) state_.peak = Saturate<std::int32_t>(threshold - offset);
-    state_.hold = holdFrames_;
+    state_.hold = settings_.hold;
   }
   if (state_.hold == 0) {
     state_.interval = 0;
@@ -170,12 +173,12 @@ void FxLevelTracker::FollowSpeech(std::int32_t level, std::int32_t threshold,
   }
   --state_.hold;
   ++state_.interval;
-  const bool isDue = state_.interval == updateInterval_ || state_.hold == 0 ||
+  const bool isDue = state_.interval == settings_.updateEvery || state_.hold == 0 ||
                      state_.peak > std::int64_t{state_.speech} + kOne;
   if (!isDue) return;
   state_.interval = 0;
   const std::int32_t toPeak = High(std::int64_t{state_.peak} - state_.speech);
-  state_.speech = Add(state_.speech, std::int64_t{toPeak} * (toPeak > 0 ? 19660 : 3276));
+  state_.speech = Add(state_.speech, std::int64_t{toPeak} * (toPeak > 0 ? k30Percent : k5Percent));
   ++nbrUpdates_;
 }
 
@@ -236,9 +239,9 @@ void FxLevelTracker::AdjustGain(std::uint32_t frame) noexcept {
   if (gain_ == 0 || waiting_ > 0) return;
   lastGain_ = gain_;
   const std::int64_t level = std::int64_t{state_.spread >> 5} + state_.noise + state_.speech;
-  const std::int64_t deviation = level - targetLevel_;
+  const std::int64_t deviation = level - settings_.targetLevel;
   if (std::abs(deviation) > kAcceptedDeviation) {
-    const std::int64_t factor = 32768 - gainStep_ * (deviation >> 17);
+    const std::int64_t factor = 32768 - settings_.gainStep * (deviation >> 17);
     std::int64_t gain = std::clamp<std::int64_t>((factor * (gain_ >> 1)) >> 14, 1, 65535);
     if (lockedGain_ != 0) {
       gain = std::clamp<std::int64_t>(gain, std::max(lockedGain_ - tolerance_, 1),
@@ -270,7 +273,7 @@ void FxLevelTracker::AdjustGain(std::uint32_t frame) noexcept {
 //   u16 isInitialised   u16 loudRun   u16 hold   u16 skip   u16 interval
 //   u16 bins[150]   u16 nbrBinned   u16 binOf[40]   u16 nextBin
 void FxLevelTracker::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, number_);
+  WriteStateHeader(out, kState, kModule);
   out.Write<std::int32_t>(state_.speech);
   out.U32(isGainTracked() ? kToldRelative : kToldAbsolute);
   out.U32(0);

@@ -26,10 +26,22 @@ struct GainReport {
   bool operator==(const GainReport&) const = default;
 };
 
+// Levels in Q25. Durations in frames.
+struct LevelTrackerSettings {
+  FxRate rate;
+  std::int32_t targetLevel = FactsOf(rate).loudest - 61809548;  // of speech: 8 dB below the loudest
+  std::int32_t firstSpeech = 82338470;  // above noise and spread, until there is speech: 11 dB
+  std::uint16_t skipped = 2;            // at the begin
+  std::uint16_t loudRun = 10;           // sound that stays loud for longer is speech
+  std::uint16_t hold = 40;              // and so is what follows it
+  std::uint16_t updateEvery = 50;       // of speech
+  std::int32_t gainStep = 6;            // how much a deviation from the target changes the gain
+};
+
 // Input: i32 log level (Q25) of a frame. Output: i32 threshold.
 class FxLevelTracker final : public FxModule {
  public:
-  explicit FxLevelTracker(const FxParams& params);
+  explicit FxLevelTracker(FxRate rate);
 
   // Learns anew.
   void Reset() noexcept;
@@ -81,10 +93,7 @@ class FxLevelTracker final : public FxModule {
   void AdjustGain(std::uint32_t frame) noexcept;
   bool isGainTracked() const noexcept { return trackedGain_ != 0; }
 
-  const std::uint8_t number_;
-  const std::int32_t targetLevel_, firstSpeech_;
-  const std::uint16_t holdFrames_, loudFrames_, updateInterval_, skipFrames_;
-  const std::int32_t gainStep_;
+  const LevelTrackerSettings settings_;
 
   State state_;
 

@@ -6,7 +6,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
 
@@ -19,7 +18,7 @@ constexpr double kNoise = 14, kSpeech = 22;  // 35 dB between them
 
 class Tracker {
  public:
-  Tracker() : module(FxParams(kFrontEndParams, 6, FxRate::Hz16000)), harness_(module) {}
+  Tracker() : module(FxRate::Hz16000), harness_(module) {}
 
   // Returns the threshold.
   double Run(double level) {

@@ -7,9 +7,6 @@
 
 namespace tessal {
 
-FxLinearTransform::FxLinearTransform(const FxParams& params)
-    : FxModule(1, 1), blockSize_(params.GetUnsigned(2)) {}
-
 void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
   std::vector<Range> ranges;
   const std::size_t frameSize = matrix ? GetQueuedSize(0) : 0;
@@ -18,7 +15,6 @@ void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
     if (used == frameSize) {
       ranges = {{0, used}};
     } else if (used >= 3) {
-      // The beginnings of three blocks, and the three values behind them.
       const std::size_t length = used / 3 - 1;
       ranges = {{0, length}, {blockSize_, length}, {2 * blockSize_, length}, {3 * blockSize_, 3}};
     }

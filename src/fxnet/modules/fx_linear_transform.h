@@ -13,7 +13,9 @@ namespace tessal {
 // Input and output: u8 features.
 class FxLinearTransform final : public FxModule {
  public:
-  explicit FxLinearTransform(const FxParams& params);
+  // A matrix takes all values of a frame, or the beginnings of three blocks of this size, and the
+  // three values behind them. 0: all.
+  explicit FxLinearTransform(std::uint32_t blockSize) : FxModule(1, 1), blockSize_(blockSize) {}
 
   // For the frames of the queue that is read now. DataError for a matrix that doesn't fit them.
   // Null: nothing comes out.

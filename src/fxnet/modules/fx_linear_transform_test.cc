@@ -6,7 +6,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/front_end_builder.h"
 #include "testing/model_sections.h"
@@ -40,7 +39,7 @@ TEST(FxLinearTransformTest, MultipliesTheValuesThatAreUsed) {
   }
   for (std::size_t i = 0; i < 3; ++i) some.push_back(3 * kBlock + i);
   for (const std::vector<std::size_t>& used : {all, some}) {
-    FxLinearTransform transform(FxParams(kFrontEndParams, 30, FxRate::Hz16000));
+    FxLinearTransform transform(33);
     testing::ModuleHarness harness(transform);
     harness.SetQueueSize(0, kFrame);
     const Ref<const LdaMatrix> matrix = MakeMatrix(20, used.size(), random);
@@ -66,7 +65,7 @@ TEST(FxLinearTransformTest, MultipliesTheValuesThatAreUsed) {
 
 TEST(FxLinearTransformTest, RefusesMatricesForOtherFeatures) {
   std::mt19937 random(2);
-  FxLinearTransform transform(FxParams(kFrontEndParams, 30, FxRate::Hz16000));
+  FxLinearTransform transform(33);
   testing::ModuleHarness harness(transform);
   harness.SetQueueSize(0, kFrame);
   for (const std::size_t nbrInputs : {2u, 40u, 105u, 309u}) {

@@ -39,21 +39,12 @@ void FxMeanVarNormaliser::Sums::Add(const Sums& other) {
   nbrFrames += other.nbrFrames;
 }
 
-FxMeanVarNormaliser::FxMeanVarNormaliser(const FxParams& params,
-                                         Ref<const PriorStatisticsSection> prior)
+FxMeanVarNormaliser::FxMeanVarNormaliser(FxRate rate, Ref<const PriorStatisticsSection> prior)
     : FxModule(4, 1),
-      nbrValues_(params.GetUnsigned(1, 102)),
-      priorWeight_(params.GetUnsigned(2)),
-      weightAfterChange_(params.GetUnsigned(3)),
-      longMemory_(params.GetUnsigned(4)),
-      shortMemory_(params.GetUnsigned(5)),
-      updateEvery_(params.GetUnsigned(6)),
-      threshold_(static_cast<std::uint8_t>(params.GetUnsigned(7))),
-      windowMs_(params.GetUnsigned(8, 100)),
-      historyDepth_(params.GetUnsigned(10, 16)),
+      nbrValues_(3 * FactsOf(rate).nbrCepstra),
       prior_(std::move(prior)),
-      updatePeriod_(updateEvery_),
-      memory_(longMemory_) {
+      updatePeriod_(settings_.updateEvery),
+      memory_(settings_.longMemory) {
   if (prior_->means.size() != nbrValues_ || prior_->secondMoments.size() != nbrValues_) {
     throw DataError("Prior statistics of other features");
   }
@@ -76,8 +67,9 @@ FxMeanVarNormaliser::FxMeanVarNormaliser(const FxParams& params,
 void FxMeanVarNormaliser::SetActive(bool isActive) {
   if (isActive == isActive_) return;
   for (Sums& window : windows_) window.Clear(isActive ? nbrValues_ : 0);
-  history_.assign(isActive ? historyDepth_ + 1 : 0, std::vector<std::int16_t>(nbrValues_ + 3));
-  scores_.assign(isActive ? historyDepth_ + 1 : 0, 0);
+  history_.assign(isActive ? settings_.historyLength + 1 : 0,
+                  std::vector<std::int16_t>(nbrValues_ + 3));
+  scores_.assign(isActive ? settings_.historyLength + 1 : 0, 0);
   energy_.latest.reserve(kEnergyWindow);
   isActive_ = isActive;
   isActive ? AttachInputs() : DetachInputs();
@@ -88,9 +80,9 @@ void FxMeanVarNormaliser::SetInputUsed(std::size_t input, bool isUsed) noexcept 
 }
 
 void FxMeanVarNormaliser::DeriveTimes() noexcept {
-  windowLength_ = frameMs_ != 0 ? windowMs_ / frameMs_ : 0;
-  updatePeriod_ = updateEvery_;
-  memory_ = usesLongMemory_ ? longMemory_ : shortMemory_;
+  windowLength_ = frameMs_ != 0 ? settings_.windowMs / frameMs_ : 0;
+  updatePeriod_ = settings_.updateEvery;
+  memory_ = usesLongMemory_ ? settings_.longMemory : settings_.shortMemory;
   // Both are meant for frames of about 12 ms.
   if (frameMs_ > 13) {
     updatePeriod_ = updatePeriod_ * 12 / frameMs_;
@@ -121,7 +113,7 @@ void FxMeanVarNormaliser::ResetToPrior() {
   SetType(defaultType_);
   sums_.Clear(nbrValues_);
   weight_ = 0;
-  sums_.nbrFrames = std::max(priorWeight_, 1u);
+  sums_.nbrFrames = std::max(settings_.priorWeight, 1u);
   for (std::size_t i = 0; i < nbrValues_; ++i) {
     sums_.values[i] = std::int64_t{prior_->means[i]} * sums_.nbrFrames;
     sums_.squares[i] = std::uint64_t{prior_->secondMoments[i]} * sums_.nbrFrames;
@@ -216,7 +208,7 @@ void FxMeanVarNormaliser::Learn(std::uint32_t mode, std::uint32_t delay) {
   if (nbrProcessed_ == 1) {
     Update();
     if (hasClassChanged_) {
-      Rescale(weightAfterChange_);
+      Rescale(settings_.weightAfterChange);
       totalFrames_ = 0;
       isReady_ = hasClassChanged_ = false;
     } else {
@@ -227,7 +219,7 @@ void FxMeanVarNormaliser::Learn(std::uint32_t mode, std::uint32_t delay) {
     for (Sums& window : windows_) window.Clear(nbrValues_);
     window_ = 0;
   }
-  if (nbrProcessed_ > delay && delay < history_.size() && scores_[delay] > threshold_) {
+  if (nbrProcessed_ > delay && delay < history_.size() && scores_[delay] > settings_.usableAbove) {
     if (mode == 2 || mode == 3) {
       if (windows_[window_].nbrFrames >= windowLength_) {
         window_ = 1 - window_;
@@ -265,19 +257,19 @@ void FxMeanVarNormaliser::Start() noexcept {
     std::ranges::fill(window.squares, 0u);
     window.nbrFrames = 0;
   }
-  isReady_ = updateEvery_ == 0 || totalFrames_ > 200;
+  isReady_ = settings_.updateEvery == 0 || totalFrames_ > 200;
 }
 
 void FxMeanVarNormaliser::Forget() {
-  if (updateEvery_ == 0) return;
+  if (settings_.updateEvery == 0) return;
   Update();
-  Rescale(weightAfterChange_);
+  Rescale(settings_.weightAfterChange);
   totalFrames_ = 0;
 }
 
 void FxMeanVarNormaliser::Freeze() {
   nbrLearnt_ = 0;
-  if (updateEvery_ != 0) Update();
+  if (settings_.updateEvery != 0) Update();
   isFrozen_ = true;
   nbrProcessed_ = 0;
 }
@@ -376,7 +368,7 @@ void FxMeanVarNormaliser::Process(const FxInputs& inputs, std::uint32_t, bool ha
         class_ = newClass;
         hasClassChanged_ = true;
       }
-      if (updateEvery_ != 0 && !isFrozen_) {
+      if (settings_.updateEvery != 0 && !isFrozen_) {
         const auto* const mode = inputs.Has(2) ? inputs.As<std::uint8_t>(2) : nullptr;
         Learn(mode != nullptr ? mode[0] : 4, mode != nullptr ? mode[1] : 0);
       }

@@ -16,13 +16,24 @@
 
 namespace tessal {
 
+// In frames of 12 ms, where nothing else is said.
+struct NormaliserSettings {
+  std::uint32_t priorWeight = 100;        // the statistics of much speech count for so many
+  std::uint32_t weightAfterChange = 200;  // what was learnt does, when the speaker changes
+  std::uint32_t longMemory = 1000, shortMemory = 500;  // and when new speech begins
+  std::uint32_t updateEvery = 10;                      // 0: what is learnt is never used
+  std::uint32_t windowMs = 100;      // an onset counts with its last one or two of these
+  std::uint32_t historyLength = 16;  // frames by which the speech detector may be late
+  std::uint8_t usableAbove = 243;    // of 255: only such frames count
+};
+
 // Inputs: 0 i16 features, then the energies of three frames to come, 1 u8: how well the frame can
 // be used, 2 u8 mode, u8 delay (frames), 3 u8 class; changes of it are a change of the speaker.
 // Output: u8 features; 127 is the mean, 51 steps are a standard deviation.
 class FxMeanVarNormaliser final : public FxModule {
  public:
   // DataError for statistics in which a dimension hardly varies.
-  FxMeanVarNormaliser(const FxParams& params, Ref<const PriorStatisticsSection> prior);
+  FxMeanVarNormaliser(FxRate rate, Ref<const PriorStatisticsSection> prior);
 
   void SetActive(bool isActive);
   // `statisticsType`: 1, or 2 and 4, with which energies are mapped by their range.
@@ -93,12 +104,8 @@ class FxMeanVarNormaliser final : public FxModule {
   void TrackEnergy(const std::int16_t* x) noexcept;
   void MapEnergies(const std::int16_t* x, std::uint8_t* out) const noexcept;
 
+  const NormaliserSettings settings_;
   const std::size_t nbrValues_;
-  const std::uint32_t priorWeight_, weightAfterChange_, longMemory_, shortMemory_;
-  const std::uint32_t updateEvery_;  // frames of 12 ms; 0: never
-  const std::uint8_t threshold_;
-  const std::uint32_t windowMs_;
-  const std::size_t historyDepth_;
   const Ref<const PriorStatisticsSection> prior_;
 
   std::uint32_t defaultType_ = 1;

@@ -7,7 +7,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
@@ -20,8 +19,7 @@ constexpr double kPriorWeight = 100, kPriorMoment = 1000.0 * 1000.0;
 
 struct Module {
   explicit Module(std::uint32_t type = 1)
-      : module(FxParams(kFrontEndParams, 29, FxRate::Hz8000),
-               testing::MakeFxConfigData({.rate = FxRate::Hz8000}).priors),
+      : module(FxRate::Hz8000, testing::MakeFxConfigData({.rate = FxRate::Hz8000}).priors),
         harness(module) {
     module.SetModel(12, type);
     module.SetActive(true);
@@ -241,8 +239,7 @@ TEST(FxMeanVarNormaliserTest, RefusesPriorsThatDoNotVary) {
   priors.means[7] = 1000;
   const FxConfigData data =
       testing::MakeFxConfigData({.rate = FxRate::Hz8000, .priors = std::move(priors)});
-  EXPECT_THROW(FxMeanVarNormaliser(FxParams(kFrontEndParams, 29, FxRate::Hz8000), data.priors),
-               DataError);
+  EXPECT_THROW(FxMeanVarNormaliser(FxRate::Hz8000, data.priors), DataError);
 }
 
 }  // namespace

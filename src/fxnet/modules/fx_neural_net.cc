@@ -61,10 +61,10 @@ void Convert(const std::byte* from, NNType type, bool isWide, std::vector<std::b
 
 }  // namespace
 
-FxNeuralNet::FxNeuralNet(const FxParams& params)
+FxNeuralNet::FxNeuralNet(FxRate rate)
     : FxModule(2, 1),
-      inputBytes_(params.GetUnsigned(1, 102)),
-      blockSize_(params.GetUnsigned(2, 33)) {
+      inputBytes_(3 * FactsOf(rate).nbrCepstra),
+      blockSize_(FactsOf(rate).nbrCepstra - 1) {
   SetInputSize(0, inputBytes_);
   SetInputSize(1, kExtraBytes);
 }

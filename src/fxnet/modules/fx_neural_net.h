@@ -29,7 +29,7 @@ struct NetworkOptions {
 // of the network, or i16.
 class FxNeuralNet final : public FxModule {
  public:
-  explicit FxNeuralNet(const FxParams& params);
+  explicit FxNeuralNet(FxRate rate);
 
   // Null: nothing comes out. DataError, and nothing changes, for a network that doesn't fit.
   void SetModel(Ref<const NeuralNetSection> network, Ref<const NetworkInputInfo> input);

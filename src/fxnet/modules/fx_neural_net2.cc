@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fxnet/modules/fx_feature_quantiser.h"
 #include "platform/bytes.h"
 #include "platform/error.h"
 
@@ -22,28 +23,12 @@ constexpr std::uint8_t kHoldFlag = 8;
 
 }  // namespace
 
-FxNeuralNet2::FxNeuralNet2(const FxParams& params, Ref<const NeuralNetSection> network)
+FxNeuralNet2::FxNeuralNet2(FxRate rate, Ref<const NeuralNetSection> network)
     : FxModule(4, 2),
-      rate_(params.rate()),
-      nbrFeatures_(params.GetUnsigned(2)),
-      frameBytes_(params.Get(21) != 0 ? nbrFeatures_ : 2 * nbrFeatures_),
-      featureType_(params.Get(21) != 0 ? NNType::I8 : NNType::I16),
-      levelOffset_(params.Get(3)),
-      left_(params.GetUnsigned(5)),
-      right_(params.GetUnsigned(6)),
-      step_(params.GetUnsigned(19, 2)),
-      onsetScore_(params.Get(8)),
-      endScore_(params.Get(11)),
-      silenceScore_(params.Get(12)),
-      backOffMs_(params.GetUnsigned(4, 100)),
-      peakRunMs_(params.GetUnsigned(13)),
-      lateBeginMs_(params.GetUnsigned(14)),
-      longSilenceMs_(params.GetUnsigned(15)),
-      tailMs_(params.GetUnsigned(16, 120)),
-      peakLifeMs_(params.GetUnsigned(18, 50)),
-      peaksNeeded_(params.GetUnsigned(17, 5)),
-      network_(std::move(network)),
-      clock_(params.GetUnsigned(1), 0) {
+      rate_(rate),
+      frameBytes_(DetectorFrameBytes(rate)),
+      network_(rate == FxRate::Hz16000 ? std::move(network) : nullptr),
+      clock_(HzOf(rate), 0) {
   SetInputSize(0, frameBytes_);
   SetInputSize(1, 4);
   SetInputSize(2, 2);
@@ -53,9 +38,7 @@ FxNeuralNet2::FxNeuralNet2(const FxParams& params, Ref<const NeuralNetSection> n
   DeriveSettings();
 }
 
-bool FxNeuralNet2::IsAvailable() const noexcept {
-  return network_ && rate_ == FxRate::Hz16000 && settings_.gateMode != 1;
-}
+bool FxNeuralNet2::IsAvailable() const noexcept { return network_ && settings_.gateMode != 1; }
 
 void FxNeuralNet2::Activate() {
   if (run_) return;
@@ -63,14 +46,14 @@ void FxNeuralNet2::Activate() {
     throw NotSupportedError("NN speech detector is not available for the current configuration.");
   }
   const NeuralNet& net = network_->net;
-  const bool isFitting = net.GetInputType() == featureType_ && net.GetOutputType() == NNType::I16 &&
-                         net.GetInputDim() == (left_ + 1 + right_) * nbrFeatures_ &&
+  const bool isFitting = net.GetInputType() == NNType::I8 && net.GetOutputType() == NNType::I16 &&
+                         net.GetInputDim() == (tuning_.left + 1 + tuning_.right) * frameBytes_ &&
                          net.GetOutputDim() == 2;
   if (!isFitting) throw DataError("Neural network does not fit the speech detector");
-  window_.Resize((left_ + right_ + step_) * std::size_t{frameBytes_});
-  infos_.Resize(step_ + right_);
-  results_.reserve(step_);
-  peaks_.reserve(peaksNeeded_ + 1);
+  window_.Resize((tuning_.left + tuning_.right + tuning_.step) * std::size_t{frameBytes_});
+  infos_.Resize(tuning_.step + tuning_.right);
+  results_.reserve(tuning_.step);
+  peaks_.reserve(tuning_.peaksNeeded + 1);
   nbrInWindow_ = 0;
   run_.emplace(net, std::pmr::get_default_resource());
 }
@@ -90,13 +73,13 @@ void FxNeuralNet2::SetFrameShift(std::uint32_t samples) {
 void FxNeuralNet2::DeriveSettings() noexcept {
   endSilence_ = clock_.ToFramesOrNever(settings_.endSilenceMs);
   longestSpeech_ = clock_.ToFramesOrNever(settings_.longestSpeechMs);
-  backOff_ = clock_.ToFrames(backOffMs_);
-  peakRun_ = clock_.ToFrames(peakRunMs_);
-  lateBegin_ = clock_.ToFrames(lateBeginMs_);
-  longSilence_ = clock_.ToFrames(longSilenceMs_);
-  tail_ = std::min(clock_.ToFrames(tailMs_), endSilence_);
-  peakLife_ = clock_.ToFrames(peakLifeMs_);
-  levelFloor_ = LevelFloorOf(settings_, levelOffset_);
+  backOff_ = clock_.ToFrames(tuning_.backOff);
+  peakRun_ = clock_.ToFrames(tuning_.peakRun);
+  lateBegin_ = clock_.ToFrames(tuning_.lateBegin);
+  longSilence_ = clock_.ToFrames(tuning_.longSilence);
+  tail_ = std::min(clock_.ToFrames(tuning_.tail), endSilence_);
+  peakLife_ = clock_.ToFrames(tuning_.peakLife);
+  levelFloor_ = LevelFloorOf(settings_, FactsOf(rate_).loudest);
 }
 
 void FxNeuralNet2::Reset() noexcept {
@@ -153,7 +136,7 @@ void FxNeuralNet2::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
   if (inputs.Has(0) && run_) {
     const std::span frame(inputs.As<std::byte>(0), frameBytes_);
     // Before the first frame stand copies of it.
-    const std::uint32_t nbrCopies = nbrInWindow_ == 0 ? left_ + 1 : 1;
+    const std::uint32_t nbrCopies = nbrInWindow_ == 0 ? tuning_.left + 1 : 1;
     for (std::uint32_t i = 0; i < nbrCopies; ++i) {
       std::ranges::copy(frame, window_.Advance(frameBytes_).begin());
     }
@@ -166,7 +149,7 @@ void FxNeuralNet2::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
     info.isHeld = settings_.holdOption >= 2 && inputs.Has(3) &&
                   (*inputs.As<std::uint8_t>(3) & kHoldFlag) != 0;
 
-    if (nbrInWindow_ == left_ + right_ + step_) {
+    if (nbrInWindow_ == tuning_.left + tuning_.right + tuning_.step) {
       EvaluateBatch();
       CheckLongestSpeech();
     }
@@ -174,7 +157,7 @@ void FxNeuralNet2::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
         nextResult_ < results_.size() ? results_[nextResult_++] : Result{State::Ended, kNoScore};
     if (auto* const output = Append<std::uint8_t>(0)) {
       output[0] = static_cast<std::uint8_t>(result.state);
-      output[1] = static_cast<std::uint8_t>(step_ - 1 + right_);
+      output[1] = static_cast<std::uint8_t>(tuning_.step - 1 + tuning_.right);
     }
     if (auto* const output = Append<std::int32_t>(1)) *output = result.score;
   }
@@ -188,17 +171,18 @@ std::int32_t FxNeuralNet2::EvaluateNet(std::uint32_t offset) {
   return LoadLe<std::int16_t>(output + 2) - LoadLe<std::int16_t>(output);
 }
 
-// Judges `step_` frames.
+// Judges the frames of a step.
 void FxNeuralNet2::EvaluateBatch() {
   const std::span<const FrameInfo> infos = infos_.values();
-  const bool isLoud = std::ranges::any_of(
-      infos.first(step_), [this](const FrameInfo& info) { return info.level >= levelFloor_; });
+  const bool isLoud = std::ranges::any_of(infos.first(tuning_.step), [this](const FrameInfo& info) {
+    return info.level >= levelFloor_;
+  });
   const std::int32_t first = isLoud ? EvaluateNet(0) : kNoScore;
-  nbrInWindow_ -= step_;
+  nbrInWindow_ -= tuning_.step;
   results_.clear();
   nextResult_ = 0;
   bool isEveryFrameJudged = false;
-  for (std::uint32_t i = 0; i < step_; ++i) {
+  for (std::uint32_t i = 0; i < tuning_.step; ++i) {
     const std::int32_t score = isEveryFrameJudged && i > 0 ? EvaluateNet(i) : first;
     const auto after = infos.subspan(i + 1);
     const auto nextLoud =
@@ -235,7 +219,7 @@ void FxNeuralNet2::StepState(std::int32_t score, const FrameInfo& info, std::uin
     case State::Ended:
       break;
     case State::Silence:
-      if (score <= onsetScore_) break;
+      if (score <= tuning_.onsetScore) break;
       BeginOnset(State::Onset, score);
       speechRun_.Restart();
       speechRun_.Count();
@@ -248,13 +232,13 @@ void FxNeuralNet2::StepState(std::int32_t score, const FrameInfo& info, std::uin
       break;
     case State::Speech:
       peaks_.clear();
-      if (score > endScore_) break;
+      if (score > tuning_.endScore) break;
       state_ = State::TrailingSilence;
       progress_.Restart();
       silenceStart_ = frame_;
       break;
     case State::TrailingSilence:
-      if (score > silenceScore_) {
+      if (score > tuning_.silenceScore) {
         state_ = State::Speech;
         if (progress_.hasReported()) Report(SpeechEvent::Resumed, frame_);
       } else {
@@ -263,7 +247,7 @@ void FxNeuralNet2::StepState(std::int32_t score, const FrameInfo& info, std::uin
       }
       break;
     case State::LongSilence:
-      if (score > onsetScore_) {
+      if (score > tuning_.onsetScore) {
         BeginOnset(State::OnsetInSilence, score);
       } else {
         CheckSilenceEnd(quietAfter);
@@ -294,7 +278,7 @@ void FxNeuralNet2::BeginOnset(State state, std::int32_t score) noexcept {
 
 void FxNeuralNet2::StepOnset(std::int32_t score, const FrameInfo& info) {
   isInOnset_ = true;
-  if (score <= onsetScore_) {
+  if (score <= tuning_.onsetScore) {
     ReturnToSilence();
     if (settings_.isOn && lateBegin_ == 0) Report(SpeechEvent::Withdrawn, frame_);
     return;
@@ -308,7 +292,7 @@ void FxNeuralNet2::StepOnset(std::int32_t score, const FrameInfo& info) {
 void FxNeuralNet2::StepOnsetInSilence(std::int32_t score, const FrameInfo& info,
                                       std::uint32_t quietAfter) {
   isInOnset_ = true;
-  if (score <= onsetScore_) {
+  if (score <= tuning_.onsetScore) {
     if (isOnsetOfNext_) {
       isOnsetOfNext_ = false;
       if (lateBegin_ == 0) Report(SpeechEvent::Withdrawn, frame_);
@@ -341,7 +325,7 @@ bool FxNeuralNet2::HasEnoughPeaks(std::int32_t score, const FrameInfo& info) noe
   } else if (!peaks_.empty() && frame_ - peaks_.front() + 1 >= peakLife_) {
     peaks_.erase(peaks_.begin());
   }
-  return peaks_.size() >= peaksNeeded_;
+  return peaks_.size() >= tuning_.peaksNeeded;
 }
 
 // Speech begins some frames before its onset, but not before `earliest`, nor long ago.

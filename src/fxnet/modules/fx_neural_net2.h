@@ -26,6 +26,23 @@
 
 namespace tessal {
 
+// What hosts don't set; see EndpointSettings for the rest. Times in milliseconds.
+struct NetworkDetectorTuning {
+  std::uint32_t left = 9, right = 9;  // frames that the network sees around the one it judges
+  std::uint32_t step = 2;             // frames from one that is judged to the next
+  std::int32_t onsetScore = -41;      // speech may begin above this score,
+  std::int32_t endScore = -41;        // pauses below this one,
+  std::int32_t silenceScore = 41;     // and goes on after a pause above this one
+  // So many peaks of the score confirm speech. An onset is so long before the first one, and a peak
+  // counts for so long.
+  std::uint32_t peaksNeeded = 3, peakRun = 10, peakLife = 50;
+  std::uint32_t backOff = 100;  // speech may have begun so much earlier than it was noticed
+  std::uint32_t lateBegin =
+      500;  // onsets are told once they are confirmed, if not older; 0: at once
+  std::uint32_t longSilence = 150;  // what is shorter is a pause
+  std::uint32_t tail = 120;         // of the silence that still belongs to speech
+};
+
 // Inputs: 0 features, 1 i32 log level (Q25), 2 side value SpeechProb, 3 side value FrameInfo.
 // Outputs: 0 u8 state and u8 delay in frames, 1 i32 score.
 class FxNeuralNet2 final : public FxModule {
@@ -43,7 +60,7 @@ class FxNeuralNet2 final : public FxModule {
   static constexpr std::int32_t kNoScore = std::numeric_limits<std::int32_t>::min();
 
   // `network` may be null: then it isn't available.
-  FxNeuralNet2(const FxParams& params, Ref<const NeuralNetSection> network);
+  FxNeuralNet2(FxRate rate, Ref<const NeuralNetSection> network);
 
   // Whether it can work with the present settings.
   bool IsAvailable() const noexcept;
@@ -104,17 +121,10 @@ class FxNeuralNet2 final : public FxModule {
   }
   void Report(SpeechEvent event, std::uint32_t frame) { reports_.push_back({event, frame}); }
 
-  // Fixed by the parameters.
+  const NetworkDetectorTuning tuning_;
   const FxRate rate_;
-  const std::uint32_t nbrFeatures_, frameBytes_;
-  const NNType featureType_;
-  const std::int32_t levelOffset_;
-  const std::uint32_t left_, right_;  // frames of context
-  const std::uint32_t step_;          // frames from one that is judged to the next
-  const std::int32_t onsetScore_, endScore_, silenceScore_;
-  const std::uint32_t backOffMs_, peakRunMs_, lateBeginMs_, longSilenceMs_, tailMs_, peakLifeMs_;
-  const std::uint32_t peaksNeeded_;
-  const Ref<const NeuralNetSection> network_;
+  const std::uint32_t frameBytes_;
+  const Ref<const NeuralNetSection> network_;  // null: none for this rate
 
   EndpointSettings settings_;
   DetectorClock clock_;

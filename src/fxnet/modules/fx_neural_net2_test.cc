@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
 
@@ -43,9 +42,7 @@ Ref<const NeuralNetSection> MakeNetwork(std::uint32_t nbrInputs = kFeatures * kW
 //   w  a little like speech: keeps an onset going, but is no peak
 class Script {
  public:
-  Script()
-      : detector_(FxParams(kFrontEndParams, 10, FxRate::Hz16000), MakeNetwork()),
-        harness_(detector_) {
+  Script() : detector_(FxRate::Hz16000, MakeNetwork()), harness_(detector_) {
     detector_.SetFrameShift(192);
     detector_.Activate();
     detector_.Reset();
@@ -179,19 +176,17 @@ TEST(FxNeuralNet2Test, AnUtteranceBeginsWhereTheLastOneEnded) {
 }
 
 TEST(FxNeuralNet2Test, IsAvailableOnlyWithANetworkThatFits) {
-  const FxParams params(kFrontEndParams, 10, FxRate::Hz16000);
-  FxNeuralNet2 without(params, {});
+  FxNeuralNet2 without(FxRate::Hz16000, {});
   EXPECT_FALSE(without.IsAvailable());
   EXPECT_THROW(without.Activate(), NotSupportedError);
-  FxNeuralNet2 foreign(params, MakeNetwork(kFeatures));
+  FxNeuralNet2 foreign(FxRate::Hz16000, MakeNetwork(kFeatures));
   EXPECT_THROW(foreign.Activate(), DataError);
-  FxNeuralNet2 good(params, MakeNetwork());
+  FxNeuralNet2 good(FxRate::Hz16000, MakeNetwork());
   EXPECT_TRUE(good.IsAvailable());
   good.SetSettings({.gateMode = 1});
   EXPECT_FALSE(good.IsAvailable());
   // There are no peak scores for other rates.
-  const FxParams other(kFrontEndParams, 10, FxRate::Hz8000);
-  EXPECT_FALSE(FxNeuralNet2(other, MakeNetwork()).IsAvailable());
+  EXPECT_FALSE(FxNeuralNet2(FxRate::Hz8000, MakeNetwork()).IsAvailable());
 }
 
 }  // namespace

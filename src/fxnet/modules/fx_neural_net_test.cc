@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/front_end_builder.h"
 #include "testing/model_sections.h"
@@ -80,7 +79,7 @@ struct Module {
     return result;
   }
 
-  FxNeuralNet module{FxParams(kFrontEndParams, 32, FxRate::Hz16000)};
+  FxNeuralNet module{FxRate::Hz16000};
   testing::ModuleHarness harness{module};
 };
 

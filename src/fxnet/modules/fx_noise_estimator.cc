@@ -15,11 +15,21 @@ namespace {
 
 constexpr ModuleStateKind kState{0x53504543, 3};
 
+// Logarithms in Q25, as all levels. A number in a name is what the logarithm stands for.
 constexpr std::int32_t kLn2 = kLn2Q25;
-constexpr std::int32_t kLn10 = 77261935;
-constexpr std::int32_t kLn5 = 54003775;
-constexpr std::int32_t kSilent = -309047740;  // ln(10^-4): a band without speech
+constexpr std::int32_t kLn5 = 54003775, kLn10 = 77261935;
+constexpr std::int32_t kLn0_9 = -3535312, kLn0_8 = -7487455, kLn0_75 = -9653009;
+constexpr std::int32_t kLn1_1 = 3195698, kLn1_7 = 17804930;
+constexpr std::int32_t k3dB = 23178580, k8dB = 61809548, k10dB = kLn10;
 constexpr std::int32_t k20dB = 154523870, k30dB = 231785805, k40dB = 309047740;
+constexpr std::int32_t kSilent = -k40dB;  // a band without speech
+
+// How a level follows a new one: the shares of the old and of the new.
+struct Pace {
+  std::int32_t before, now;
+};
+constexpr Pace kRise{-677890, -131258542};  // 0.98 and 0.02
+constexpr Pace kFall{-168193, -177782030};  // 0.995 and 0.005
 
 constexpr std::uint32_t kLevelWindowMs = 1080;
 constexpr std::size_t kMedianLength = 7;
@@ -27,14 +37,14 @@ constexpr std::size_t kNbrBlocks = 8;
 constexpr std::uint32_t kStationaryFrames = 40;
 constexpr std::uint32_t kLongestSpeechRun = 70;
 constexpr std::uint32_t kStationarySpread = 50000000;  // for each band
-constexpr std::uint32_t kMaxInitialFrames = 5;
-constexpr std::uint32_t kLongSpeech = 150;  // frames: need not end for a warning
+constexpr std::uint32_t kLongSpeech = 150;             // frames: need not end for a warning
 
 std::int32_t Log(double value) {
   return static_cast<std::int32_t>(std::lround(std::log(value) * (1 << 25)));
 }
 
-// Groups of bands, and how much a group must rise above the noise to count.
+// Groups of bands. From the sum of what rises in a group, about the logarithm of its number of bands
+// is taken, which leaves the mean.
 struct Group {
   std::size_t end;
   std::int32_t offset;
@@ -48,8 +58,11 @@ std::span<const Group> GroupsOf(FxRate rate) noexcept {
   return k16000;
 }
 
-// How fast the noise follows a frame that may hold speech: 50 steps from 0.1 down to 0.
+// How fast the noise follows a frame that may hold speech: 50 steps from 0.1 down to 0, while the
+// frame goes from 10 dB below the noise to 3 dB above it. What is louder is speech.
 struct TrackingWeights {
+  static constexpr std::int32_t kStep = (k10dB + k3dB) / 50;
+
   std::array<std::int32_t, 50> before, now;
   TrackingWeights() {
     for (std::size_t i = 0; i < before.size(); ++i) {
@@ -107,6 +120,16 @@ void SortColumns(std::vector<std::vector<std::int32_t>>& rows) noexcept {
   }
 }
 
+std::int32_t Follow(std::int32_t level, std::int32_t now, Pace pace) noexcept {
+  return FxMath_LogAddMax(level + pace.before, now + pace.now);
+}
+
+std::int32_t LevelOf(std::span<const std::int32_t> bands) noexcept {
+  std::int32_t level = kLogOfZero;
+  for (const std::int32_t band : bands) level = FxMath_LogAddMax(level, band);
+  return level;
+}
+
 // The logarithm of a difference; what is left of nothing counts as silent.
 std::int32_t Without(std::int32_t value, std::int32_t noise) noexcept {
   return value > noise ? std::max(FxMath_LogSubtract(value, noise), kSilent) : kSilent;
@@ -114,25 +137,12 @@ std::int32_t Without(std::int32_t value, std::int32_t noise) noexcept {
 
 }  // namespace
 
-FxNoiseEstimator::FxNoiseEstimator(const FxParams& params, Role role)
+FxNoiseEstimator::FxNoiseEstimator(FxRate rate, Role role)
     : FxModule(2, role == Role::Main ? 5 : 2),
       isMain_(role == Role::Main),
-      rate_(params.rate()),
-      nbrBands_(params.GetUnsigned(1, 21)),
-      firstLevelBand_(params.GetUnsigned(2, 1) - 1),
-      historyLength_(params.GetUnsigned(3, 3)),
-      nbrInitialFramesShort_(std::min(params.GetUnsigned(5, 40), kMaxInitialFrames)),
-      nbrInitialFramesLong_(std::min(params.GetUnsigned(50, 40), kMaxInitialFrames)),
-      hasLevelFloor_(params.Get(6) != 0),
-      levelFloorOffset_(params.Get(7, 231785790)),
-      gainFloor_(params.Get(8, -131258543)),
-      weightBefore_(params.Get(11, -5837068)),
-      weightNow_(params.Get(12, -61484063)),
-      smoothingOffset_(params.Get(13, 147062619)),
-      smoothingCap_(params.Get(14, -100507809)),
-      lowLevel_(params.Get(20, 702748509)),
-      lowSnr_(params.Get(21, 115892895)),
-      logOdds_(params.GetUnsigned(4, 1)),
+      settings_{rate},
+      nbrBands_(FactsOf(rate).nbrBands),
+      logOdds_(settings_.oddsLength),
       speechLevelFloor_(kLogOfZero),
       maxSpeechLevel_(kLogOfZero) {
   SetInputSize(0, static_cast<std::uint32_t>(4 * nbrBands_));
@@ -144,7 +154,7 @@ FxNoiseEstimator::FxNoiseEstimator(const FxParams& params, Role role)
     SetOutputSize(3, 4);
     SetOutputSize(4, 2);
   }
-  SetFrameShift(params.GetUnsigned(23, 110));
+  SetFrameShift(FactsOf(rate).frameShift);
   if (isMain_) SetActive(true);
 }
 
@@ -155,7 +165,7 @@ void FxNoiseEstimator::SetActive(bool isActive) {
   for (Bands* const bands : {&noise_, &posterior_, &feedback_, &clean_, &ratios_, &reference_}) {
     *bands = none;
   }
-  history_.assign(isActive ? historyLength_ : 0, none);
+  history_.assign(isActive ? settings_.historyLength : 0, none);
   median_.assign(isActive ? kMedianLength : 0, none);
   blocks_.assign(isActive ? kNbrBlocks : 0, none);
   if (!isMain_) isActive ? AttachInputs() : DetachInputs();
@@ -163,9 +173,9 @@ void FxNoiseEstimator::SetActive(bool isActive) {
 }
 
 void FxNoiseEstimator::SetFrameShift(std::uint32_t samples) {
-  const std::uint32_t ms = samples / (HzOf(rate_) / 1000);
+  const std::uint32_t ms = samples / (HzOf(settings_.rate) / 1000);
   if (ms == 0) throw ArgError("Frame shift is too small");
-  nbrInitialFrames_ = ms < 14 ? nbrInitialFramesShort_ : nbrInitialFramesLong_;
+  nbrInitialFrames_ = ms < 14 ? settings_.nbrInitialShort : settings_.nbrInitialLong;
   levelWindow_ = kLevelWindowMs / ms;
 }
 
@@ -229,9 +239,9 @@ void FxNoiseEstimator::ReportTooQuiet() {
 
 void FxNoiseEstimator::CheckSpeechLevel() {
   if (!isMain_ || nbrSpeechFrames_ < 3) return;
-  if (maxSpeechLevel_ < lowLevel_) {
+  if (maxSpeechLevel_ < settings_.lowLevel) {
     ReportTooQuiet();
-  } else if (std::int64_t{maxSpeechLevel_} - noiseLevel_ < lowSnr_) {
+  } else if (std::int64_t{maxSpeechLevel_} - noiseLevel_ < settings_.lowSnr) {
     Report(LevelWarning::TooNoisy);
   }
 }
@@ -248,14 +258,6 @@ std::int32_t FxNoiseEstimator::GetSignalToNoise() const noexcept {
   // 100 * 20 / ln(10) / 2 of a logarithm in Q25, rounded.
   const std::int64_t q = ((std::int64_t{signalToNoise_} + 38631) * 1821561549) >> 47;
   return static_cast<std::int32_t>(q < 0 ? q + 1 : q);
-}
-
-std::int32_t FxNoiseEstimator::LevelOf(std::span<const std::int32_t> bands) const noexcept {
-  std::int32_t level = kLogOfZero;
-  for (const std::int32_t band : bands.subspan(firstLevelBand_)) {
-    level = FxMath_LogAddMax(level, band);
-  }
-  return level;
 }
 
 // The background.
@@ -321,10 +323,12 @@ void FxNoiseEstimator::CheckLevelDrop() {
     drop +=
         static_cast<std::uint64_t>(std::max<std::int64_t>(0, reference_[c] - (least + allowed)));
   }
-  const bool isWide = nbrBands_ == 34;
-  if (nbrFrames_ <= 100 && drop >= (isWide ? 1000000000u : 900000000u)) isDropExpected_ = true;
-  const std::uint64_t needed =
-      s > k20dB ? (isWide ? 2000000000u : 1700000000u) : (isWide ? 1500000000u : 1200000000u);
+  // Of all bands together: a suspicion at the start, and what confirms it.
+  const FxRate rate = settings_.rate;
+  const std::uint32_t suspected = ByRate(rate, 900000000u, 900000000u, 1000000000u);
+  const std::uint32_t needed = s > k20dB ? ByRate(rate, 1700000000u, 1700000000u, 2000000000u)
+                                         : ByRate(rate, 1200000000u, 1200000000u, 1500000000u);
+  if (nbrFrames_ <= 100 && drop >= suspected) isDropExpected_ = true;
   if (isDropExpected_ && drop >= needed) {
     hasDropped_ = true;
     Report(LevelWarning::LevelDrop);
@@ -332,23 +336,13 @@ void FxNoiseEstimator::CheckLevelDrop() {
 }
 
 void FxNoiseEstimator::UpdateNoise() {
-  if (initialFrame_ < std::max(nbrInitialFrames_, 1u)) {
-    // The mean of the first frames.
-    for (std::size_t c = 0; c < nbrBands_; ++c) {
-      if (initialFrame_ == 0) {
-        noise_[c] = x_[c];
-        continue;
-      }
-      static const auto logs = [] {
-        std::array<std::pair<std::int32_t, std::int32_t>, kMaxInitialFrames> all{};
-        for (std::size_t k = 1; k < all.size(); ++k) {
-          const auto n = static_cast<double>(k);
-          all[k] = {Log(n / (n + 1)), Log(1 / (n + 1))};
-        }
-        return all;
-      }();
-      const auto [before, now] = logs[initialFrame_];
-      noise_[c] = FxMath_LogAddMax(noise_[c] + before, x_[c] + now);
+  if (initialFrame_ < nbrInitialFrames_) {
+    if (initialFrame_ == 0) {
+      std::copy_n(x_, nbrBands_, noise_.begin());
+    } else {
+      const double n = initialFrame_;
+      const Pace mean{Log(n / (n + 1)), Log(1 / (n + 1))};
+      for (std::size_t c = 0; c < nbrBands_; ++c) noise_[c] = Follow(noise_[c], x_[c], mean);
     }
     ++initialFrame_;
     probability_ = {};
@@ -357,24 +351,22 @@ void FxNoiseEstimator::UpdateNoise() {
   UpdateSpeechProbability();
   logOdds_[logOddsAt_] = probability_.fast;
   logOddsAt_ = (logOddsAt_ + 1) % logOdds_.size();
-  if (nbrInHistory_ < historyLength_) {
+  if (nbrInHistory_ < settings_.historyLength) {
     ++nbrInHistory_;
   } else if (const std::int32_t most = *std::ranges::max_element(logOdds_); most <= -kLn2) {
     speechRun_ = 0;
     // The surer the silence, the faster the noise follows.
-    const std::int32_t t = FxMath_LogAddMax(0, smoothingOffset_ + most);
-    const std::int32_t now = std::min(-t, smoothingCap_);
-    const std::int32_t before = FxMath_LogSubtract(0, now);
+    const std::int32_t t = FxMath_LogAddMax(0, settings_.oddsWeight + most);
+    const std::int32_t now = std::min(-t, settings_.mostFollowed);
+    const Pace pace{FxMath_LogSubtract(0, now), now};
     const Bands& delayed = history_[historyAt_];
-    for (std::size_t c = 0; c < nbrBands_; ++c) {
-      noise_[c] = FxMath_LogAddMax(noise_[c] + before, now + delayed[c]);
-    }
+    for (std::size_t c = 0; c < nbrBands_; ++c) noise_[c] = Follow(noise_[c], delayed[c], pace);
   } else {
     ++speechRun_;
     TrackNoiseUnderSpeech();
   }
   std::copy_n(x_, nbrBands_, history_[historyAt_].begin());
-  historyAt_ = (historyAt_ + 1) % historyLength_;
+  historyAt_ = (historyAt_ + 1) % settings_.historyLength;
 }
 
 void FxNoiseEstimator::TrackNoiseUnderSpeech() {
@@ -386,13 +378,14 @@ void FxNoiseEstimator::TrackNoiseUnderSpeech() {
   }
   FillValleys(clean_, ratios_, -kLn2, kLn10);
   for (std::size_t c = 0; c < nbrBands_; ++c) {
-    // The steps go from 10 dB below the noise to 3 dB above it: what is louder is speech.
     const std::int64_t snr = std::int64_t{clean_[c]} - noise_[c];
-    if (snr >= 23178580) continue;
-    const std::int64_t above = snr + 78266340;
-    const std::int64_t step = snr <= -kLn10      ? 0
-                              : above < 42949672 ? 50 * above / 100440515
-                                                 : above / 2008810;
+    if (snr >= k3dB) continue;
+    constexpr std::int32_t kStep = TrackingWeights::kStep;
+    const std::int64_t above = snr + k10dB + kStep / 2;
+    // Taken more exactly where 32 bits have room for that.
+    const std::int64_t step = snr <= -k10dB      ? 0
+                              : above < 42949672 ? 50 * above / (k10dB + k3dB)
+                                                 : above / kStep;
     if (step >= static_cast<std::int64_t>(weights.now.size())) continue;
     noise_[c] = FxMath_LogAddMax(noise_[c] + weights.before[step], delayed[c] + weights.now[step]);
   }
@@ -482,7 +475,7 @@ std::pair<std::int32_t, std::int32_t> FxNoiseEstimator::FindRises(
     std::int32_t fast, std::int32_t slow) const noexcept {
   std::int32_t fastMost = kLogOfZero, slowMost = kLogOfZero;
   std::size_t c = 0;
-  for (const Group& group : GroupsOf(rate_)) {
+  for (const Group& group : GroupsOf(settings_.rate)) {
     std::int32_t fastSum = WrapSub(x_[c], noise_[c]);
     std::int32_t slowSum = fastSum;
     for (++c; c < group.end; ++c) {
@@ -498,17 +491,19 @@ std::pair<std::int32_t, std::int32_t> FxNoiseEstimator::FindRises(
 
 std::int32_t FxNoiseEstimator::UpdateLogOdds(std::int32_t before,
                                              std::int32_t rise) const noexcept {
-  const FxNumber ratio = FxMath_Exp(WrapSub(rise, 3195698));
-  // In Q25, at most 16.
+  const FxNumber ratio = FxMath_Exp(WrapSub(rise, kLn1_1));
+  constexpr std::int32_t kMost = 16 << 25;
   const std::int32_t evidence =
-      ratio.exponent > 4     ? 0x20000000
+      ratio.exponent > 4     ? kMost
       : ratio.exponent > -26 ? static_cast<std::int32_t>(ratio.mantissa >> (6 - ratio.exponent))
                              : 0;
   // Speech goes on with 0.9 and begins with 0.2, silence with 0.8 and 0.1.
-  const std::int32_t speech = FxMath_LogAddMax(WrapSub(before, 3535312), -54003775);
-  const std::int32_t silence = FxMath_LogAddMax(WrapSub(before, kLn10), -7487455);
-  const std::int64_t sum = std::int64_t{speech} - silence - 80483837 + evidence;
-  return static_cast<std::int32_t>(std::min<std::int64_t>(sum, 0x20000000));
+  const std::int32_t speech = FxMath_LogAddMax(WrapAdd(before, kLn0_9), -kLn5);
+  const std::int32_t silence = FxMath_LogAddMax(WrapSub(before, kLn10), kLn0_8);
+  // Noise alone gives so much evidence, too.
+  constexpr std::int32_t kEvidenceOfNoise = 80483837;
+  const std::int64_t sum = std::int64_t{speech} - silence - kEvidenceOfNoise + evidence;
+  return static_cast<std::int32_t>(std::min<std::int64_t>(sum, kMost));
 }
 
 void FxNoiseEstimator::TrackSpeechLevel() noexcept {
@@ -533,9 +528,7 @@ void FxNoiseEstimator::TrackSpeechLevel() noexcept {
   nbrBelowLevel_ = level <= speechLevel_ ? nbrBelowLevel_ + 1 : 0;
   if (nbrBelowLevel_ < levelWindow_) {
     // It rises faster than it falls.
-    speechLevel_ = level > speechLevel_
-                       ? FxMath_LogAddMax(speechLevel_ - 677890, level - 131258542)
-                       : FxMath_LogAddMax(speechLevel_ - 168193, level - 177782030);
+    speechLevel_ = Follow(speechLevel_, level, level > speechLevel_ ? kRise : kFall);
     hasSpeechLevel_ = true;
     speechLevel_ = std::max(speechLevel_, speechLevelFloor_);
   }
@@ -546,10 +539,11 @@ void FxNoiseEstimator::TrackSpeechLevel() noexcept {
 
 void FxNoiseEstimator::EstimatePriorSnr() {
   for (std::size_t c = 0; c < nbrBands_; ++c) {
-    const std::int32_t clean = Without(x_[c], WrapSub(noise_[c], 9653009));  // 0.75 of the noise
+    const std::int32_t clean = Without(x_[c], WrapAdd(noise_[c], kLn0_75));
     posterior_[c] = WrapSub(FxMath_LogAddMax(noise_[c], clean), noise_[c]);
     ratios_[c] = WrapSub(clean, noise_[c]);
-    clean_[c] = FxMath_LogAddMax(posterior_[c] + weightNow_, feedback_[c] + weightBefore_);
+    clean_[c] =
+        FxMath_LogAddMax(posterior_[c] + settings_.shareNow, feedback_[c] + settings_.shareBefore);
   }
 }
 
@@ -559,12 +553,10 @@ void FxNoiseEstimator::ComputeGains() noexcept {
     std::ranges::fill(feedback_, 0);
     return;
   }
-  std::int32_t floor = gainFloor_;
-  if (hasLevelFloor_) {
-    const std::int64_t above = std::int64_t{speechLevel_} - noiseLevel_ - levelFloorOffset_;
-    floor =
-        std::max(floor, static_cast<std::int32_t>(std::clamp<std::int64_t>(above, kLogOfZero, 0)));
-  }
+  const std::int64_t above = std::int64_t{speechLevel_} - noiseLevel_ - settings_.clearSnr;
+  const std::int32_t floor =
+      std::max(settings_.gainFloor,
+               static_cast<std::int32_t>(std::clamp<std::int64_t>(above, kLogOfZero, 0)));
   for (std::size_t c = 0; c < nbrBands_; ++c) {
     const std::int32_t prior = clean_[c];
     if (prior <= 0) {
@@ -586,7 +578,7 @@ void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber
     CheckStationarity();
     UpdateNoise();
     TrackSpeechLevel();
-    if (nbrSpeechFrames_ > kLongSpeech && maxSpeechLevel_ < lowLevel_) ReportTooQuiet();
+    if (nbrSpeechFrames_ > kLongSpeech && maxSpeechLevel_ < settings_.lowLevel) ReportTooQuiet();
     EstimatePriorSnr();
     ComputeGains();
     for (std::size_t c = 0; c < nbrBands_; ++c) {
@@ -594,7 +586,7 @@ void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber
       feedback_[c] = WrapSub(FxMath_LogAddMax(noise_[c], clean_[c]), noise_[c]);
     }
     if (probability_.fast > kLn10) {
-      FillValleys(clean_, posterior_, 17804930, 61809548);
+      FillValleys(clean_, posterior_, kLn1_7, k8dB);
       for (std::size_t c = 0; c < nbrBands_; ++c) clean_[c] = std::min(clean_[c], x_[c]);
     }
     if (const std::size_t from = options_.risingFrom; from != 0 && from < nbrBands_) {

@@ -34,13 +34,30 @@ struct NoiseOptions {
   bool operator==(const NoiseOptions&) const = default;
 };
 
+// Logarithms in Q25. A share of something is told by its logarithm, too.
+struct NoiseEstimatorSettings {
+  FxRate rate;
+  // The first frames are taken for noise: so many when they are shorter than 14 ms, or else.
+  std::uint32_t nbrInitialShort = 5, nbrInitialLong = 4;
+  std::uint32_t historyLength = 1;  // the noise follows so many frames late
+  std::uint32_t oddsLength = 5;     // and freely when none of so many was like speech
+  // It follows by 1 / (1 + 80 * the odds of speech), but at most by 0.1.
+  std::int32_t oddsWeight = 147062619, mostFollowed = -77249649;
+  // How a band stands out is smoothed: 0.67 of what it was, and 0.33 of what it is.
+  std::int32_t shareBefore = -13417262, shareNow = -37217430;
+  // No band is lowered further than to 0.05, nor than to what clear speech has above 30 dB.
+  std::int32_t gainFloor = -100507809, clearSnr = 231785790;
+  // Speech is "too quiet" 25 dB below the loudest sound, and "too noisy" 12 dB above the noise.
+  std::int32_t lowLevel = FactsOf(rate).loudest - 193154825, lowSnr = 92714316;
+};
+
 // Inputs: 0 i32 band energies, 1 u8, not looked at. Outputs: 0 i16 clean band energies (Q9), 1 u8
 // speech probability; the main one also 2 i32 their level, 3 u32: a background that had seemed to be
 // speech was found out after so many frames, else 0, 4 i16 signal to noise (hundredths of a decibel).
 class FxNoiseEstimator final : public FxModule {
  public:
   enum class Role { Main, Extra };
-  FxNoiseEstimator(const FxParams& params, Role role);
+  FxNoiseEstimator(FxRate rate, Role role);
 
   // Extra ones have their inputs attached and detached with it.
   void SetActive(bool isActive);
@@ -90,23 +107,13 @@ class FxNoiseEstimator final : public FxModule {
   void ComputeGains() noexcept;
   void FillValleys(Bands& values, const Bands& ratios, std::int32_t threshold,
                    std::int32_t slope) const noexcept;
-  std::int32_t LevelOf(std::span<const std::int32_t> bands) const noexcept;
   void CheckSpeechLevel();
   void ReportTooQuiet();
   void Report(LevelWarning warning);
 
   const bool isMain_;
-  const FxRate rate_;
+  const NoiseEstimatorSettings settings_;
   const std::size_t nbrBands_;
-  const std::size_t firstLevelBand_;
-  const std::size_t historyLength_;
-  const std::uint32_t nbrInitialFramesShort_, nbrInitialFramesLong_;
-  const bool hasLevelFloor_;
-  const std::int32_t levelFloorOffset_;
-  const std::int32_t gainFloor_;
-  const std::int32_t weightBefore_, weightNow_;
-  const std::int32_t smoothingOffset_, smoothingCap_;
-  const std::int32_t lowLevel_, lowSnr_;
   NoiseOptions options_;
 
   bool isActive_ = false;

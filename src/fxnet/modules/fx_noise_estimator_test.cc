@@ -7,7 +7,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_filterbank.h"
 #include "fxnet/modules/fx_spectrum.h"
@@ -57,9 +56,8 @@ class Bands {
 
 TEST(FxNoiseEstimatorTest, TellsSpeechFromNoiseAndTakesThatAway) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    const FxParams params(kFrontEndParams, 5, rate);
-    const std::size_t size = params.GetUnsigned(1);
-    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    const std::size_t size = FactsOf(rate).nbrBands;
+    FxNoiseEstimator estimator(rate, FxNoiseEstimator::Role::Main);
     testing::ModuleHarness harness(estimator);
     estimator.Restart();
     Bands bands(size, 5);
@@ -127,9 +125,8 @@ class PlainSuppressor {
 
 TEST(FxNoiseEstimatorTest, SuppressesLikeThePlainEstimator) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    const FxParams params(kFrontEndParams, 5, rate);
-    const std::size_t size = params.GetUnsigned(1);
-    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    const std::size_t size = FactsOf(rate).nbrBands;
+    FxNoiseEstimator estimator(rate, FxNoiseEstimator::Role::Main);
     testing::ModuleHarness harness(estimator);
     estimator.Restart();
     Bands bands(size, 8);
@@ -165,10 +162,10 @@ class BandSource {
  public:
   explicit BandSource(FxRate rate)
       : data_(testing::MakeFxConfigData({.rate = rate})),
-        window_(FxParams(kFrontEndParams, 2, rate), data_.window),
-        spectrum_(FxParams(kFrontEndParams, 3, rate)),
-        filterbank_(FxParams(kFrontEndParams, 4, rate), FxFilterbank::Outputs::Three) {
-    window_.SetFrameShift(FxParams(kFrontEndParams, 2, rate).GetUnsigned(1));
+        window_(rate, data_.window),
+        spectrum_(rate),
+        filterbank_(rate, FxFilterbank::Outputs::Three) {
+    window_.SetFrameShift(FactsOf(rate).frameShift);
   }
 
   // Of the frame before, and their level; empty for the first one.
@@ -197,8 +194,7 @@ class BandSource {
 TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
   constexpr double kNoise = 150;
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    const FxParams params(kFrontEndParams, 5, rate);
-    const std::size_t shift = params.GetUnsigned(23);
+    const std::size_t shift = FactsOf(rate).frameShift;
     const auto forEachFrame = [&](const testing::TestSound& sound, const auto& visit) {
       BandSource source(rate);
       for (std::size_t at = 0; at + shift <= sound.samples().size(); at += shift) {
@@ -224,7 +220,7 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
       phrases.emplace_back(sound.lastBegin(), sound.samples().size());
     }
     sound.Pause(1000);
-    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    FxNoiseEstimator estimator(rate, FxNoiseEstimator::Role::Main);
     testing::ModuleHarness harness(estimator);
     estimator.Restart();
     double probability[2] = {};
@@ -254,13 +250,12 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
 }
 
 TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
-  const FxParams params(kFrontEndParams, 5, FxRate::Hz16000);
   const struct {
     double above, gain;
     std::vector<LevelWarning> warnings;
   } kCases[] = {{25, 8, {}}, {25, -10, {LevelWarning::TooQuiet}}, {3, 8, {LevelWarning::TooNoisy}}};
   for (const auto& c : kCases) {
-    FxNoiseEstimator estimator(params, FxNoiseEstimator::Role::Main);
+    FxNoiseEstimator estimator(FxRate::Hz16000, FxNoiseEstimator::Role::Main);
     testing::ModuleHarness harness(estimator);
     estimator.Restart();
     Bands bands(34, 6);
@@ -280,8 +275,7 @@ TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
 
 // A room that is louder than the one before.
 TEST(FxNoiseEstimatorTest, ComparesNoUtteranceWithTheLastOne) {
-  FxNoiseEstimator estimator(FxParams(kFrontEndParams, 5, FxRate::Hz16000),
-                             FxNoiseEstimator::Role::Main);
+  FxNoiseEstimator estimator(FxRate::Hz16000, FxNoiseEstimator::Role::Main);
   testing::ModuleHarness harness(estimator);
   for (const int gain : {0, 6}) {
     estimator.Restart();
@@ -299,8 +293,7 @@ TEST(FxNoiseEstimatorTest, ComparesNoUtteranceWithTheLastOne) {
 
 TEST(FxNoiseEstimatorTest, BearsAnyBands) {
   std::mt19937 random(7);
-  FxNoiseEstimator estimator(FxParams(kFrontEndParams, 5, FxRate::Hz16000),
-                             FxNoiseEstimator::Role::Main);
+  FxNoiseEstimator estimator(FxRate::Hz16000, FxNoiseEstimator::Role::Main);
   testing::ModuleHarness harness(estimator);
   for (int i = 0; i < 3000; ++i) {
     if (i % 300 == 0) estimator.Restart();

@@ -11,21 +11,15 @@ constexpr std::int32_t kNoScore = kLogOfZero;
 
 }  // namespace
 
-FxPitchCandidates::FxPitchCandidates(const FxParams& params)
+FxPitchCandidates::FxPitchCandidates(FxRate rate)
     : FxModule(2, 1),
-      divisor_(params.GetUnsigned(2, 1)),
-      windowSize_(params.GetUnsigned(3, 1)),
-      minLag_(params.GetUnsigned(4, 1)),
-      trackerLag_(params.GetUnsigned(5, 1)),
-      contourLag_(params.GetUnsigned(6, 1)),
-      energyOffset_(params.GetUnsigned(7, 10000)),
-      maxCandidates_(params.GetUnsigned(8, 20)),
-      trackerSpeech_(static_cast<std::uint8_t>(params.Get(9))),
-      contourSpeech_(static_cast<std::uint8_t>(params.Get(10))),
-      frameSize_(params.GetUnsigned(1, 110) / divisor_) {
+      settings_{rate},
+      facts_(PitchFactsOf(rate)),
+      divisor_(HzOf(rate) / facts_.hz),
+      frameSize_(FactsOf(rate).frameShift / divisor_) {
   SetInputSize(0, 2 * frameSize_);
   SetInputSize(1, 1);
-  SetOutputSize(0, PitchFrameBytes(maxCandidates_));
+  SetOutputSize(0, PitchFrameBytes(kMostPitchCandidates));
   RemoveReaders();
 }
 
@@ -37,17 +31,18 @@ void FxPitchCandidates::SetFrameShift(std::uint32_t samples) {
 }
 
 void FxPitchCandidates::AddReader(Reader reader) {
+  // The contour judges by the candidates of all frames.
   const bool isTracker = reader == Reader::Tracker;
-  UseLags(std::max(maxLag_, isTracker ? trackerLag_ : contourLag_),
-          std::min(minSpeech_, isTracker ? trackerSpeech_ : contourSpeech_));
+  UseLags(std::max(maxLag_, isTracker ? facts_.longestPeriod : settings_.longestForContour),
+          isTracker ? minSpeech_ : std::uint8_t{0});
 }
 
-void FxPitchCandidates::RemoveReaders() { UseLags(0, std::max(trackerSpeech_, contourSpeech_)); }
+void FxPitchCandidates::RemoveReaders() { UseLags(0, kPitchSpeech); }
 
 void FxPitchCandidates::UseLags(std::uint32_t maxLag, std::uint8_t minSpeech) {
   maxLag_ = maxLag;
   minSpeech_ = minSpeech;
-  const std::size_t size = std::max(windowSize_ + maxLag, frameSize_);
+  const std::size_t size = std::max(settings_.windowSize + maxLag, frameSize_);
   samples_.Resize(size);
   scaled_.assign(size, 0);
   energies_.assign(maxLag + 1, 0);
@@ -62,7 +57,7 @@ void FxPitchCandidates::Process(const FxInputs& inputs, std::uint32_t, bool hasE
     Push({inputs.As<std::int16_t>(0), frameSize_});
     const std::uint8_t speech = inputs.Has(1) ? *inputs.As<std::uint8_t>(1) : 0;
     const bool isReady =
-        maxLag_ >= minLag_ && nbrFilled_ == samples_.size() && speech >= minSpeech_;
+        maxLag_ >= facts_.shortestPeriod && nbrFilled_ == samples_.size() && speech >= minSpeech_;
     if (auto* const output = Append<std::uint32_t>(0); output != nullptr && isReady) {
       Compute(output);
     }
@@ -81,7 +76,7 @@ void FxPitchCandidates::Compute(std::uint32_t* output) noexcept {
     largest = std::max(largest, static_cast<std::uint32_t>(sample * sample));
   }
   std::uint32_t nbrHalvings = 0;
-  while (largest >= 0x7fffffff / windowSize_) {
+  while (largest >= 0x7fffffff / settings_.windowSize) {
     largest >>= 1;
     ++nbrHalvings;
   }
@@ -97,10 +92,10 @@ void FxPitchCandidates::Compute(std::uint32_t* output) noexcept {
   const auto isBetter = [](const PitchCandidate& a, const PitchCandidate& b) {
     return a.value != b.value ? a.value > b.value : a.lag < b.lag;
   };
-  for (std::uint32_t lag = minLag_ + 1; lag < maxLag_; ++lag) {
+  for (std::uint32_t lag = facts_.shortestPeriod + 1; lag < maxLag_; ++lag) {
     if (scores_[lag] <= scores_[lag - 1] || scores_[lag] < scores_[lag + 1]) continue;
     const PitchCandidate candidate{lag, std::min(scores_[lag], 0)};
-    if (count < maxCandidates_) {
+    if (count < kMostPitchCandidates) {
       candidates[count++] = candidate;
     } else {
       PitchCandidate* const worst = std::max_element(candidates, candidates + count, isBetter);
@@ -118,11 +113,11 @@ void FxPitchCandidates::FindEnergies() noexcept {
   const auto energyOf = [&](std::size_t i) {
     return static_cast<std::uint32_t>(samples[i] * samples[i]) >> (2 * shift_);
   };
-  const std::uint32_t reach = (windowSize_ + 1) / 2 * 2;
-  const std::size_t latest = samples_.size() - windowSize_;
+  const std::uint32_t reach = (settings_.windowSize + 1) / 2 * 2;
+  const std::size_t latest = samples_.size() - settings_.windowSize;
   for (const std::uint32_t first : {maxLag_, maxLag_ - 1}) {
     std::size_t start = latest - first;
-    std::uint32_t sum = energyOffset_ >> (2 * shift_);
+    std::uint32_t sum = settings_.energyFloor >> (2 * shift_);
     for (std::uint32_t i = 0; i < reach; i += 2) sum += energyOf(start + i);
     for (std::uint32_t lag = first;; lag -= 2) {
       energies_[lag] = sum;
@@ -134,12 +129,12 @@ void FxPitchCandidates::FindEnergies() noexcept {
 }
 
 void FxPitchCandidates::FindScores() noexcept {
-  const std::int16_t* const latest = scaled_.data() + scaled_.size() - windowSize_;
+  const std::int16_t* const latest = scaled_.data() + scaled_.size() - settings_.windowSize;
   const std::int32_t ownEnergy = FxMath_Log(energies_[0], 0);
-  for (std::uint32_t lag = minLag_; lag <= maxLag_; ++lag) {
+  for (std::uint32_t lag = facts_.shortestPeriod; lag <= maxLag_; ++lag) {
     const std::int16_t* const earlier = latest - lag;
     std::int64_t sum = 0;
-    for (std::uint32_t i = 0; i < windowSize_; i += 2) sum += latest[i] * earlier[i];
+    for (std::uint32_t i = 0; i < settings_.windowSize; i += 2) sum += latest[i] * earlier[i];
     scores_[lag] = kNoScore;
     if (sum <= 0) continue;
     const std::int32_t energy = FxMath_Log(energies_[lag], 0);

@@ -14,13 +14,21 @@
 
 namespace tessal {
 
+struct PitchCandidatesSettings {
+  FxRate rate;
+  std::uint32_t windowSize = ByRate(rate, 88u, 110u, 88u);  // samples that are compared
+  // The longest periods for the contour; those for the tracker are shorter.
+  std::uint32_t longestForContour = ByRate(rate, 134u, 184u, 134u);
+  std::uint32_t energyFloor = 10000;  // without it, the faintest noise could look periodic
+};
+
 // Inputs: 0 samples, 1 u8 how likely the frame is speech. Output: a frame of candidates.
 class FxPitchCandidates final : public FxModule {
  public:
   // Which module reads the candidates decides how long periods may be.
   enum class Reader : std::uint8_t { Tracker, Contour };
 
-  explicit FxPitchCandidates(const FxParams& params);
+  explicit FxPitchCandidates(FxRate rate);
 
   // In samples, before the rate was reduced. Restarts. Throws an ArgError when nothing is left.
   void SetFrameShift(std::uint32_t samples);
@@ -37,12 +45,9 @@ class FxPitchCandidates final : public FxModule {
   void FindEnergies() noexcept;
   void FindScores() noexcept;
 
-  const std::uint32_t divisor_;
-  const std::uint32_t windowSize_, minLag_;
-  const std::uint32_t trackerLag_, contourLag_;
-  const std::uint32_t energyOffset_;  // without it, the faintest noise could look periodic
-  const std::uint32_t maxCandidates_;
-  const std::uint8_t trackerSpeech_, contourSpeech_;
+  const PitchCandidatesSettings settings_;
+  const PitchFacts facts_;
+  const std::uint32_t divisor_;  // of the sampling rate
 
   std::uint32_t frameSize_;
   std::uint32_t maxLag_ = 0;  // 0: nobody reads

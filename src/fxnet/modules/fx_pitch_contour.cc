@@ -8,6 +8,10 @@
 namespace tessal {
 namespace {
 
+constexpr std::int32_t kLagScale = 1000;
+constexpr std::uint32_t kFitShift = 15;    // fitted periods have so many bits behind the point
+constexpr std::int32_t kLevelSlope = 128;  // the slope of a pitch that stays
+
 // The parabola c[0] + c[1] t + c[2] t^2 that fits seven values best, t = -3 ... 3: row r says how
 // the sums of y, t y and t^2 y make c[r], of 32768.
 constexpr std::int32_t kFit[3][3] = {{10923, 0, -1560}, {0, 1170, 0}, {-1560, 0, 390}};
@@ -21,28 +25,13 @@ bool IsMultipleOf(std::uint32_t lag, std::uint32_t period) noexcept {
 
 }  // namespace
 
-FxPitchContour::FxPitchContour(const FxParams& params)
+FxPitchContour::FxPitchContour(FxRate rate)
     : FxModule(1, 1),
-      maxStates_(params.GetUnsigned(1, 20)),
-      maxLag_(params.GetUnsigned(2)),
-      samplingFrequency_(params.GetUnsigned(4)),
-      lowestValue_(params.Get(5)),
-      margin_(params.Get(6)),
-      cost_{params.GetUnsigned(7), params.GetUnsigned(8)},
-      lagScale_(params.Get(10)),
-      tolerancePerLag_(params.Get(11)),
-      halfTolerance_(params.Get(13)),
-      doubleTolerance_(params.Get(12)),
-      harmonicBonus_(params.Get(14)),
-      lowestPathValue_(params.Get(15)),
-      fitShift_(params.GetUnsigned(17)),
-      harmonicErrorLimit_(params.Get(20)),
-      errorLimit_(params.Get(21)),
-      slopeFactor_(params.Get(22)),
-      slopeCentre_(params.Get(23)),
-      logPeriods_(MakeLogPeriods(81920, maxLag_)) {
-  for (Frame& frame : frames_) frame.states.reserve(maxStates_);
-  SetInputSize(0, PitchFrameBytes(params.GetUnsigned(24)));
+      settings_{rate},
+      facts_(PitchFactsOf(rate)),
+      logPeriods_(MakeLogPeriods(81920, facts_.longestPeriod)) {
+  for (Frame& frame : frames_) frame.states.reserve(settings_.mostStates);
+  SetInputSize(0, PitchFrameBytes(kMostPitchCandidates));
   SetOutputSize(0, sizeof(PitchContourFrame));
 }
 
@@ -88,25 +77,26 @@ void FxPitchContour::FillFrame(std::span<const PitchCandidate> candidates) {
   std::vector<State>& states = frames_[nbrIn_ % kBlock].states;
   states.clear();
   if (candidates.empty()) return;
-  const std::int64_t floor =
-      std::max<std::int64_t>(lowestValue_, std::int64_t{candidates[0].value} + margin_);
+  const std::int64_t floor = std::max<std::int64_t>(
+      settings_.leastValue, std::int64_t{candidates[0].value} + kPitchMargin);
   const auto end = std::ranges::find_if(
       candidates, [floor](const PitchCandidate& candidate) { return candidate.value < floor; });
   const std::span taken(candidates.begin(), end);
   for (const PitchCandidate& candidate : taken) {
-    if (states.size() == maxStates_) break;
-    if (candidate.lag > maxLag_) continue;
+    if (states.size() == settings_.mostStates) break;
+    if (candidate.lag > facts_.longestPeriod) continue;
     const auto lag = static_cast<std::int32_t>(candidate.lag);
-    State state{candidate.lag, candidate.value, cost_(candidate), false, false, 0, 0};
+    State state{candidate.lag, candidate.value, facts_.cost(candidate), false, false, 0, 0};
     for (const PitchCandidate& partner : taken) {
       const auto other = static_cast<std::int32_t>(partner.lag);
-      const std::int32_t byLag = tolerancePerLag_ * lag;
-      const std::int32_t fromHalf = std::abs(lagScale_ * (lag - 2 * other));
-      const std::int32_t fromDouble = std::abs(lagScale_ * (2 * lag - other));
-      state.hasHalf = state.hasHalf || fromHalf <= std::max(halfTolerance_, byLag);
-      state.hasDouble = state.hasDouble || fromDouble <= 2 * std::max(doubleTolerance_, byLag);
+      const std::int32_t byLag = settings_.tolerancePerSample * lag;
+      const std::int32_t fromHalf = std::abs(kLagScale * (lag - 2 * other));
+      const std::int32_t fromDouble = std::abs(kLagScale * (2 * lag - other));
+      state.hasHalf = state.hasHalf || fromHalf <= std::max(settings_.halfTolerance, byLag);
+      state.hasDouble =
+          state.hasDouble || fromDouble <= 2 * std::max(settings_.doubleTolerance, byLag);
     }
-    if (state.hasDouble) state.cost -= harmonicBonus_;
+    if (state.hasDouble) state.cost -= settings_.harmonicBonus;
     states.push_back(state);
   }
 }
@@ -116,7 +106,7 @@ void FxPitchContour::AnalyseBlock() noexcept {
   if (!FindBestPath(path)) return;
   std::int64_t value = 0;
   for (const State* const state : path) value += state->value;
-  if (value < lowestPathValue_) return;
+  if (value < settings_.leastPath) return;
   const bool isHarmonic =
       std::ranges::all_of(path, [](const State* state) { return state->hasDouble; }) ||
       std::ranges::all_of(path, [](const State* state) { return state->hasHalf; });
@@ -126,7 +116,7 @@ void FxPitchContour::AnalyseBlock() noexcept {
     const std::int64_t a = fits[i - 1].fitted, b = fits[i].fitted;
     if (20 * std::abs(a - b) > a + b) return;
   }
-  if (error > errorLimit_ && (!isHarmonic || error > harmonicErrorLimit_)) return;
+  if (error > settings_.mostError && (!isHarmonic || error > settings_.mostHarmonicError)) return;
   for (std::size_t i = 0; i < kBlock; ++i) {
     Frame& frame = FrameAt(i);
     ++frame.nbrFits;
@@ -179,17 +169,17 @@ std::int32_t FxPitchContour::FitPath(const Path& path,
   for (std::size_t r = 0; r < 3; ++r) {
     c[r] = std::inner_product(std::begin(sums), std::end(sums), kFit[r], 0);
   }
-  const std::int32_t exponent = -static_cast<std::int32_t>(fitShift_);
+  const std::int32_t exponent = -static_cast<std::int32_t>(kFitShift);
   std::int32_t error = kLogOfZero;
   for (std::size_t i = 0; i < kBlock; ++i) {
     const std::int32_t t = static_cast<std::int32_t>(i) - kHalf;
     Fit& fit = fits[i];
     fit.lag = path[i]->lag;
     fit.fitted = c[0] + c[1] * t + c[2] * t * t;
-    if (fit.fitted < 1) fit.fitted = 1 << fitShift_;
+    if (fit.fitted < 1) fit.fitted = 1 << kFitShift;
     fit.slope = c[1] + 2 * t * c[2];
     const std::int32_t difference =
-        std::abs(fit.fitted - static_cast<std::int32_t>(fit.lag << fitShift_));
+        std::abs(fit.fitted - static_cast<std::int32_t>(fit.lag << kFitShift));
     const std::int32_t relative = FxMath_Log(static_cast<std::uint32_t>(difference), exponent) -
                                   FxMath_Log(static_cast<std::uint32_t>(fit.fitted), exponent);
     error = FxMath_LogAddMax(error, 2 * relative);
@@ -229,14 +219,14 @@ PitchContourFrame FxPitchContour::Decide() noexcept {
 }
 
 PitchContourFrame FxPitchContour::MakeOutput(const Fit& fit, bool isCentral) const noexcept {
-  if (fit.fitted == 0) return {0, static_cast<std::uint8_t>(slopeCentre_), 0};
+  if (fit.fitted == 0) return {0, static_cast<std::uint8_t>(kLevelSlope), 0};
   // The dividend takes all 32 bits. Fits that count are near their lags, so the divisor is never 0.
-  const std::uint32_t shift = fitShift_ + 6;
-  const auto room = static_cast<std::uint32_t>(31 - FxMath_BitLength(samplingFrequency_));
+  const std::uint32_t shift = kFitShift + 6;
+  const auto room = static_cast<std::uint32_t>(31 - FxMath_BitLength(facts_.hz));
   const std::uint32_t up = std::min(shift, room);
-  const std::int64_t change = std::int64_t{slopeFactor_} * fit.slope / fit.fitted;
-  return {(samplingFrequency_ << up) / (static_cast<std::uint32_t>(fit.fitted) >> (shift - up)),
-          static_cast<std::uint32_t>(std::clamp<std::int64_t>(slopeCentre_ - change, 0, 255)),
+  const std::int64_t change = std::int64_t{settings_.slopeFactor} * fit.slope / fit.fitted;
+  return {(facts_.hz << up) / (static_cast<std::uint32_t>(fit.fitted) >> (shift - up)),
+          static_cast<std::uint32_t>(std::clamp<std::int64_t>(kLevelSlope - change, 0, 255)),
           isCentral ? 1u : 0u};
 }
 

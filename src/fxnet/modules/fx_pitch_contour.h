@@ -26,10 +26,27 @@ struct PitchContourFrame {
   bool isPlaceholder() const noexcept { return pitch == kPlaceholder && slope == kPlaceholder; }
 };
 
+// Logarithms in Q25. Periods that are compared are told in thousandths of a sample.
+struct PitchContourSettings {
+  FxRate rate;
+  std::uint32_t mostStates = 14;        // of a frame
+  std::int32_t leastValue = -77261935;  // of a candidate: 0.1
+  std::int32_t leastPath = -231785805;  // of all in a block together: 0.001
+  // Twice a period, or half of it, may be off by the larger one of these, the second for each sample
+  // of the period. With it, a state costs less.
+  std::int32_t doubleTolerance = ByRate(rate, 1250, 1719, 1250);
+  std::int32_t halfTolerance = ByRate(rate, 2500, 3438, 2500);
+  std::int32_t tolerancePerSample = 15;
+  std::int32_t harmonicBonus = 6554;
+  // How badly a parabola may fit: e^-7, and e^-5 when all periods have their double or their half.
+  std::int32_t mostError = -7 << 25, mostHarmonicError = -5 << 25;
+  std::int32_t slopeFactor = 1594;
+};
+
 // Input: candidates. Output: a PitchContourFrame, one block minus one frame later.
 class FxPitchContour final : public FxModule {
  public:
-  explicit FxPitchContour(const FxParams& params);
+  explicit FxPitchContour(FxRate rate);
 
   void Restart() noexcept;
   // No output for this frame and those after it.
@@ -73,16 +90,8 @@ class FxPitchContour final : public FxModule {
   // Frame `i` of the block that ends with the last one.
   Frame& FrameAt(std::size_t i) noexcept { return frames_[(nbrIn_ + i) % kBlock]; }
 
-  const std::uint32_t maxStates_, maxLag_;
-  const std::uint32_t samplingFrequency_;
-  const std::int32_t lowestValue_, margin_;
-  const PitchCost cost_;
-  const std::int32_t lagScale_, tolerancePerLag_, halfTolerance_, doubleTolerance_;
-  const std::int32_t harmonicBonus_;
-  const std::int32_t lowestPathValue_;
-  const std::uint32_t fitShift_;
-  const std::int32_t harmonicErrorLimit_, errorLimit_;
-  const std::int32_t slopeFactor_, slopeCentre_;
+  const PitchContourSettings settings_;
+  const PitchFacts facts_;
   const std::vector<std::int32_t> logPeriods_;
   bool hasPlaceholders_ = false;
 

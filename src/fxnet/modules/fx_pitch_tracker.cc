@@ -30,23 +30,16 @@ std::uint32_t Mix(std::uint32_t pitch, std::uint32_t old, std::uint32_t count) n
 
 }  // namespace
 
-FxPitchTracker::FxPitchTracker(const FxParams& params)
+FxPitchTracker::FxPitchTracker(FxRate rate)
     : FxModule(3, 1),
-      maxStates_(params.GetUnsigned(1, 20)),
-      delay_(params.GetUnsigned(2, 10)),
-      voicingJump_(params.GetUnsigned(3)),
-      samplingFrequency_(params.GetUnsigned(4)),
-      maxLag_(params.GetUnsigned(5)),
-      margin_(params.Get(6)),
-      cost_{params.GetUnsigned(7), params.GetUnsigned(8)},
-      minSpeech_(static_cast<std::uint8_t>(params.Get(11))),
-      logPeriods_(MakeLogPeriods(32768, maxLag_)),
-      frames_(delay_ + 1),
-      path_(delay_ + 1) {
-  for (auto& states : frames_) states.reserve(maxStates_);
-  costs_.reserve(maxStates_);
-  costsBefore_.reserve(maxStates_);
-  SetInputSize(0, PitchFrameBytes(params.GetUnsigned(12)));
+      facts_(PitchFactsOf(rate)),
+      logPeriods_(MakeLogPeriods(32768, facts_.longestPeriod)),
+      frames_(settings_.delay + 1),
+      path_(settings_.delay + 1) {
+  for (auto& states : frames_) states.reserve(settings_.mostStates);
+  costs_.reserve(settings_.mostStates);
+  costsBefore_.reserve(settings_.mostStates);
+  SetInputSize(0, PitchFrameBytes(kMostPitchCandidates));
   SetInputSize(1, 2);
   SetInputSize(2, 1);
   SetOutputSize(0, 2);
@@ -65,7 +58,7 @@ void FxPitchTracker::Process(const FxInputs& inputs, std::uint32_t frameNumber, 
   }
   if (inputs.Has(0)) {
     if (nbrIn_ == 0) firstFrame_ = frameNumber;
-    const bool isSpeech = inputs.Has(2) && *inputs.As<std::uint8_t>(2) >= minSpeech_;
+    const bool isSpeech = inputs.Has(2) && *inputs.As<std::uint8_t>(2) >= kPitchSpeech;
     const std::int32_t clearness = inputs.Has(1) ? *inputs.As<std::int16_t>(1) : 0;
     FindStates(
         isSpeech ? CandidatesOf(inputs.As<std::uint32_t>(0)) : std::span<const PitchCandidate>(),
@@ -74,7 +67,7 @@ void FxPitchTracker::Process(const FxInputs& inputs, std::uint32_t frameNumber, 
     ++nbrIn_;
     ++nbrPending_;
     TracePath();
-    if (nbrIn_ > delay_) {
+    if (nbrIn_ > settings_.delay) {
       Emit();
     } else if (hasPlaceholders_) {
       if (auto* const output = Append<std::uint8_t>(0)) output[0] = output[1] = 255;
@@ -95,7 +88,7 @@ void FxPitchTracker::FindStates(std::span<const PitchCandidate> candidates,
   costs_.swap(costsBefore_);
   costs_.assign(1, 0);
   const auto isUsable = [this](const PitchCandidate& candidate) {
-    return candidate.lag <= maxLag_;
+    return candidate.lag <= facts_.longestPeriod;
   };
   const auto best = std::ranges::find_if(candidates, isUsable);
   if (best == candidates.end()) return;
@@ -103,12 +96,12 @@ void FxPitchTracker::FindStates(std::span<const PitchCandidate> candidates,
   costs_[0] = std::min(
       PitchStrength(best->value) + kUnvoicedCosts[std::min(step, std::size(kUnvoicedCosts) - 1)],
       65535u);
-  const std::int64_t lowest = std::int64_t{best->value} + margin_;
+  const std::int64_t lowest = std::int64_t{best->value} + kPitchMargin;
   for (auto candidate = best; candidate != candidates.end(); ++candidate) {
-    if (states.size() == maxStates_ || (lowest < 0 && candidate->value < lowest)) break;
+    if (states.size() == settings_.mostStates || (lowest < 0 && candidate->value < lowest)) break;
     if (!isUsable(*candidate)) continue;
     states.push_back({candidate->lag, 0});
-    costs_.push_back(static_cast<std::uint32_t>(cost_(*candidate)));
+    costs_.push_back(static_cast<std::uint32_t>(facts_.cost(*candidate)));
   }
 }
 
@@ -118,12 +111,12 @@ void FxPitchTracker::Step() noexcept {
   const std::vector<State>& before = frames_[(nbrIn_ - 1) % frames_.size()];
   for (std::size_t i = 0; i < states.size(); ++i) {
     // Ties go to the unvoiced state or else the first, but from voiced to unvoiced.
-    std::uint32_t least = i == 0 ? kNever : costsBefore_[0] + voicingJump_;
+    std::uint32_t least = i == 0 ? kNever : costsBefore_[0] + settings_.voicingJump;
     std::uint32_t from = 0;
     for (std::uint32_t j = 1; j < before.size(); ++j) {
       const std::int32_t change = logPeriods_[states[i].lag] - logPeriods_[before[j].lag];
       const std::uint32_t jump =
-          i == 0 ? voicingJump_ : static_cast<std::uint32_t>(std::abs(change));
+          i == 0 ? settings_.voicingJump : static_cast<std::uint32_t>(std::abs(change));
       if (costsBefore_[j] + jump >= least) continue;
       least = costsBefore_[j] + jump;
       from = j;

@@ -16,11 +16,17 @@
 
 namespace tessal {
 
+struct PitchTrackerSettings {
+  std::uint32_t mostStates = 10;      // of a frame
+  std::uint32_t delay = 7;            // frames until the path is taken as certain
+  std::uint32_t voicingJump = 16384;  // what a path costs between pitch and "no pitch"
+};
+
 // Inputs: 0 candidates, 1 i16 signal to noise (hundredths of a decibel), 2 u8 how likely the frame
 // is speech. Output: u8 pitch in units of 2 Hz, u8 slope, 128 when it stays.
 class FxPitchTracker final : public FxModule {
  public:
-  explicit FxPitchTracker(const FxParams& params);
+  explicit FxPitchTracker(FxRate rate);
 
   void Restart() noexcept;
   // No output for this frame and those after it.
@@ -42,20 +48,15 @@ class FxPitchTracker final : public FxModule {
   void Emit();
   std::uint32_t Smooth(std::uint32_t pitch) noexcept;
   std::uint32_t PitchOf(std::uint32_t lag) const noexcept {
-    return lag == 0 ? 0 : samplingFrequency_ * 64 / lag;
+    return lag == 0 ? 0 : facts_.hz * 64 / lag;
   }
 
-  const std::uint32_t maxStates_, delay_;
-  const std::uint32_t voicingJump_;
-  const std::uint32_t samplingFrequency_;
-  const std::uint32_t maxLag_;
-  const std::int32_t margin_;
-  const PitchCost cost_;
-  const std::uint8_t minSpeech_;
+  const PitchTrackerSettings settings_;
+  const PitchFacts facts_;
   const std::vector<std::int32_t> logPeriods_;
   bool hasPlaceholders_ = false;
 
-  // The last delay_ + 1 frames, in a ring.
+  // The last frames, as many as the delay and one, in a ring.
   std::vector<std::vector<State>> frames_;
   std::vector<std::uint32_t> costs_, costsBefore_;
   std::vector<std::uint32_t> path_;  // lags, newest first

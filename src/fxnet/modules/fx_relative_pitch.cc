@@ -8,16 +8,17 @@ namespace tessal {
 namespace {
 
 constexpr ModuleStateKind kState{0x58235440, 1};
+constexpr std::uint8_t kModule = 39;
+
 constexpr std::uint32_t kFirstAverage = 12800;  // 200 Hz
+// The average is the mean of the first frames. Then it keeps so much of itself in each.
 constexpr std::uint16_t kAveragedFrames = 10;
+constexpr std::uint32_t kKeptPercent = 97;
+constexpr std::uint32_t kMostPercent = 250;  // of the average
 
 }  // namespace
 
-FxRelativePitch::FxRelativePitch(const FxParams& params)
-    : FxModule(1, 1),
-      number_(params.module()),
-      cap_(params.GetUnsigned(1, 500) * 64),
-      keptPercent_(params.GetUnsigned(2, 95)) {
+FxRelativePitch::FxRelativePitch() : FxModule(1, 1) {
   SetInputSize(0, sizeof(PitchContourFrame));
   SetOutputSize(0, 2);
   ResetState();
@@ -75,19 +76,19 @@ std::uint8_t FxRelativePitch::Compute(std::uint32_t pitch) noexcept {
     const std::uint64_t before = average_;
     if (nbrAveraged_ > kAveragedFrames) {
       average_ = static_cast<std::uint32_t>(
-          ((100 - keptPercent_) * std::uint64_t{pitch} + before * keptPercent_) / 100);
+          ((100 - kKeptPercent) * std::uint64_t{pitch} + before * kKeptPercent) / 100);
     } else {
       average_ = static_cast<std::uint32_t>((nbrAveraged_ * before + pitch) / (nbrAveraged_ + 1u));
       ++nbrAveraged_;
     }
   }
   const std::uint64_t ratio = (average_ / 2 + std::uint64_t{pitch} * 12800) / average_;
-  return static_cast<std::uint8_t>((std::min<std::uint64_t>(cap_, ratio) + 64) >> 7);
+  return static_cast<std::uint8_t>((std::min<std::uint64_t>(128 * kMostPercent, ratio) + 64) >> 7);
 }
 
 // After the header: u32 average, u16 nbrAveraged, u16 speakerClass.
 void FxRelativePitch::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, number_);
+  WriteStateHeader(out, kState, kModule);
   out.U32(average_);
   out.U16(nbrAveraged_);
   out.U16(speakerClass_);

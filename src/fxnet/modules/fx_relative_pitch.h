@@ -12,7 +12,7 @@ namespace tessal {
 // pitch, and u8 slope; {255, 255} for placeholders.
 class FxRelativePitch final : public FxModule {
  public:
-  explicit FxRelativePitch(const FxParams& params);
+  FxRelativePitch();
 
   // Speech begins.
   void Restart() noexcept;
@@ -31,10 +31,6 @@ class FxRelativePitch final : public FxModule {
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
   std::uint8_t Compute(std::uint32_t pitch) noexcept;
   void RestartAverage() noexcept;
-
-  const std::uint8_t number_;
-  const std::uint32_t cap_;
-  const std::uint32_t keptPercent_;
 
   std::uint32_t average_;           // in 1/64 Hz
   std::uint16_t nbrAveraged_;       // up to where smoothing takes over

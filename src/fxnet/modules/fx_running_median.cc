@@ -4,8 +4,7 @@
 
 namespace tessal {
 
-FxRunningMedian::FxRunningMedian(const FxParams& params)
-    : FxModule(1, 1), length_(std::max(params.GetUnsigned(1, 1), 1u)) {
+FxRunningMedian::FxRunningMedian() : FxModule(1, 1) {
   SetInputSize(0, 4);
   SetOutputSize(0, 4);
 }
@@ -15,8 +14,8 @@ void FxRunningMedian::SetActive(bool isActive) {
   isActive_ = isActive;
   latest_.clear();
   sorted_.clear();
-  latest_.reserve(length_);
-  sorted_.reserve(length_);
+  latest_.reserve(kLength);
+  sorted_.reserve(kLength);
   oldest_ = 0;
   isActive ? AttachInputs() : DetachInputs();
 }
@@ -24,10 +23,10 @@ void FxRunningMedian::SetActive(bool isActive) {
 void FxRunningMedian::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   if (inputs.Has(0) && isActive_) {
     const std::int32_t value = *inputs.As<std::int32_t>(0);
-    if (latest_.size() == length_) {
+    if (latest_.size() == kLength) {
       sorted_.erase(std::ranges::lower_bound(sorted_, latest_[oldest_]));
       latest_[oldest_] = value;
-      oldest_ = (oldest_ + 1) % length_;
+      oldest_ = (oldest_ + 1) % kLength;
     } else {
       latest_.push_back(value);
     }

@@ -11,7 +11,7 @@ namespace tessal {
 // Input and output: i32.
 class FxRunningMedian final : public FxModule {
  public:
-  explicit FxRunningMedian(const FxParams& params);
+  FxRunningMedian();
 
   // An inactive one gives nothing.
   void SetActive(bool isActive);
@@ -19,7 +19,8 @@ class FxRunningMedian final : public FxModule {
  private:
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
 
-  const std::size_t length_;
+  static constexpr std::size_t kLength = 9;
+
   bool isActive_ = false;
   std::vector<std::int32_t> latest_;  // a ring once it is full
   std::size_t oldest_ = 0;

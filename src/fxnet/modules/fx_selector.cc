@@ -14,8 +14,8 @@ constexpr std::size_t kChoice = FxSelector::kNbrStreams;  // the input with the 
 
 }  // namespace
 
-FxSelector::FxSelector(const FxParams& params)
-    : FxModule(kNbrStreams + 1, 2), frameSize_(2 * params.GetUnsigned(1)) {
+FxSelector::FxSelector(FxRate rate)
+    : FxModule(kNbrStreams + 1, 2), frameSize_(2 * FactsOf(rate).nbrCepstra) {
   for (std::size_t i = 0; i < kNbrStreams; ++i) SetInputSize(i, frameSize_);
   SetInputSize(kChoice, 1);
   SetOutputSize(0, frameSize_);

@@ -17,7 +17,7 @@ class FxSelector final : public FxModule {
  public:
   static constexpr std::size_t kNbrStreams = 4;
 
-  explicit FxSelector(const FxParams& params);
+  explicit FxSelector(FxRate rate);
 
   // `inputs`: which ones get frames, bit 4 for the byte. `forced`: this stream whatever the byte
   // says; 0: none. ArgError, and nothing changes, when that isn't one of those there.

@@ -57,21 +57,12 @@ std::int32_t LogOf(std::uint64_t value, std::int32_t exponent) noexcept {
 
 }  // namespace
 
-FxSpectrum::FxSpectrum(const FxParams& params)
+FxSpectrum::FxSpectrum(FxRate rate)
     : FxModule(1, 1),
       transform_(ChooseRealTransform(SimdSupport())),
-      firstBandBin_(params.GetUnsigned(1)),
-      lastBandBin_(std::min<std::uint32_t>(params.GetUnsigned(2, 126), kNbrTransformBins - 1)),
-      energyFloor_(params.GetUnsigned(4)),
-      powerBits_(params.Get(5, 30)),
-      levelReference_(params.Get(7)),
-      noiseMargin_(params.Get(8)),
-      summedOffset_(params.Get(10)),
-      uniformOffset_(params.Get(11)),
-      initialLogPower_(params.Get(12)),
-      restartLogPower_(params.Get(13)),
+      settings_{rate},
       seed_(kFirstSeed),
-      largestLogPower_(initialLogPower_),
+      largestLogPower_(settings_.firstLogPower),
       maxLevel_(kLowestLevel),
       reportedLevel_(kLowestLevel) {
   SetInputSize(0, 4 * 2 * kNbrBins);
@@ -84,13 +75,14 @@ void FxSpectrum::SetNoiseMode(std::uint32_t mode) {
 
 void FxSpectrum::Restart() noexcept {
   if (noise_ != Noise::None) {
-    const std::int32_t offset = noise_ == Noise::Uniform ? uniformOffset_ : summedOffset_;
-    const std::int64_t log = (std::int64_t{largestLogPower_} - offset - noiseMargin_) / 2;
+    const std::int32_t offset =
+        noise_ == Noise::Uniform ? settings_.uniformOffset : settings_.summedOffset;
+    const std::int64_t log = (std::int64_t{largestLogPower_} - offset - settings_.noiseMargin) / 2;
     const FxNumber amplitude = FxMath_Exp(Saturate<std::int32_t>(log));
     amplitude_ = (kNoiseShape * (amplitude.mantissa >> 15) + 32768) >> 16;
     amplitudeExponent_ = amplitude.exponent;
   }
-  largestLogPower_ = restartLogPower_;
+  largestLogPower_ = settings_.restartLogPower;
   maxLevel_ = reportedLevel_ = kLowestLevel;
 }
 
@@ -122,7 +114,7 @@ void FxSpectrum::LoadState(ByteReader& in) {
 }
 
 void FxSpectrum::ResetState() noexcept {
-  largestLogPower_ = initialLogPower_;
+  largestLogPower_ = settings_.firstLogPower;
   if (noise_ == Noise::Uniform) seed_ = kFirstSeed;
 }
 
@@ -169,21 +161,22 @@ void FxSpectrum::AddNoise(Bins& bins, std::int32_t& exponent) noexcept {
 void FxSpectrum::WritePowers(const Bins& bins, std::int32_t exponent, std::int32_t* out) noexcept {
   std::int32_t e = 2 * exponent;
   auto* const powers = reinterpret_cast<std::uint32_t*>(out + 1);
-  const PowerSums sums = ComputePowers(bins.data(), firstBandBin_, lastBandBin_, powers);
+  const PowerSums sums =
+      ComputePowers(bins.data(), settings_.firstLevelBin, settings_.lastLevelBin, powers);
   largestLogPower_ = std::max(largestLogPower_, LogOf(sums.total, e));
   // The floor is a power, the sums are scaled like the bins.
-  const std::uint64_t floor = e < 0    ? std::uint64_t{energyFloor_} << std::min(-e, 31)
-                              : e < 32 ? energyFloor_ >> e
+  const std::uint64_t floor = e < 0    ? std::uint64_t{settings_.levelFloor} << std::min(-e, 31)
+                              : e < 32 ? settings_.levelFloor >> e
                                        : 0;
   NoteLevel(LogOf(sums.band + floor, e));
 
-  const int excess = FxMath_BitLength(sums.largest) + 1 - powerBits_;
+  const int excess = FxMath_BitLength(sums.largest) + 1 - settings_.powerBits;
   ShiftRight(powers, excess);
   out[0] = static_cast<std::uint16_t>(e + excess);
 }
 
 void FxSpectrum::NoteLevel(std::int32_t logEnergy) noexcept {
-  const std::int32_t difference = WrapSub(logEnergy, levelReference_);
+  const std::int32_t difference = WrapSub(logEnergy, FactsOf(settings_.rate).loudest);
   const std::int32_t level = ((difference >> 16) * 27795) >> 15;
   maxLevel_ = std::max(maxLevel_, static_cast<std::int16_t>(std::clamp<std::int32_t>(
                                       level, kLowestLevel, kHighestLevel)));

@@ -12,6 +12,22 @@
 
 namespace tessal {
 
+// Logarithms in Q25.
+struct SpectrumSettings {
+  FxRate rate;
+  // The level of a frame is that of these bins, and of a little power that is always there.
+  std::uint32_t firstLevelBin = ByRate(rate, 6u, 0u, 0u);
+  std::uint32_t lastLevelBin = ByRate(rate, 119u, 126u, 126u);
+  std::uint32_t levelFloor = 40000;
+  int powerBits = 24;  // as much as the largest power takes
+  // How far the noise lies below the loudest frame: 40, 43 or 46 dB, and what its kind adds.
+  std::int32_t noiseMargin = ByRate(rate, 309047740, 332226320, 355404901);
+  std::int32_t summedOffset = 1455843604;
+  std::int32_t uniformOffset = ByRate(rate, 1409363745, 1401941390, 1410074128);
+  // What stands for the loudest frame until there is one: at first, and in new audio.
+  std::int32_t firstLogPower = 739193390, restartLogPower = 646160750;
+};
+
 // Input: 256 i32 values, as parts of 32768. Output: i32 exponent, then 129 u32 powers; a power is
 // value * 2^exponent, and the last one is always 0.
 //
@@ -21,7 +37,7 @@ class FxSpectrum final : public FxModule {
  public:
   enum class Noise : std::uint32_t { None = 1, Uniform = 2, Summed = 3 };
 
-  explicit FxSpectrum(const FxParams& params);
+  explicit FxSpectrum(FxRate rate);
 
   // What the model asks for; modes that ask for no noise here are like None.
   void SetNoiseMode(std::uint32_t mode);
@@ -46,12 +62,7 @@ class FxSpectrum final : public FxModule {
   void NoteLevel(std::int32_t logEnergy) noexcept;
 
   const RealTransform transform_;
-  const std::uint32_t firstBandBin_, lastBandBin_;
-  const std::uint32_t energyFloor_;
-  const int powerBits_;
-  const std::int32_t levelReference_;
-  const std::int32_t noiseMargin_, summedOffset_, uniformOffset_;
-  const std::int32_t initialLogPower_, restartLogPower_;
+  const SpectrumSettings settings_;
 
   Noise noise_ = Noise::None;
   std::uint32_t seed_;

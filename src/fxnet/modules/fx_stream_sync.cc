@@ -2,30 +2,31 @@
 
 #include <algorithm>
 
+#include "fxnet/modules/band_layout.h"
+#include "fxnet/modules/fx_feature_quantiser.h"
+
 namespace tessal {
 
-FxStreamSync::FxStreamSync(const FxParams& params)
-    : FxModule(kNbrStreams, kNbrStreams), historyLength_(params.GetUnsigned(1, 8)) {
-  const std::uint32_t samples = 2 * params.GetUnsigned(5);
-  const std::uint32_t valueSize = params.Get(7) != 0 ? 1 : 2;
+FxStreamSync::FxStreamSync(FxRate rate) : FxModule(kNbrStreams, kNbrStreams) {
+  const RateFacts facts = FactsOf(rate);
   const std::uint32_t sizes[kNbrStreams] = {1,
-                                            params.GetUnsigned(2),
-                                            params.GetUnsigned(3),
+                                            4 * (kSpectrumSize + 1),
+                                            4 * facts.nbrBands,
                                             1,
-                                            params.GetUnsigned(4),
+                                            2 * facts.nbrBands,
                                             1,
                                             2,
                                             2,
-                                            samples,
-                                            samples,
-                                            valueSize * params.GetUnsigned(6),
+                                            2 * facts.frameShift,
+                                            2 * facts.frameShift,
+                                            DetectorFrameBytes(rate),
                                             4};
   for (std::size_t k = 0; k < kNbrStreams; ++k) SetStreamSize(k, sizes[k]);
 }
 
 void FxStreamSync::SetStreamSize(std::size_t stream, std::uint32_t bytes) {
   if (streams_[stream].frameSize == bytes) return;
-  streams_[stream].frames.assign(std::size_t{bytes} * historyLength_, std::byte{0});
+  streams_[stream].frames.assign(std::size_t{bytes} * kHistoryLength, std::byte{0});
   streams_[stream].frameSize = bytes;
   SetInputSize(stream, bytes);
   SetOutputSize(stream, bytes);
@@ -134,7 +135,7 @@ void FxStreamSync::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
   forEachUsed([&](std::size_t k) {
     std::copy_n(inputs.As<std::byte>(k), streams_[k].frameSize, FrameOf(streams_[k], nbrSeen_ - 1));
   });
-  nbrHeld_ = std::min(nbrHeld_ + 1, historyLength_);
+  nbrHeld_ = std::min(nbrHeld_ + 1, kHistoryLength);
 }
 
 }  // namespace tessal

@@ -19,7 +19,7 @@ class FxStreamSync final : public FxModule {
   static constexpr std::size_t kNbrStreams = 12;
   static constexpr std::size_t kSamples = 8;  // and the next one
 
-  explicit FxStreamSync(const FxParams& params);
+  explicit FxStreamSync(FxRate rate);
 
   // Of the two streams of samples.
   void SetFrameShift(std::uint32_t samples);
@@ -47,11 +47,12 @@ class FxStreamSync final : public FxModule {
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
   void SetStreamSize(std::size_t stream, std::uint32_t bytes);
   std::byte* FrameOf(Stream& stream, std::uint32_t frame) noexcept {
-    return stream.frames.data() + std::size_t{frame % historyLength_} * stream.frameSize;
+    return stream.frames.data() + std::size_t{frame % kHistoryLength} * stream.frameSize;
   }
   void Pass(std::size_t stream, const std::byte* frame);
 
-  const std::uint32_t historyLength_;
+  static constexpr std::uint32_t kHistoryLength = 70;  // frames
+
   std::array<Stream, kNbrStreams> streams_;
   State state_ = State::Recording;
   std::uint32_t nbrSeen_ = 0;

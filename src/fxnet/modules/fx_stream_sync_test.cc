@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -16,7 +15,7 @@ constexpr std::size_t kStreams[] = {1, 8, 11};  // those that are read
 
 // Every frame holds its own number.
 TEST(FxStreamSyncTest, PlaysWhatWentIn) {
-  FxStreamSync sync(FxParams(kFrontEndParams, 11, FxRate::Hz16000));
+  FxStreamSync sync(FxRate::Hz16000);
   testing::ModuleHarness harness(sync);
   sync.SetFrameShift(160);
   for (std::size_t k = 0; k < FxStreamSync::kNbrStreams; ++k) {
@@ -59,7 +58,7 @@ TEST(FxStreamSyncTest, PlaysWhatWentIn) {
 }
 
 TEST(FxStreamSyncTest, TellsWhenAudioEndsBeforeSpeech) {
-  FxStreamSync sync(FxParams(kFrontEndParams, 11, FxRate::Hz16000));
+  FxStreamSync sync(FxRate::Hz16000);
   testing::ModuleHarness harness(sync);
   sync.BeginRecording();
   harness.Run();

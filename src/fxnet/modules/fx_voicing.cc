@@ -157,19 +157,12 @@ std::int32_t Correlate(Samples residual, std::size_t lag, const Normaliser& norm
 
 }  // namespace
 
-FxVoicing::FxVoicing(FxRate rate, const VoicingSettings& settings)
-    : settings_(settings),
-      isHalved_(rate == FxRate::Hz16000),
-      shape_(rate == FxRate::Hz11000 ? Shape{303, 234} : Shape{220, 170}),
-      window_(shape_.window) {
-  const bool isFitting = settings.minLag >= 1 && settings.maxLag <= shape_.window &&
-                         settings.maxLag > settings.minLag + kNbrPeakLags;
-  if (!isFitting) throw InternalError(0xb8e21c40, "Lags don't fit the window");
-}
+FxVoicing::FxVoicing(FxRate rate)
+    : settings_{rate}, isHalved_(rate == FxRate::Hz16000), window_(settings_.window) {}
 
 void FxVoicing::SetFrameSize(std::uint32_t nbrSamples) {
   const std::uint32_t size = isHalved_ ? nbrSamples / 2 : nbrSamples;
-  if (size > shape_.window) throw ArgError("Frame shift is too large");
+  if (size > settings_.window) throw ArgError("Frame shift is too large");
   frameSize_ = size;
   Reset();
 }
@@ -199,8 +192,8 @@ void FxVoicing::PushFrame(std::span<const std::int16_t> samples) noexcept {
 std::uint32_t FxVoicing::Analyse() noexcept {
   std::array<std::int16_t, kMaxWindow> windowMemory;
   std::array<std::int16_t, kMaxWindow> residualMemory;
-  const Samples y(windowMemory.data(), shape_.window);
-  const Samples residual(residualMemory.data(), shape_.window);
+  const Samples y(windowMemory.data(), settings_.window);
+  const Samples residual(residualMemory.data(), settings_.window);
   std::ranges::copy(window_.values(), y.begin());
   RemoveMean(y);
   TaperEnds(y);
@@ -208,7 +201,7 @@ std::uint32_t FxVoicing::Analyse() noexcept {
 
   // 0 outside the range of lags.
   std::array<std::int32_t, kMaxWindow + 2> correlation{};
-  const Normaliser normaliser = FindNormaliser(residual, shape_.energyDivisor);
+  const Normaliser normaliser = FindNormaliser(residual, settings_.energyDivisor);
   std::int64_t background = 0;
   std::uint32_t best = settings_.minLag;
   std::int64_t peak = 0;

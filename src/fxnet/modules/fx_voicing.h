@@ -9,17 +9,21 @@
 #include <cstdint>
 #include <span>
 
-#include "fxnet/graph/fx_params.h"
+#include "fxnet/graph/fx_rate.h"
 #include "fxnet/modules/half_band_decimator.h"
 #include "fxnet/modules/last_three.h"
 #include "fxnet/modules/sliding_window.h"
 
 namespace tessal {
 
+// Samples; at 16000 Hz those of 8000 Hz, since the audio is halved first.
 struct VoicingSettings {
-  // Periods to look for, in samples; at 16000 Hz in those of 8000 Hz. The last one is excluded.
-  std::uint16_t minLag = 22;
-  std::uint16_t maxLag = 115;
+  FxRate rate;
+  std::uint32_t window = ByRate(rate, 220u, 303u, 220u);
+  // Periods to look for. The last one is excluded.
+  std::uint32_t minLag = ByRate(rate, 22u, 30u, 22u);
+  std::uint32_t maxLag = ByRate(rate, 115u, 159u, 115u);
+  std::uint32_t energyDivisor = ByRate(rate, 170u, 234u, 170u);
   std::uint32_t floor = 6554;  // of 32768: a peak that is lower counts for nothing
 };
 
@@ -27,8 +31,7 @@ class FxVoicing {
  public:
   static constexpr std::uint32_t kMaxValue = 250;
 
-  // Throws an InternalError for lags that don't fit the window.
-  FxVoicing(FxRate rate, const VoicingSettings& settings);
+  explicit FxVoicing(FxRate rate);
 
   // Samples of a frame. Resets. Throws an ArgError for frames longer than the window.
   void SetFrameSize(std::uint32_t nbrSamples);
@@ -42,15 +45,8 @@ class FxVoicing {
   std::uint32_t Analyse() noexcept;
 
  private:
-  // At 16000 Hz the audio is halved first.
-  struct Shape {
-    std::uint32_t window;  // samples
-    std::uint32_t energyDivisor;
-  };
-
   VoicingSettings settings_;
   bool isHalved_;
-  Shape shape_;
   std::size_t frameSize_ = 0;  // after halving
   FxHalfbandDecimator decimator_;
   SlidingWindow<std::int16_t> window_;

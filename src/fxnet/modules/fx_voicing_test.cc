@@ -13,13 +13,12 @@ namespace {
 struct RateCase {
   FxRate rate;
   std::uint32_t frameSize;
-  VoicingSettings settings;
 };
 
 constexpr RateCase kRates[] = {
-    {FxRate::Hz8000, 96, {22, 115, 6554}},
-    {FxRate::Hz11000, 110, {30, 159, 6554}},
-    {FxRate::Hz16000, 192, {22, 115, 6554}},
+    {FxRate::Hz8000, 96},
+    {FxRate::Hz11000, 110},
+    {FxRate::Hz16000, 192},
 };
 
 // Pulses through a resonance near 700 Hz, in noise 20 dB below.
@@ -60,7 +59,7 @@ std::vector<std::int16_t> MakeNoise(FxRate rate, double seconds) {
 // The share of frames that reach the threshold of the endpointer.
 double ShareOfVoiced(const RateCase& rate, std::span<const std::int16_t> samples) {
   constexpr std::uint32_t kThreshold = 8;
-  FxVoicing voicing(rate.rate, rate.settings);
+  FxVoicing voicing(rate.rate);
   voicing.SetFrameSize(rate.frameSize);
   double nbrFrames = 0, nbrVoiced = 0;
   for (std::size_t i = 0; i + rate.frameSize <= samples.size(); i += rate.frameSize) {
@@ -86,7 +85,7 @@ TEST(FxVoicingTest, VoicesAreVoicedAndNoiseIsNot) {
 TEST(FxVoicingTest, OneVoicedFrameIsNotEnough) {
   const RateCase& rate = kRates[0];
   const std::vector<std::int16_t> voice = MakeVoice(rate.rate, 120, 0.5);
-  FxVoicing voicing(rate.rate, rate.settings);
+  FxVoicing voicing(rate.rate);
   voicing.SetFrameSize(rate.frameSize);
   std::vector<std::uint32_t> values;
   for (std::size_t i = 0; i + 96 <= voice.size(); i += 96) {

@@ -26,21 +26,15 @@ bool IsClass(std::uint32_t value) noexcept { return value <= 8 && std::has_singl
 
 }  // namespace
 
-FxWarpSelector::FxWarpSelector(const FxParams& params, Ref<const WarpSelectorSection> section)
+FxWarpSelector::FxWarpSelector(FxRate rate, Ref<const WarpSelectorSection> section)
     : FxModule(6, 1),
-      nbrValues_(params.GetUnsigned(1, 34)),
-      dimension_(params.GetUnsigned(8, 12)),
-      threshold_(static_cast<std::uint8_t>(params.GetUnsigned(7, 208))),
-      shortHistory_(params.GetUnsigned(3, 120)),
-      longHistory_(params.GetUnsigned(4, 200)),
-      blockSize_(params.GetUnsigned(5, 20)),
-      seedWeight_(params.GetUnsigned(6, 20)),
       ownSection_(std::move(section)),
-      blocks_(longHistory_ / blockSize_, {std::vector<std::int32_t>(dimension_), 0}),
-      mean_(dimension_) {
+      blocks_(settings_.longHistory / settings_.blockSize,
+              {std::vector<std::int32_t>(settings_.dimension), 0}),
+      mean_(settings_.dimension) {
   SetInputSize(0, 1);
   SetInputSize(1, 2);
-  for (std::size_t i = 2; i < 6; ++i) SetInputSize(i, static_cast<std::uint32_t>(2 * nbrValues_));
+  for (std::size_t i = 2; i < 6; ++i) SetInputSize(i, 2 * FactsOf(rate).nbrCepstra);
   SetOutputSize(0, 1);
   LoadSection();
   UpdateMasks();
@@ -63,9 +57,9 @@ void FxWarpSelector::LoadSection() {
   }
   if (chosen) {
     const bool isFitting =
-        chosen->dimension == dimension_ && chosen->nbrInputs != 0 &&
+        chosen->dimension == settings_.dimension && chosen->nbrInputs != 0 &&
         (chosen->nbrInputs > 1 || chosen->inputCodes[0] == 1) &&
-        (chosen->initialMean.empty() || chosen->initialMean.size() == dimension_);
+        (chosen->initialMean.empty() || chosen->initialMean.size() == settings_.dimension);
     if (!isFitting) throw DataError("Unusable tables for the choice of bands");
   }
   section_ = std::move(chosen);
@@ -77,7 +71,8 @@ void FxWarpSelector::LoadSection() {
   for (std::size_t i = 0; i < section_->nbrClasses; ++i) available_ |= section_->classCodes[i];
   std::uint32_t nbrFrames = 0;
   for (const Block& block : blocks_) nbrFrames += block.nbrFrames;
-  if (!section_->initialMean.empty() && nbrFrames <= seedWeight_) SeedMean(section_->initialMean);
+  if (!section_->initialMean.empty() && nbrFrames <= settings_.seedWeight)
+    SeedMean(section_->initialMean);
 }
 
 void FxWarpSelector::UpdateMasks() noexcept {
@@ -155,8 +150,9 @@ std::span<const std::uint32_t> FxWarpSelector::TakeChanges() noexcept {
 
 void FxWarpSelector::UpdateMean() noexcept {
   const std::size_t used = std::min<std::size_t>(
-      (hasLongHistory_ ? longHistory_ : shortHistory_) / blockSize_, blocks_.size());
-  for (std::size_t d = 0; d < dimension_; ++d) {
+      (hasLongHistory_ ? settings_.longHistory : settings_.shortHistory) / settings_.blockSize,
+      blocks_.size());
+  for (std::size_t d = 0; d < settings_.dimension; ++d) {
     std::int64_t sum = 0;
     std::int64_t nbrFrames = 0;
     for (std::size_t i = 0; i < used; ++i) {
@@ -175,10 +171,10 @@ void FxWarpSelector::SeedMean(std::span<const std::int16_t> seed) noexcept {
     block.nbrFrames = 0;
   }
   block_ = 0;
-  for (std::uint32_t left = values.empty() ? 0 : seedWeight_; left != 0;) {
+  for (std::uint32_t left = values.empty() ? 0 : settings_.seedWeight; left != 0;) {
     Block& block = blocks_[block_];
-    block.nbrFrames = std::min(left, blockSize_);
-    for (std::size_t d = 0; d < dimension_; ++d) {
+    block.nbrFrames = std::min(left, settings_.blockSize);
+    for (std::size_t d = 0; d < settings_.dimension; ++d) {
       block.sums[d] = values[d] * static_cast<std::int32_t>(block.nbrFrames);
     }
     left -= block.nbrFrames;
@@ -188,13 +184,13 @@ void FxWarpSelector::SeedMean(std::span<const std::int16_t> seed) noexcept {
 }
 
 void FxWarpSelector::AddToMean(const std::int16_t* values) noexcept {
-  if (blocks_[block_].nbrFrames >= blockSize_) {
+  if (blocks_[block_].nbrFrames >= settings_.blockSize) {
     block_ = (block_ + 1) % blocks_.size();
     std::ranges::fill(blocks_[block_].sums, 0);
     blocks_[block_].nbrFrames = 0;
   }
   Block& block = blocks_[block_];
-  for (std::size_t d = 0; d < dimension_; ++d) block.sums[d] += values[d];
+  for (std::size_t d = 0; d < settings_.dimension; ++d) block.sums[d] += values[d];
   ++block.nbrFrames;
   UpdateMean();
 }
@@ -207,9 +203,9 @@ std::size_t FxWarpSelector::Quantise(const std::int16_t* values) const noexcept 
   const bool hasMean = !book.initialMean.empty();
   const auto distanceTo = [&](std::span<const std::int16_t> rows, std::size_t row) {
     std::int64_t distance = 0;
-    for (std::size_t d = 0; d < dimension_; ++d) {
+    for (std::size_t d = 0; d < settings_.dimension; ++d) {
       const std::int64_t difference =
-          std::int64_t{values[d]} - (hasMean ? mean_[d] : 0) - rows[row * dimension_ + d];
+          std::int64_t{values[d]} - (hasMean ? mean_[d] : 0) - rows[row * settings_.dimension + d];
       distance += difference * difference;
     }
     return distance;
@@ -322,7 +318,7 @@ void FxWarpSelector::Process(const FxInputs& inputs, std::uint32_t, bool hasEnde
       const std::int16_t* const cepstrum = inputs.As<std::int16_t>(input) + 1;
       const std::uint8_t speech = inputs.Has(0) ? *inputs.As<std::uint8_t>(0) : 255;
       const std::uint8_t state = inputs.Has(1) ? *inputs.As<std::uint8_t>(1) : 4;
-      if (speech > threshold_ && state >= kLowestSpeechState) {
+      if (speech > settings_.speechAbove && state >= kLowestSpeechState) {
         AddToMean(cepstrum);
         if (allowed_ != 0 && section_) {
           // Tables for one input have the code of the first layout, whichever input that is. With

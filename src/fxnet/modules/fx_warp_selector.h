@@ -17,6 +17,15 @@
 
 namespace tessal {
 
+// In frames of speech.
+struct WarpSelectorSettings {
+  std::uint32_t dimension = 12;                         // values of a cepstrum that are compared
+  std::uint32_t shortHistory = 120, longHistory = 200;  // from which their mean is taken
+  std::uint32_t blockSize = 20;                         // it moves by so many at a time
+  std::uint32_t seedWeight = 20;                        // what the tables say counts for so many
+  std::uint8_t speechAbove = 208;                       // of 255: only such frames count
+};
+
 // Inputs: 0 u8 speech probability, 1 u8 state of the speech detector, u8 delay, 2 to 5 cepstra of
 // the four layouts. Output: u8: the class decided for, times 16, and the one that it may become.
 class FxWarpSelector final : public FxModule {
@@ -27,7 +36,7 @@ class FxWarpSelector final : public FxModule {
   }
 
   // `section` is used when the model has none; null: there is none.
-  FxWarpSelector(const FxParams& params, Ref<const WarpSelectorSection> section);
+  FxWarpSelector(FxRate rate, Ref<const WarpSelectorSection> section);
 
   // `mode`: 1, 2, 4 or 8 for that class whoever speaks; 6 chooses among the first three, 14 among
   // all. DataError for a section that can't be used.
@@ -78,10 +87,7 @@ class FxWarpSelector final : public FxModule {
   void Apply(std::uint32_t newClass);
   void ApplyCandidate();
 
-  const std::size_t nbrValues_;
-  const std::size_t dimension_;
-  const std::uint8_t threshold_;
-  const std::uint32_t shortHistory_, longHistory_, blockSize_, seedWeight_;
+  const WarpSelectorSettings settings_;
   const Ref<const WarpSelectorSection> ownSection_;
 
   std::uint32_t mode_ = 6;

@@ -4,7 +4,6 @@
 
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "platform/error.h"
 #include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
@@ -31,8 +30,7 @@ struct Module {
   // `port`: where the bands come in.
   explicit Module(std::size_t port = 2, const testing::WarpSelectorSpec& tables = MakeTables())
       : input(port),
-        module(FxParams(kFrontEndParams, 27, FxRate::Hz16000),
-               testing::MakeFxConfigData({.warpSelector = tables}).warpSelector),
+        module(FxRate::Hz16000, testing::MakeFxConfigData({.warpSelector = tables}).warpSelector),
         harness(module) {
     module.SetModel(1, nullptr);
     module.SetActive(true);

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "fxnet/graph/fx_rate.h"
 #include "platform/fx_math.h"
 
 namespace tessal {
@@ -26,6 +27,8 @@ constexpr std::uint32_t PitchFrameBytes(std::uint32_t maxCandidates) noexcept {
 inline std::span<const PitchCandidate> CandidatesOf(const std::uint32_t* frame) noexcept {
   return {reinterpret_cast<const PitchCandidate*>(frame + 1), *frame};
 }
+
+inline constexpr std::uint32_t kMostPitchCandidates = 30;  // in a frame
 
 // The share that repeats, of 32768.
 inline std::uint32_t PitchStrength(std::int32_t value) noexcept {
@@ -48,6 +51,21 @@ struct PitchCost {
     return static_cast<std::int32_t>(0x10000 - ((product + half) >> weightShift));
   }
 };
+
+// At 16000 Hz the pitch is searched for in every second sample.
+struct PitchFacts {
+  std::uint32_t hz;
+  std::uint32_t shortestPeriod, longestPeriod;  // samples
+  PitchCost cost;
+};
+constexpr PitchFacts PitchFactsOf(FxRate rate) noexcept {
+  return rate == FxRate::Hz11000 ? PitchFacts{11000, 22, 158, {124, 16}}
+                                 : PitchFacts{8000, 16, 115, {171, 16}};
+}
+// A candidate whose share is below 0.3 of the best one's is none.
+inline constexpr std::int32_t kPitchMargin = -40398624;
+// From this probability of speech on, of 255, a frame has a pitch.
+inline constexpr std::uint8_t kPitchSpeech = 138;
 
 // scale * ln(lag) for each lag: a jump costs as much as the pitch changes, up or down.
 inline std::vector<std::int32_t> MakeLogPeriods(double scale, std::uint32_t maxLag) {

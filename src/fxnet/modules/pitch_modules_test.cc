@@ -8,7 +8,6 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/graph/front_end_tables.h"
 #include "fxnet/modules/fx_pitch_candidates.h"
 #include "fxnet/modules/fx_pitch_contour.h"
 #include "fxnet/modules/fx_pitch_tracker.h"
@@ -31,10 +30,6 @@ std::vector<std::uint32_t> MakeFrame(const Candidates& candidates) {
     frame.push_back(static_cast<std::uint32_t>(candidate.value));
   }
   return frame;
-}
-
-FxParams ParamsOf(std::uint8_t module, FxRate rate = FxRate::Hz8000) {
-  return FxParams(kFrontEndParams, module, rate);
 }
 
 // At 16000 Hz the modules get every second sample.
@@ -71,7 +66,7 @@ TEST(FxPitchCandidatesTest, TheBestCandidateIsThePeriod) {
     sound[i] = static_cast<std::int16_t>(i % 50 < 8 ? 32767 - 4000 * (i % 50) : 0);
   }
   const auto run = [&sound](std::optional<FxPitchCandidates::Reader> reader, std::uint8_t speech) {
-    FxPitchCandidates module(ParamsOf(36, FxRate::Hz11000));
+    FxPitchCandidates module(FxRate::Hz11000);
     ModuleHarness harness(module);
     if (reader) module.AddReader(*reader);
     std::vector<std::uint32_t> frame;
@@ -128,7 +123,7 @@ TEST(FxPitchModulesTest, FollowAGlidingVoice) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
     const double hz = SamplesPerSecond(rate);
     const std::vector<std::int16_t> sound = MakeVowel(hz, kSeconds, pitchAt);
-    FxPitchCandidates candidates(ParamsOf(36, rate));
+    FxPitchCandidates candidates(rate);
     ModuleHarness harness(candidates);
     candidates.AddReader(FxPitchCandidates::Reader::Tracker);
     candidates.AddReader(FxPitchCandidates::Reader::Contour);
@@ -140,8 +135,8 @@ TEST(FxPitchModulesTest, FollowAGlidingVoice) {
       harness.Run();
       frames.push_back(harness.Read<std::uint32_t>(0));
     }
-    FxPitchTracker tracker(ParamsOf(37, rate));
-    FxPitchContour contour(ParamsOf(38, rate));
+    FxPitchTracker tracker(rate);
+    FxPitchContour contour(rate);
     const auto tracked = RunAll<std::uint8_t>(tracker, frames);
     const auto fitted = RunAll<std::uint32_t>(contour, frames);
     ASSERT_EQ(tracked.size(), frames.size());
@@ -207,7 +202,7 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
     const std::vector<Candidates> lattice = MakeLattice(8, 2, random);
     std::vector<std::vector<std::uint32_t>> frames;
     for (const Candidates& candidates : lattice) frames.push_back(MakeFrame(candidates));
-    FxPitchTracker tracker(ParamsOf(37));
+    FxPitchTracker tracker(FxRate::Hz8000);
     const auto output = RunAll<std::uint8_t>(tracker, frames);
 
     double least = std::numeric_limits<double>::max(), second = least;
@@ -254,7 +249,7 @@ TEST(FxPitchContourTest, FitsTheBestOfAllPaths) {
     const std::vector<Candidates> lattice = MakeLattice(13, 2, random);
     std::vector<std::vector<std::uint32_t>> frames;
     for (const Candidates& candidates : lattice) frames.push_back(MakeFrame(candidates));
-    FxPitchContour contour(ParamsOf(38));
+    FxPitchContour contour(FxRate::Hz8000);
     const auto output = RunAll<std::uint32_t>(contour, frames);
     ASSERT_EQ(output.size(), 13u);
     const std::vector<std::uint32_t>& middle = output[6];  // of the block 3 to 9
@@ -299,8 +294,8 @@ TEST(FxPitchContourTest, FitsTheBestOfAllPaths) {
 TEST(FxPitchModulesTest, EndEarlyOrFillUpTheBegin) {
   const std::vector<std::vector<std::uint32_t>> frames(20, MakeFrame({{50, -100000}}));
   for (const bool hasPlaceholders : {false, true}) {
-    FxPitchTracker tracker(ParamsOf(37));
-    FxPitchContour contour(ParamsOf(38));
+    FxPitchTracker tracker(FxRate::Hz8000);
+    FxPitchContour contour(FxRate::Hz8000);
     tracker.SetPlaceholders(hasPlaceholders);
     contour.SetPlaceholders(hasPlaceholders);
     const auto tracked = RunAll<std::uint8_t>(tracker, frames);
@@ -335,7 +330,7 @@ class RelativePitch {
     harness_.Run();
     return harness_.Read<std::uint8_t>(0);
   }
-  FxRelativePitch module{ParamsOf(39)};
+  FxRelativePitch module;
 
  private:
   ModuleHarness harness_{module};

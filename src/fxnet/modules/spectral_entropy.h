@@ -9,7 +9,7 @@
 namespace tessal {
 
 struct SpectralEntropySettings {
-  std::uint32_t nbrBands = 34;
+  std::uint32_t nbrBands;
   std::uint32_t floorFactor = 3;        // the noise floor that is added to each band
   std::uint32_t warmUpFrames = 8;       // from which the noise is estimated first
   std::uint32_t smoothingPercent = 99;  // how slowly the estimate follows then
