@@ -27,8 +27,8 @@ void SearchLattice::Reset() noexcept {
   ends_.clear();
   byHistory_.clear();
   freeArc_ = start_ = kNone;
+  nbrArcs_ = 0;
   frame_ = largestFrame_ = 0;
-  isFull_ = false;
   nbrAdded_ = nbrSweeps_ = firstSwept_ = 0;
   std::ranges::fill(addedBefore_, 0u);
 }
@@ -39,10 +39,6 @@ SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
     id = freeStates_.back();
     freeStates_.pop_back();
   } else {
-    if (states_.size() >= options_.maxStates) {
-      isFull_ = true;
-      return kNone;
-    }
     id = static_cast<StateId>(states_.size());
     states_.emplace_back();
   }
@@ -111,6 +107,7 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
       arcs_.push_back(added);
     }
     NoteArc(to, key, id);
+    ++nbrArcs_;
     ++state.nbrArcs;
     // Equal histories stand for equal sets of word sequences.
     if (state.firstArc == kNone) {
@@ -132,19 +129,40 @@ void SearchLattice::SetAlignment(ArcId id, std::vector<UnitId> alignment) {
   alignments_[id] = std::move(alignment);
 }
 
+std::size_t SearchLattice::GetBytesInUse() const noexcept {
+  constexpr std::size_t kAlignmentBytes = 64;  // about, with its place in the heap
+  const std::size_t ofArc = sizeof(Arc) + (alignments_.empty() ? 0 : kAlignmentBytes);
+  return order_.size() * sizeof(State) + nbrArcs_ * ofArc;
+}
+
+// Noise that fits all words alike gives thousands of ways that cost the same. No beam tells them
+// apart, so at last only one of them is kept.
+bool SearchLattice::AdaptBeam() noexcept {
+  const std::size_t inUse = GetBytesInUse();
+  if (inUse > options_.maxBytes / 4 && beam_ != kOneWay) {
+    beam_ = beam_ > 0 ? beam_ / 4 : kOneWay;
+    return true;
+  }
+  if (inUse < options_.maxBytes / 8) beam_ = options_.beam;
+  return false;
+}
+
 void SearchLattice::BeginSweep(bool isLast) noexcept {
+  const bool isNarrower = AdaptBeam();
   const int power = std::countr_zero(++nbrSweeps_);
-  firstSwept_ = isLast ? 0 : addedBefore_[power + 2];
+  firstSwept_ = isLast || isNarrower ? 0 : addedBefore_[power + 2];
   std::fill_n(addedBefore_, power + 1, nbrAdded_);
 }
 
-void SearchLattice::Free(StateId id) {
-  const ArcId first = states_[id].firstArc;
-  if (first != kNone) {
-    ArcId last = first;
-    while (arcs_[last].next != kNone) last = arcs_[last].next;
-    arcs_[last].next = freeArc_;
-    freeArc_ = first;
+void SearchLattice::FreeArc(ArcId id) noexcept {
+  arcs_[id].next = freeArc_;
+  freeArc_ = id;
+  --nbrArcs_;
+}
+
+void SearchLattice::FreeState(StateId id) {
+  for (ArcId arc = states_[id].firstArc; arc != kNone;) {
+    FreeArc(std::exchange(arc, arcs_[arc].next));
   }
   freeStates_.push_back(id);
 }
@@ -160,7 +178,7 @@ void SearchLattice::Sweep() {
     State& state = states_[id];
     if (state.number < firstSwept_) break;
     if (!IsKept(state)) {
-      Free(id);
+      FreeState(id);
       continue;
     }
     order_[--kept] = id;
@@ -168,17 +186,18 @@ void SearchLattice::Sweep() {
       state.ahead = 0;
       state.best = state.cost;
     }
+    std::int64_t most = beam_ == kOneWay ? state.cost + state.ahead : state.best + beam_;
     for (ArcId* link = &state.firstArc; *link != kNone;) {
       const ArcId arcId = *link;
       Arc& arc = arcs_[arcId];
       State& from = states_[arc.from];
       const std::int64_t ahead = arc.cost + state.ahead;
-      if (from.cost + ahead > state.best + options_.beam) {
+      if (from.cost + ahead > most) {
         *link = arc.next;
-        arc.next = freeArc_;
-        freeArc_ = arcId;
+        FreeArc(arcId);
         continue;
       }
+      if (beam_ == kOneWay) most = -kFar;
       Touch(from);
       from.ahead = std::min(from.ahead, ahead);
       from.best = std::min(from.best, state.best);

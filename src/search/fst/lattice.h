@@ -9,6 +9,10 @@
 //   BeginSweep Keep ... Close Sweep                       (at its end)
 //   FindLatticePaths (lattice_paths.h)                    (then)
 //
+// A long utterance over thousands of words would fill any memory: in noise they all fit, and may
+// all end in each frame. When the lattice has become large, sweeps keep less of it, step by step,
+// and at last only the best way to each state. The best sentence always stays.
+//
 // Arcs hang on the state to which they lead. States are created in topological order: an arc never
 // leads to an older state.
 #pragma once
@@ -33,8 +37,8 @@ class SearchLattice {
 
   struct Options {
     std::uint32_t beam = 2500;  // how much worse than the best way an arc may be
-    // Then the search ends. Some 400 MB with their arcs: minutes of speech in a large grammar.
-    std::uint32_t maxStates = 1 << 22;
+    // With more, the search ends. From a quarter of it on, sweeps keep less.
+    std::size_t maxBytes = 256 << 20;
   };
   struct alignas(64) State {
     std::uint32_t frame = 0;    // a boundary between frames
@@ -57,7 +61,10 @@ class SearchLattice {
     std::int32_t weight = 0;  // the part of it that the grammar asks
   };
 
-  void SetOptions(const Options& options) noexcept { options_ = options; }
+  void SetOptions(const Options& options) noexcept {
+    options_ = options;
+    beam_ = options.beam;
+  }
 
   // Forgets everything, but keeps the memory.
   void Reset() noexcept;
@@ -68,9 +75,9 @@ class SearchLattice {
     frame_ = frame;
     largestFrame_ = std::max(largestFrame_, frame);
   }
-  // kNone when there are too many: then the lattice is full.
   StateId AddState(std::uint32_t flags);
-  bool IsFull() const noexcept { return isFull_; }
+  // Whether the search has to end.
+  bool IsFull() const noexcept { return GetBytesInUse() > options_.maxBytes; }
   // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
   // cheap but says a word that the other doesn't. `cost`: of the whole path. Returns kNone when the
   // arc isn't wanted. REQUIRES: `to` was added since the last BeginStep, and nothing is added to
@@ -82,7 +89,8 @@ class SearchLattice {
 
   // A sweep keeps what leads to the states named in between. Little changes where all live paths
   // have long been the same, so it looks only at the newest states: every second time at twice as
-  // many, every fourth time at four times as many, and so on. The last one looks at all.
+  // many, every fourth time at four times as many, and so on. The last one looks at all, and so
+  // does one that keeps less than the one before.
   static constexpr std::uint32_t kStepsBetweenSweeps = 10;
   void BeginSweep(bool isLast = false) noexcept;
   void Keep(StateId state) noexcept { Touch(states_[state]); }
@@ -108,6 +116,7 @@ class SearchLattice {
   StateId GetStateLimit() const noexcept { return static_cast<StateId>(states_.size()); }
 
  private:
+  static constexpr std::int64_t kOneWay = -1;
   static constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
 
   struct WordsInto {
@@ -119,18 +128,22 @@ class SearchLattice {
     }
   };
 
+  // Returns whether it became narrower.
+  bool AdaptBeam() noexcept;
   bool IsKept(const State& state) const noexcept { return state.sweep == nbrSweeps_; }
   void Touch(State& state) noexcept {
     if (IsKept(state)) return;
     state.sweep = nbrSweeps_;
     state.ahead = state.best = kFar;
   }
+  std::size_t GetBytesInUse() const noexcept;
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
   // The arc into the state that tells these words; kNone: none.
   ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
   // Makes it possible to find the arc that is about to be added.
   void NoteArc(StateId to, std::uint64_t key, ArcId id);
-  void Free(StateId id);
+  void FreeArc(ArcId id) noexcept;
+  void FreeState(StateId id);
 
   Options options_;
   std::vector<State> states_;
@@ -138,7 +151,8 @@ class SearchLattice {
   std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
   std::vector<StateId> freeStates_;
   std::vector<StateId> order_;
-  ArcId freeArc_ = kNone;  // the first of a list
+  ArcId freeArc_ = kNone;    // the first of a list
+  std::size_t nbrArcs_ = 0;  // without free ones
   // The arcs of this step into states that have many.
   boost::unordered_flat_map<WordsInto, ArcId> byHistory_;
   StateId start_ = kNone;
@@ -148,9 +162,9 @@ class SearchLattice {
   std::uint32_t firstSwept_ = 0;  // states with lower numbers stay as they are
   // By n: how many states there had been at the last sweep whose number 2^n divides.
   std::uint32_t addedBefore_[34] = {};
+  std::int64_t beam_ = 0;  // of sweeps now; kOneWay: only the best way to each state stays
   std::uint32_t frame_ = 0;
   std::uint32_t largestFrame_ = 0;
-  bool isFull_ = false;
 };
 
 }  // namespace tessal

@@ -2,11 +2,15 @@
 // reached is exactly what is still to pay from there, so paths come out in the order of their
 // costs. Once a state was left with the same words behind it, every further way to leave it with
 // them is a worse one to say the same.
+//
+// Thousands of words may end at one state, and few sentences are wanted: of the arcs into a state,
+// the next one is looked at only when the one before it has had its turn.
 #include "search/fst/lattice_paths.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <boost/unordered/unordered_flat_set.hpp>
+#include <optional>
 #include <queue>
 #include <span>
 #include <utility>
@@ -26,6 +30,45 @@ struct Node {
   std::uint32_t behind;  // the node that comes next on the way to the end
   std::uint32_t arc;     // that leads there
   std::uint32_t depth;   // arcs from here to the end
+};
+
+// The arcs into a state, best first. They are sorted only as far as somebody asks.
+class RankedArcs {
+ public:
+  struct Arc {
+    std::int64_t cost;  // of the best path that comes through it
+    std::uint32_t place;
+    std::uint32_t id;
+  };
+
+  RankedArcs(const SearchLattice& lattice, std::uint32_t state) {
+    for (std::uint32_t id = lattice.state(state).firstArc; id != kNone; id = lattice.arc(id).next) {
+      const SearchLattice::Arc& arc = lattice.arc(id);
+      arcs_.push_back(
+          {lattice.state(arc.from).cost + arc.cost, static_cast<std::uint32_t>(arcs_.size()), id});
+    }
+    nbrUnsorted_ = arcs_.size();
+    std::ranges::make_heap(arcs_, IsWorse);
+  }
+
+  // Null when there are no more.
+  const Arc* Find(std::uint32_t rank) {
+    if (rank >= arcs_.size()) return nullptr;
+    const std::size_t place = arcs_.size() - 1 - rank;
+    while (place < nbrUnsorted_) {
+      std::pop_heap(arcs_.begin(), arcs_.begin() + static_cast<std::ptrdiff_t>(nbrUnsorted_--),
+                    IsWorse);
+    }
+    return &arcs_[place];
+  }
+
+ private:
+  static bool IsWorse(const Arc& a, const Arc& b) noexcept {
+    return a.cost != b.cost ? a.cost > b.cost : a.place > b.place;
+  }
+
+  std::vector<Arc> arcs_;
+  std::size_t nbrUnsorted_;  // a heap; the others stand behind it, the best one last
 };
 
 // Numbers sequences of words: equal ones get the same number. 0 is the empty one.
@@ -110,6 +153,94 @@ void Reverse(LatticePath& path) {
   }
 }
 
+class PathSearch {
+ public:
+  explicit PathSearch(const SearchLattice& lattice) : lattice_(lattice) {
+    for (std::uint32_t i = 0; i < lattice.ends().size(); ++i) {
+      open_.push({lattice.state(lattice.ends()[i]).cost, 0, kNone, i});
+    }
+  }
+
+  std::optional<LatticePath> FindNext() {
+    while (!open_.empty()) {
+      const Step step = open_.top();
+      open_.pop();
+      const Node node = Take(step);
+      if (step.behind != kNone) Offer(step.behind, step.rank + 1);
+      if (!left_.insert(std::uint64_t{node.state} << 32 | node.words).second) continue;
+      nodes_.push_back(node);
+      if (node.state == lattice_.start()) return MakePath();
+      Offer(static_cast<std::uint32_t>(nodes_.size() - 1), 0);
+    }
+    return std::nullopt;
+  }
+
+ private:
+  // From the node `behind` along an arc. An end of the lattice has no node behind it.
+  struct Step {
+    std::int64_t total;
+    std::uint32_t depth;
+    std::uint32_t behind;
+    std::uint32_t rank;  // of the arc, or the end
+  };
+  // Of equal ones goes first what has come further, then what comes from the older node. In a sound
+  // that fits nothing, all words score the same: side by side, all their sequences would never come
+  // to an end.
+  struct IsWorse {
+    bool operator()(const Step& a, const Step& b) const noexcept {
+      if (a.total != b.total) return a.total > b.total;
+      if (a.depth != b.depth) return a.depth < b.depth;
+      return a.behind != b.behind ? a.behind > b.behind : a.rank > b.rank;
+    }
+  };
+
+  void Offer(std::uint32_t behind, std::uint32_t rank) {
+    const Node& node = nodes_[behind];
+    RankedArcs& arcs = arcsInto_.try_emplace(node.state, lattice_, node.state).first->second;
+    const RankedArcs::Arc* const arc = arcs.Find(rank);
+    if (arc != nullptr) open_.push({node.cost + arc->cost, node.depth + 1, behind, rank});
+  }
+
+  Node Take(const Step& step) {
+    if (step.behind == kNone) return {0, 0, lattice_.ends()[step.rank], 0, kNone, kNone, 0};
+    const Node& behind = nodes_[step.behind];
+    const std::uint32_t id = arcsInto_.at(behind.state).Find(step.rank)->id;
+    const SearchLattice::Arc& arc = lattice_.arc(id);
+    const std::uint32_t words =
+        fst::IsWordLabel(arc.output) ? sequences_.Extend(behind.words, arc.output) : behind.words;
+    return {behind.cost + arc.cost,
+            behind.weight + arc.weight,
+            arc.from,
+            words,
+            step.behind,
+            id,
+            step.depth};
+  }
+
+  // From the node that was reached last to the end.
+  LatticePath MakePath() const {
+    LatticePath path;
+    path.cost = nodes_.back().cost;
+    path.weight = nodes_.back().weight;
+    std::vector<Node> chain;
+    for (auto at = static_cast<std::uint32_t>(nodes_.size() - 1); at != kNone;
+         at = nodes_[at].behind) {
+      chain.push_back(nodes_[at]);
+      if (nodes_[at].arc != kNone) path.arcs.push_back(nodes_[at].arc);
+    }
+    path.end = chain.back().state;
+    path.elements = ElementsOf(lattice_, chain);
+    return path;
+  }
+
+  const SearchLattice& lattice_;
+  std::vector<Node> nodes_;
+  std::priority_queue<Step, std::vector<Step>, IsWorse> open_;
+  boost::unordered_flat_map<std::uint32_t, RankedArcs> arcsInto_;
+  WordSequences sequences_;
+  boost::unordered_flat_set<std::uint64_t> left_;
+};
+
 }  // namespace
 
 bool LatticePath::HasWords() const noexcept {
@@ -118,61 +249,14 @@ bool LatticePath::HasWords() const noexcept {
 
 std::vector<LatticePath> FindLatticePaths(const SearchLattice& lattice,
                                           const LatticePathOptions& options) {
-  std::vector<Node> nodes;
-  struct Entry {
-    std::int64_t total;
-    std::uint32_t depth;
-    std::uint32_t node;
-  };
-  // Of equal ones goes first what has come further, then the older one. In a sound that fits
-  // nothing, all words score the same: side by side, all their sequences would never come to an
-  // end.
-  const auto isWorse = [](const Entry& a, const Entry& b) {
-    if (a.total != b.total) return a.total > b.total;
-    return a.depth != b.depth ? a.depth < b.depth : a.node > b.node;
-  };
-  std::priority_queue<Entry, std::vector<Entry>, decltype(isWorse)> open(isWorse);
-  const auto push = [&](const Node& node) {
-    open.push({node.cost + lattice.state(node.state).cost, node.depth,
-               static_cast<std::uint32_t>(nodes.size())});
-    nodes.push_back(node);
-  };
-  for (const std::uint32_t end : lattice.ends()) push({0, 0, end, 0, kNone, kNone, 0});
-
-  WordSequences sequences;
-  boost::unordered_flat_set<std::uint64_t> left;
+  PathSearch search(lattice);
   std::vector<LatticePath> paths;
-  std::vector<Node> chain;
-  while (!open.empty() && paths.size() < options.count) {
-    const Entry entry = open.top();
-    open.pop();
-    const Node node = nodes[entry.node];
-    if (!left.insert(std::uint64_t{node.state} << 32 | node.words).second) continue;
-    if (node.state != lattice.start()) {
-      for (std::uint32_t id = lattice.state(node.state).firstArc; id != kNone;
-           id = lattice.arc(id).next) {
-        const SearchLattice::Arc& arc = lattice.arc(id);
-        const std::uint32_t words =
-            fst::IsWordLabel(arc.output) ? sequences.Extend(node.words, arc.output) : node.words;
-        push({node.cost + arc.cost, node.weight + arc.weight, arc.from, words, entry.node, id,
-              node.depth + 1});
-      }
-      continue;
-    }
-
-    LatticePath path;
-    path.cost = node.cost;
-    path.weight = node.weight;
-    chain.clear();
-    for (std::uint32_t at = entry.node; at != kNone; at = nodes[at].behind) {
-      chain.push_back(nodes[at]);
-      if (nodes[at].arc != kNone) path.arcs.push_back(nodes[at].arc);
-    }
-    path.end = chain.back().state;
-    path.elements = ElementsOf(lattice, chain);
-    if (!options.keepsWordless && !path.HasWords()) continue;
-    if (options.isBackward) Reverse(path);
-    paths.push_back(std::move(path));
+  while (paths.size() < options.count) {
+    std::optional<LatticePath> path = search.FindNext();
+    if (!path) break;
+    if (!options.keepsWordless && !path->HasWords()) continue;
+    if (options.isBackward) Reverse(*path);
+    paths.push_back(std::move(*path));
   }
   return paths;
 }

@@ -47,7 +47,7 @@ struct FstSearchSettings {
   // Also "#", not only the pause, counts as staying in a final state.
   bool countsBoundaryUnit = false;
   std::uint32_t boundaryEntry = 0;
-  std::uint32_t maxLatticeStates = SearchLattice::Options().maxStates;
+  std::size_t maxLatticeBytes = SearchLattice::Options().maxBytes;
   // What only some spaces look at.
   std::uint32_t nbrSentences = 5;  // how many the result or a second pass is to have
   bool keepsAlignments = false;    // which unit each frame of a word was spent in

@@ -233,7 +233,7 @@ TEST(FstSearchSpace, EndsWhenItsLatticeIsFull) {
     FstSearchSettings settings;
     settings.network = SearchFst(network);
     settings.dictionary = &dictionary;
-    if (isFull) settings.maxLatticeStates = 20;
+    if (isFull) settings.maxLatticeBytes = 2000;
     MatrixScores scores(MatrixScores::Matrix(50, {7}));
     FstSearchSpace<1> space;
     space.Start(std::move(settings), 0);
@@ -241,6 +241,61 @@ TEST(FstSearchSpace, EndsWhenItsLatticeIsFull) {
                          [&](std::uint32_t step) { space.Process(step, scores); });
     EXPECT_EQ(space.IsLimitExceeded(), isFull);
     EXPECT_EQ(space.Close(), !isFull);
+  }
+}
+
+// Any of the words may end in each frame, so a lattice that remembers them all is soon full. The
+// best sentence is still the one that would be found with all memory there is.
+TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
+  constexpr std::uint32_t kNbrFrames = 1500;
+  Random random(1);
+  HMMDict dictionary(nullptr);
+  fst::FSTFlatBuilder builder;
+  builder.AddState(0, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  for (fst::Label word = 1; word <= 100; ++word) {
+    std::vector<UnitId> units(static_cast<std::size_t>(random.Between(1, 3)));
+    for (UnitId& unit : units) unit = static_cast<UnitId>(random.Between(0, kNbrUnits - 1));
+    const std::uint16_t entry = dictionary.AddUnitSequence(units);
+    // Through a state of its own, as words of several phones have them.
+    builder.AddState(word, 0);
+    builder.AddArc(0, {word, entry, fst::FST_LABEL_EPSILON, 0});
+    builder.AddArc(word, {0, entry, word, 0});
+  }
+  builder.SetInitialState(0);
+  const Ref<fst::FSTFlat> network = builder.Finish();
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (const int noise : {0, 20}) {
+    MatrixScores::Matrix matrix(kNbrFrames, std::vector<Score>(kNbrUnits));
+    for (auto& row : matrix) {
+      for (Score& score : row) score = static_cast<Score>(100 + random.Between(0, noise));
+    }
+    for (IFstSearchSpace* const space :
+         std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+      SCOPED_TRACE(::testing::Message()
+                   << noise << " " << (space == &hash) << space->framesPerStep());
+      const auto hear = [&](std::size_t maxLatticeBytes) {
+        FstSearchSettings settings;
+        settings.network = SearchFst(network);
+        settings.dictionary = &dictionary;
+        settings.maxLatticeBytes = maxLatticeBytes;
+        space->Start(std::move(settings), 0);
+        MatrixScores scores(matrix);
+        testing::ForEachStep(scores, space->framesPerStep(), false,
+                             [&](std::uint32_t step) { space->Process(step, scores); });
+        EXPECT_TRUE(space->Close());
+        std::vector<std::int64_t> sentence;
+        for (const LatticePath& path : FindLatticePaths(space->lattice(), {})) {
+          sentence.push_back(path.cost);
+          for (const LatticeElement& element : path.elements) sentence.push_back(element.label);
+        }
+        return sentence;
+      };
+      const std::vector<std::int64_t> expected = hear(1 << 30);
+      ASSERT_GT(expected.size(), 100u);
+      EXPECT_EQ(hear(1 << 20), expected);
+    }
   }
 }
 
