@@ -22,13 +22,16 @@ class FuzzyFirstPass;  // tablectx/search/first_pass.h
 // A part of the places where a word stands: those in one field, and there in values of one length
 // and at one position. In an index that doesn't know lengths and positions, both are kUnknown.
 struct WordGroup {
-  static constexpr std::uint8_t kUnknown = 15;  // also in values of more than 16 words
+  static constexpr std::uint32_t kMaxLength = 16;  // of values in which places are told
+  static constexpr std::uint8_t kUnknown = 15;     // also in longer ones
 
   std::uint32_t key = 0;  // keyWord, length and position as they are stored; equal ones may follow
   std::uint32_t keyWord = 0;  // the word that names the field
   std::uint8_t length = kUnknown;
   std::uint8_t position = kUnknown;
   std::span<const std::uint32_t> entries;
+
+  bool HasPlace() const noexcept { return length != kUnknown || position != kUnknown; }
 };
 
 // Rows that were given a weight, the latest weight last.

@@ -32,7 +32,8 @@ inline constexpr StreamVersion WORDINDEX_VERSION_PACKED = 0x20100;  // with leng
 // The key of a group in a packed index.
 struct GroupKey {
   static constexpr std::uint32_t kMaxKeyWord = 0xFFFFFF;
-  static constexpr std::uint32_t kMaxLength = 16;  // longer values have one key for all places
+  static constexpr std::uint32_t kMaxLength =
+      WordGroup::kMaxLength;  // others have one for all places
 
   static constexpr std::uint32_t Pack(std::uint32_t keyWord, std::uint32_t length,
                                       std::uint32_t position) noexcept {

@@ -16,7 +16,7 @@ namespace {
 
 using enum FuzzyWordKind;
 
-constexpr std::size_t kMaxChains = 1000;  // of one block
+constexpr std::size_t kMaxChains = 1000;  // of one call
 
 constexpr std::uint32_t kSilence = 5;  // frames on both sides of the utterance
 
@@ -72,7 +72,7 @@ ChainAligner::ChainAligner(const HeardWords& words, IFuzzySearchCtx& table, Item
       arena_(arena),
       hasHost_(firstPass_.BorrowFirstPassContext() != nullptr),
       before_(MakeBorder(std::max(words.earliestStart, kSilence) - kSilence)),
-      behind_(MakeBorder(std::min(words.latestEnd + kSilence, 0xFFFFu))) {
+      behind_(MakeBorder(words.latestEnd + kSilence)) {
   for (const FuzzySearchItem& item : extraItems) extraNodes_.push_back(MakeNode(item, 0));
   std::ranges::stable_sort(extraNodes_, {}, [](const Node& node) { return OrderOf(*node.item); });
   for (std::uint32_t i = 0; i != extraNodes_.size(); ++i) extraNodes_[i].extra = i;
@@ -124,9 +124,8 @@ std::int64_t ChainAligner::ComputeCost(const FuzzySearchItem& a, const FuzzySear
   return OverlapCost(a, b, table_) + (costsChanges_ && isChange ? 1 : 0);
 }
 
-ChainAligner::Scores ChainAligner::Align(Items items, std::int32_t blockScore) {
+ChainAligner::Scores ChainAligner::Align(Items items) {
   if (hasHost_ && !grammar_) return {};  // nothing can be said
-  blockScore_ = blockScore;
   graph_.Clear();
   fromNode_.clear();
   fromState_.clear();
@@ -218,7 +217,7 @@ ChainAligner::Found ChainAligner::ChooseFollower(std::uint32_t node, fst::StateI
 ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, fst::StateId state) {
   const bool isEnd = node == GetEnd();
   if (!grammar_) {
-    return isEnd ? Found{.any = blockScore_, .withRow = kNever} : FindFromNode(node, kNoGrammar);
+    return isEnd ? Found{.any = 0, .withRow = kNever} : FindFromNode(node, kNoGrammar);
   }
   const std::uint64_t key = KeyOf(node, state);
   if (const auto known = fromState_.find(key); known != fromState_.end()) return known->second;
@@ -228,7 +227,7 @@ ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, fst::StateId
   const GrammarSteps::State& steps = grammar_->Get(state);
   if (isEnd) {
     for (const GrammarSteps::End& end : steps.ends) {
-      any.Offer(blockScore_ - end.cost, {PathGraph::kEnd, 0, 0, end.markers});
+      any.Offer(-end.cost, {PathGraph::kEnd, 0, 0, end.markers});
     }
   } else {
     for (const GrammarSteps::Step& step : steps.FindSteps(nodes_[node].label)) {
@@ -247,7 +246,8 @@ ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, fst::StateId
   return fromState_[key] = best;
 }
 
-void ChainAligner::FetchChains(const Best& best, Chains& chains) {
+std::vector<ChainAligner::Items> ChainAligner::FetchChains(const Best& best) {
+  std::vector<Items> chains;
   std::vector<FuzzySearchItem> chain;
   graph_.ListPaths(best.paths, kMaxChains, [&](std::span<const PathGraph::Edge* const> path) {
     chain.clear();
@@ -259,6 +259,7 @@ void ChainAligner::FetchChains(const Best& best, Chains& chains) {
     }
     chains.push_back(CopyToArena(*arena_, Items(chain)));
   });
+  return chains;
 }
 
 // In a sentence of a host, a value is shown as the slot that it fills, and its parts.

@@ -1,4 +1,4 @@
-// Chains the words of a block: those that fit together best, one after the other.
+// Chains the words that some rows have: those that fit together best, one after the other.
 //
 // A chain is worth the evidence of its words, less what it costs that neighbours overlap. The best
 // one is found from the end of the utterance: each word looks for the best way to go on. Ties are
@@ -25,7 +25,6 @@ namespace tessal {
 class ChainAligner {
  public:
   using Items = std::span<const FuzzySearchItem>;
-  using Chains = std::pmr::vector<Items>;
 
   struct Best {
     std::int64_t score;
@@ -36,7 +35,7 @@ class ChainAligner {
     std::optional<Best> withRow;  // that has a word of the row
   };
 
-  // All of them must stay as they are while this one is used. `extraItems` are in every block.
+  // All of them must stay as they are while this one is used. `extraItems` are in every row.
   // `costsChanges`: what leaves its column costs 1.
   ChainAligner(const HeardWords& words, IFuzzySearchCtx& table, Items extraItems, bool costsChanges,
                std::pmr::memory_resource* arena);
@@ -44,9 +43,9 @@ class ChainAligner {
   bool HasHost() const noexcept { return hasHost_; }
 
   // Looks for the best chains of `items` and the extra items.
-  Scores Align(Items items, std::int32_t blockScore);
+  Scores Align(Items items);
   // The best chains that were found last; the simplest 1000, if there are more.
-  void FetchChains(const Best& best, Chains& chains);
+  std::vector<Items> FetchChains(const Best& best);
 
  private:
   struct Node {
@@ -99,8 +98,7 @@ class ChainAligner {
   std::vector<Node> extraNodes_;          // in the order of their frames
   std::vector<std::int64_t> extraCosts_;  // between any two of them: the same in all blocks
 
-  // Of the last block.
-  std::int32_t blockScore_ = 0;
+  // Of the last call.
   std::vector<Node> nodes_;  // start, words by their frames, end
   PathGraph graph_;
   using Memory = boost::unordered_flat_map<std::uint64_t, Found>;

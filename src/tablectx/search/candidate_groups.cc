@@ -3,71 +3,101 @@
 #include <algorithm>
 #include <functional>
 #include <utility>
-#include <vector>
 
 #include "platform/wrap.h"
+#include "tablectx/search/arena.h"
 
 namespace tessal {
-namespace {
 
-// Says from which score on a block is worth looking at.
-class Threshold {
- public:
-  explicit Threshold(const FuzzySettings& settings) : settings_(settings) {}
+CandidateGrouper::CandidateGrouper(FuzzyCollection& collection,
+                                   std::span<const CollectedBlock> blocks, ChainAligner& aligner,
+                                   const FuzzySettings& settings, std::pmr::memory_resource* arena)
+    : collection_(collection),
+      blocks_(blocks),
+      aligner_(aligner),
+      settings_(settings),
+      arena_(arena),
+      groups_(arena) {}
 
-  bool Admits(std::int32_t score) const { return settings_.maxNBest == 0 || score >= threshold_; }
-  void AddScore(std::int32_t score) {
-    const auto place = std::ranges::lower_bound(scores_, score, std::greater());
-    if (place == scores_.end() || *place != score) scores_.insert(place, score);
-    if (settings_.maxNBest == 0) return;
-    if (scores_.size() > settings_.maxNBest) scores_.pop_back();
-    if (settings_.beam > 0 && settings_.beam < scores_.front()) {
-      threshold_ = scores_.front() - settings_.beam;
+CandidateGroups CandidateGrouper::MakeNext() {
+  groups_ = CandidateGroups(arena_);
+  bestScore_ = INT64_MIN / 2;
+  const std::size_t maxSets = settings_.maxCandidates;
+  std::int32_t previous = 0;
+  while (!blocks_.empty()) {
+    const CollectedBlock& block = blocks_.front();
+    if (settings_.beam > 0 && block.score < bestScore_ - settings_.beam) break;
+    // As many sets of words as there may be groups; equals aren't cut.
+    if (maxSets != 0 && sentences_.size() >= maxSets && block.score != previous) {
+      blocks_ = {};
+      break;
     }
-    if (scores_.size() == settings_.maxNBest) {
-      threshold_ = std::max<std::int64_t>(threshold_, scores_.back());
-    }
+    previous = block.score;
+    AddBlock(block);
+    blocks_ = blocks_.subspan(1);
   }
+  std::ranges::stable_sort(groups_, std::greater(), &CandidateGroup::limit);
+  DropWorst();
+  return std::move(groups_);
+}
 
- private:
-  const FuzzySettings& settings_;
-  std::vector<std::int32_t> scores_;  // different ones, the best one first
-  std::int64_t threshold_ = 0;
-};
+void CandidateGrouper::AddBlock(const CollectedBlock& block) {
+  const auto [known, isNew] = sentences_.try_emplace(block.wordSet);
+  if (isNew) known->second = Align(block);
+  const Sentences& sentences = known->second;
+  if (!sentences.withRow) return;
+  const std::int64_t score = *sentences.withRow + block.blockScore;
+  // Only a sentence of a host may leave out what stands in the rows.
+  if (score < 0 || (*sentences.any > *sentences.withRow && !aligner_.HasHost())) return;
+  bestScore_ = std::max(bestScore_, score);
+  AddGroup(block.id, block, score, sentences.chains);
+}
 
-}  // namespace
-
-CandidateGroups AlignCandidates(const FuzzyCollection& collection,
-                                std::span<const CollectedBlock> blocks, ChainAligner& aligner,
-                                const FuzzySettings& settings, std::pmr::memory_resource* arena) {
-  CandidateGroups groups(arena);
-  Threshold threshold(settings);
-  std::vector<FuzzySearchItem> items;
-  bool hasRowlessGroup = false;
-  const auto addGroup = [&](RowPartition::BlockId id, const CollectedBlock& block,
-                            const ChainAligner::Best& best) {
-    CandidateGroup group{id, block.blockScore, Saturate<std::int32_t>(best.score),
-                         ChainAligner::Chains(arena)};
-    aligner.FetchChains(best, group.chains);
-    threshold.AddScore(group.score);
-    groups.push_back(std::move(group));
-  };
-  for (const CollectedBlock& block : blocks) {
-    if (!threshold.Admits(block.score)) break;
-    collection.FetchItems(block.id, items);
-    const auto [any, withRow] = aligner.Align(items, block.blockScore);
-    const bool isRowBest = withRow && withRow->score == any->score;
-    // Only a sentence of a host may leave out what stands in the rows.
-    if (withRow && withRow->score >= 0 && (isRowBest || aligner.HasHost())) {
-      addGroup(block.id, block, *withRow);
-    }
-    if (aligner.HasHost() && any && any->score >= 0 && !isRowBest && !hasRowlessGroup) {
-      addGroup(RowPartition::kOutside, block, *any);
-      hasRowlessGroup = true;
-    }
+CandidateGrouper::Sentences CandidateGrouper::Align(const CollectedBlock& block) {
+  collection_.FetchItems(block.wordSet, items_);
+  const auto [any, withRow] = aligner_.Align(items_);
+  Sentences sentences;
+  if (any) sentences.any = any->score;
+  if (withRow) {
+    sentences.withRow = withRow->score;
+    sentences.chains = FetchChains(*withRow);
   }
-  std::ranges::stable_sort(groups, std::greater(), &CandidateGroup::score);
-  return groups;
+  const bool isRowBest = withRow && withRow->score == any->score;
+  if (aligner_.HasHost() && any && any->score + block.blockScore >= 0 && !isRowBest &&
+      !std::exchange(hasRowlessGroup_, true)) {
+    AddGroup(RowPartition::kOutside, block, any->score + block.blockScore, FetchChains(*any));
+  }
+  return sentences;
+}
+
+std::span<const CandidateGrouper::Items> CandidateGrouper::FetchChains(
+    const ChainAligner::Best& best) {
+  const std::vector<Items> chains = aligner_.FetchChains(best);
+  return CopyToArena(*arena_, std::span(chains));
+}
+
+void CandidateGrouper::AddGroup(RowPartition::BlockId id, const CollectedBlock& block,
+                                std::int64_t score, std::span<const Items> chains) {
+  CandidateGroup group{id, block.blockScore, Saturate<std::int32_t>(score),
+                       Saturate<std::int32_t>(score), chains};
+  if (settings_.penalty != 0 && group.HasRows()) {
+    std::int64_t penalty = INT64_MAX;
+    for (const Items chain : chains) {
+      penalty = std::min(penalty, collection_.FindLeastPenalty(id, chain));
+      if (penalty <= 0) break;
+    }
+    group.limit = Saturate<std::int32_t>(score - penalty);
+  }
+  groups_.push_back(group);
+}
+
+// Never cuts among equals: they stay all or not at all, but the best ones always.
+void CandidateGrouper::DropWorst() {
+  const std::size_t count = settings_.maxCandidates;
+  if (count == 0 || groups_.size() <= count) return;
+  const auto equals = std::ranges::equal_range(groups_, groups_[count].limit, std::greater(),
+                                               &CandidateGroup::limit);
+  groups_.erase(equals.begin() != groups_.begin() ? equals.begin() : equals.end(), groups_.end());
 }
 
 }  // namespace tessal

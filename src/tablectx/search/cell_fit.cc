@@ -9,7 +9,9 @@ namespace {
 
 using enum FuzzyWordKind;
 
-constexpr std::uint32_t kUnknownText = 0xFFFFFFFF;
+// Behind so many, the first column will do: words that stand everywhere have endless ways to be
+// placed, and the best ones come early.
+constexpr std::uint32_t kMaxSteps = 10000;
 
 // A part of a value that isn't its first one.
 bool GoesOn(std::span<const FuzzySearchItem> chain, std::size_t i) {
@@ -18,94 +20,117 @@ bool GoesOn(std::span<const FuzzySearchItem> chain, std::size_t i) {
 
 }  // namespace
 
-void CellFit::SetRow(std::uint32_t row) {
-  row_ = row;
+bool CellFit::SetPlaces(std::span<const WordPlace> places) {
   cells_.clear();
   tokens_.clear();
-}
-
-bool CellFit::SetPlaces(std::span<const WordPlace> places) {
-  SetRow(kNone);
   for (const WordPlace& place : places) {
-    constexpr std::uint8_t kUnknown = FuzzySearchItem::kUnknown;
-    if (place.cellLength == kUnknown && place.position == kUnknown) return false;
-    const std::uint32_t column = ColumnOf(place.cellKey);
-    std::span<Token> cell = GetCell(column);
-    if (cell.empty()) {
-      cell = AddCell(column, std::vector<std::uint32_t>(place.cellLength, kUnknownText));
-    }
-    if (place.position >= cell.size()) return false;
-    cell[place.position].text = place.indexedWord;
+    if (!place.IsKnown()) return false;
+    const Cell& cell = cells_[FindOrAddCell(place.cellKey, place.cellLength)];
+    if (place.position >= cell.end - cell.first) return false;
+    tokens_[cell.first + place.position].text = place.indexedWord;
   }
   return true;
 }
 
-std::int64_t CellFit::GetPenalty(std::span<const FuzzySearchItem> chain) {
-  for (Token& token : tokens_) token.isUsed = false;
-  std::int64_t switches = 0;
-  std::int64_t outOfOrder = 0;
-  std::int64_t unmatched = 0;
-  bool isRevisited = false;
-  std::uint32_t current = kNone;
-  for (std::size_t i = 0; i != chain.size(); ++i) {
-    const FuzzySearchItem& item = chain[i];
-    if (item.kind == FUZZYWORD_RULE) continue;
-    if (item.kind != FUZZYWORD_ROW) {
-      if (!GoesOn(chain, i)) ++switches;
-      current = kNone;
-      continue;
-    }
-    const std::uint32_t column = ColumnOf(item.cellKey);
-    std::span<Token> cell = GetCell(column);
-    if (cell.empty()) cell = AddCell(column, table_.FetchCell(row_, column));
-    if (column != current) {
-      ++switches;
-      isRevisited |= std::ranges::any_of(cell, &Token::isUsed);
-      current = column;
-    }
-    const auto token = std::ranges::find_if(
-        cell, [&](const Token& place) { return !place.isUsed && place.text == item.word->wordId; });
-    if (token == cell.end()) {
-      ++unmatched;
-      continue;
-    }
-    token->isUsed = true;
-    if (std::any_of(token + 1, cell.end(), [](const Token& place) { return place.isUsed; })) {
-      ++outOfOrder;
-    }
+void CellFit::SetRow(std::uint32_t row, std::span<const WordPlace> places) {
+  cells_.clear();
+  tokens_.clear();
+  for (const WordPlace& place : places) {
+    if (std::ranges::count(cells_, place.cellKey, &Cell::keyWord) != 0) continue;
+    const auto column = table_.FindColumn(place.cellKey);
+    if (!column) throw InternalError(0x89c8dd70);
+    const std::span<const std::uint32_t> texts = table_.FetchCell(row, *column);
+    const Cell& cell = cells_[FindOrAddCell(place.cellKey, texts.size())];
+    for (std::size_t i = 0; i != texts.size(); ++i) tokens_[cell.first + i].text = texts[i];
   }
-
-  std::int64_t penalty = (switches - 1) * penalty_ + outOfOrder * penalty_ +
-                         unmatched * (penalty_ * 2) + (isRevisited ? penalty_ * 2 : 0);
-  for (const Cell& cell : cells_) {
-    const std::span<const Token> tokens(tokens_.data() + cell.first, cell.end - cell.first);
-    const auto used = static_cast<std::size_t>(std::ranges::count_if(tokens, &Token::isUsed));
-    if (used == 0 || used == tokens.size()) continue;
-    penalty += penalty_ * 150 / 100;
-    if (used + 1 < tokens.size()) penalty += penalty_;
-  }
-  return penalty;
 }
 
-std::uint32_t CellFit::ColumnOf(std::uint32_t cellKey) const {
-  const auto column = table_.FindColumn(cellKey);
-  if (!column) throw InternalError(0x89c8dd70);
-  return *column;
-}
-
-// Empty when the cell hasn't been added yet, or has no words.
-std::span<CellFit::Token> CellFit::GetCell(std::uint32_t column) {
-  const auto cell = std::ranges::find(cells_, column, &Cell::column);
-  if (cell == cells_.end()) return {};
-  return std::span(tokens_).subspan(cell->first, cell->end - cell->first);
-}
-
-std::span<CellFit::Token> CellFit::AddCell(std::uint32_t column,
-                                           std::span<const std::uint32_t> texts) {
+std::size_t CellFit::FindOrAddCell(std::uint32_t keyWord, std::size_t nbrTokens) {
+  const auto known = std::ranges::find(cells_, keyWord, &Cell::keyWord);
+  if (known != cells_.end()) return static_cast<std::size_t>(known - cells_.begin());
   const std::size_t first = tokens_.size();
-  for (const std::uint32_t text : texts) tokens_.push_back({text});
-  cells_.push_back({column, first, tokens_.size()});
-  return std::span(tokens_).subspan(first);
+  tokens_.resize(first + nbrTokens);
+  cells_.push_back({keyWord, fields_.Find(keyWord), first, tokens_.size()});
+  return cells_.size() - 1;
+}
+
+std::optional<std::int64_t> CellFit::FindPenalty(std::span<const FuzzySearchItem> chain,
+                                                 std::int64_t limit) {
+  chain_ = chain;
+  itemFields_.clear();
+  for (const FuzzySearchItem& item : chain) {
+    itemFields_.push_back(item.kind == FUZZYWORD_ROW ? fields_.Find(item.cellKey) : kNone);
+  }
+  keys_.assign(chain.size(), kNone);
+  best_ = limit;
+  nbrSteps_ = 0;
+  PlaceRest(0, {kNoCell, -penalty_, false});
+  if (best_ == limit) return std::nullopt;
+  return best_;
+}
+
+void CellFit::PlaceRest(std::size_t i, const State& state) {
+  if (state.penalty >= best_) return;
+  if (i == chain_.size()) {
+    std::int64_t penalty = state.penalty;
+    for (const Cell& cell : cells_) {
+      penalty += CostOfGaps(cell.nbrUsed, cell.end - cell.first, penalty_);
+    }
+    if (penalty >= best_) return;
+    best_ = penalty;
+    bestKeys_ = keys_;
+    return;
+  }
+  const FuzzySearchItem& item = chain_[i];
+  if (item.kind == FUZZYWORD_RULE) return PlaceRest(i + 1, state);
+  if (item.kind != FUZZYWORD_ROW) {
+    const std::int64_t cost = GoesOn(chain_, i) ? 0 : penalty_;
+    return PlaceRest(i + 1, {kNoCell, state.penalty + cost, state.isRevisited});
+  }
+  if (state.cell != kNoCell) PlaceIn(state.cell, i, state);
+  for (std::size_t cell = 0; cell != cells_.size(); ++cell) {
+    if (cell != state.cell) PlaceIn(cell, i, state);
+  }
+}
+
+void CellFit::PlaceIn(std::size_t index, std::size_t i, const State& state) {
+  const FuzzySearchItem& item = chain_[i];
+  Cell& cell = cells_[index];
+  const std::span<Token> tokens(tokens_.data() + cell.first, cell.end - cell.first);
+  if (cell.field != itemFields_[i] ||
+      std::ranges::count(tokens, item.indexedWord, &Token::text) == 0) {
+    return;
+  }
+  if (++nbrSteps_ > kMaxSteps && best_ != INT64_MAX) return;
+
+  State next{index, state.penalty, state.isRevisited};
+  if (index != state.cell) {
+    next.penalty += penalty_;
+    if (cell.nbrUsed != 0 && !next.isRevisited) {
+      next.penalty += 2 * penalty_;
+      next.isRevisited = true;
+    }
+  }
+  keys_[i] = cell.keyWord;
+  const auto token = std::ranges::find_if(
+      tokens, [&](const Token& place) { return !place.isUsed && place.text == item.word->wordId; });
+  if (token == tokens.end()) {
+    next.penalty += kHomelessCost * penalty_;
+    return PlaceRest(i + 1, next);
+  }
+  if (std::any_of(token + 1, tokens.end(), [](const Token& place) { return place.isUsed; })) {
+    next.penalty += penalty_;
+  }
+  token->isUsed = true;
+  ++cell.nbrUsed;
+  PlaceRest(i + 1, next);
+  token->isUsed = false;
+  --cell.nbrUsed;
+}
+
+std::int64_t CellFit::CostOfGaps(std::size_t nbrSaid, std::size_t nbrTokens, std::int64_t penalty) {
+  if (nbrSaid == 0 || nbrSaid == nbrTokens) return 0;
+  return penalty * 150 / 100 + (nbrSaid + 1 < nbrTokens ? penalty : 0);
 }
 
 std::uint32_t CountRuns(std::span<const FuzzySearchItem> chain) {

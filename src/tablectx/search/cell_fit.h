@@ -2,50 +2,79 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "tablectx/fuzzy_search_ctx.h"
 #include "tablectx/search/fuzzy_records.h"
 #include "tablectx/search/row_parts.h"
+#include "tablectx/search/word_fields.h"
 
 namespace tessal {
 
 // The cells of a row, or of rows that are alike, as far as they are known.
+//
+// A word may stand in several columns. Each is tried, that of the word before first, and given up
+// as soon as it can't become better than what was found.
 class CellFit {
  public:
-  // `penalty` is the base of all penalties.
-  CellFit(IFuzzySearchCtx& table, std::int32_t penalty) : table_(table), penalty_(penalty) {}
+  // Of a word that has no place of its own in a row, in penalties.
+  static constexpr std::int64_t kHomelessCost = 2;
 
-  // Takes the cells from a row. They are read when a chain first asks for them.
-  void SetRow(std::uint32_t row);
+  // `penalty` is the base of all penalties.
+  CellFit(IFuzzySearchCtx& table, const WordFields& fields, std::int32_t penalty)
+      : table_(table), fields_(fields), penalty_(penalty) {}
+
   // Takes the cells as far as places of words tell them. False when they don't tell enough.
   [[nodiscard]] bool SetPlaces(std::span<const WordPlace> places);
+  // Reads the cells in which these places are from a row.
+  void SetRow(std::uint32_t row, std::span<const WordPlace> places);
 
-  // InternalError when a word stands in no column.
-  std::int64_t GetPenalty(std::span<const FuzzySearchItem> chain);
+  // The smallest penalty of the chain; nothing when it isn't below `limit`.
+  std::optional<std::int64_t> FindPenalty(std::span<const FuzzySearchItem> chain,
+                                          std::int64_t limit);
+  // Of a cell with `nbrTokens` words, of which only some were said.
+  static std::int64_t CostOfGaps(std::size_t nbrSaid, std::size_t nbrTokens, std::int64_t penalty);
+  // For each word of the chain, the key word of the column with which that penalty was found.
+  std::span<const std::uint32_t> GetCellKeys() const noexcept { return bestKeys_; }
 
  private:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
   struct Token {
-    std::uint32_t text;
+    std::uint32_t text = kNone;
     bool isUsed = false;
   };
   struct Cell {
-    std::uint32_t column;
+    std::uint32_t keyWord;
+    std::uint32_t field;
     std::size_t first, end;  // in tokens_
+    std::size_t nbrUsed = 0;
   };
+  struct State {
+    std::size_t cell;  // of the word before; kNoCell: it is in none
+    std::int64_t penalty;
+    bool isRevisited;
+  };
+  static constexpr std::size_t kNoCell = SIZE_MAX;
 
-  std::uint32_t ColumnOf(std::uint32_t cellKey) const;
-  std::span<Token> GetCell(std::uint32_t column);
-  std::span<Token> AddCell(std::uint32_t column, std::span<const std::uint32_t> texts);
+  std::size_t FindOrAddCell(std::uint32_t keyWord, std::size_t nbrTokens);
+  void PlaceRest(std::size_t item, const State& state);
+  void PlaceIn(std::size_t cell, std::size_t item, const State& state);
 
   IFuzzySearchCtx& table_;
-  std::int64_t penalty_;
-  std::uint32_t row_ = kNone;
+  const WordFields& fields_;
+  const std::int64_t penalty_;
   std::vector<Cell> cells_;
   std::vector<Token> tokens_;
+
+  // Of the chain at hand.
+  std::span<const FuzzySearchItem> chain_;
+  std::vector<std::uint32_t> itemFields_;
+  std::vector<std::uint32_t> keys_, bestKeys_;
+  std::int64_t best_ = 0;
+  std::uint32_t nbrSteps_ = 0;
 };
 
 // How many words of a chain stand for themselves; the parts of a value count as one.

@@ -1,6 +1,7 @@
 #include "tablectx/search/collection.h"
 
 #include <algorithm>
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <tuple>
 
 #include "platform/wrap.h"
@@ -9,8 +10,6 @@ namespace tessal {
 namespace {
 
 using enum FuzzyWordKind;
-
-constexpr std::uint32_t kNoList = 0;
 
 std::int32_t AddScores(std::int32_t score, std::int32_t weight) {
   if (score == IFuzzySearchCtx::kExcluded || weight == IFuzzySearchCtx::kExcluded) return weight;
@@ -30,18 +29,22 @@ struct FuzzyCollection::Hit {
 };
 
 FuzzyCollection::FuzzyCollection(const HeardWords& words, IFuzzySearchCtx& table,
+                                 const WordFields& fields, const FuzzySettings& settings,
                                  RowPartition& partition, std::pmr::memory_resource* arena)
     : words_(words),
       table_(table),
+      fields_(fields),
       partition_(partition),
       arena_(arena),
       extraItems_(arena),
       items_(arena),
-      lists_(1, List{0, 0}, arena),
+      lists_(1, List(), arena),
       domainItems_(arena),
-      coverage_(words.earliestStart, words.latestEnd) {}
+      wordSets_(1, WordSet(), arena),
+      coverage_(words),
+      leastPenalty_(settings.penalty) {}
 
-std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates(std::uint32_t limit) {
+std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   table_.ResetWordCache();
   partition_.Reset(table_.GetNbrEntries());
   AddExtraItems();
@@ -55,26 +58,55 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates(std::uint32_
   }
   MoveHitDomains();
   Activate();
+  partition_.CountRows();
 
+  const std::vector<std::uint32_t> wordSets = FindWordSets();
+  for (std::uint32_t i = 0; i != wordSets_.size(); ++i) wordSets_[i].score = CoverageOf(i);
   std::pmr::vector<CollectedBlock> blocks(arena_);
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
     const RowPartition::Block& block = partition_[id];
     if (block.nbrRows == 0 || block.score == IFuzzySearchCtx::kExcluded) continue;
     bestBlockScore_ = std::max(bestBlockScore_, block.score);
-    blocks.push_back({id, block.score, AddScores(block.score, CoverageOf(id))});
+    const std::int32_t score = AddScores(block.score, wordSets_[wordSets[id]].score);
+    blocks.push_back({id, wordSets[id], block.score, score});
   }
   std::ranges::stable_sort(blocks, std::greater(), &CollectedBlock::score);
-  if (limit != 0 && blocks.size() > limit) blocks.resize(limit);
   return blocks;
 }
 
-void FuzzyCollection::FetchItems(RowPartition::BlockId block,
-                                 std::vector<FuzzySearchItem>& items) const {
+void FuzzyCollection::FetchItems(std::uint32_t wordSet, std::vector<FuzzySearchItem>& items) const {
   items.clear();
-  for (; block != RowPartition::kOutside; block = partition_[block].parent) {
-    const List& list = lists_[partition_[block].list];
+  for (; wordSet != kNoWords; wordSet = wordSets_[wordSet].rest) {
+    const List& list = lists_[wordSets_[wordSet].list];
     items.insert(items.end(), items_.begin() + list.firstItem, items_.begin() + list.endItem);
   }
+}
+
+std::int64_t FuzzyCollection::FindLeastPenalty(RowPartition::BlockId block,
+                                               std::span<const FuzzySearchItem> chain) {
+  std::size_t nbrPlaced = 0;
+  std::size_t nbrCounted = 0;
+  while (block != RowPartition::kOutside) {
+    const std::uint32_t list = partition_[block].list;
+    std::size_t nbrPlaces = 0;
+    for (; block != RowPartition::kOutside && partition_[block].list == list;
+         block = partition_[block].parent) {
+      ++nbrPlaces;
+    }
+    if (!lists_[list].tellsPlaces) continue;
+    const FuzzySearchItem& place = items_[lists_[list].firstItem];
+    const auto nbrWords =
+        static_cast<std::size_t>(std::ranges::count_if(chain, [&](const FuzzySearchItem& item) {
+          return item.kind == FUZZYWORD_ROW && item.indexedWord == place.indexedWord &&
+                 item.cellKey == place.cellKey && item.word->wordId == item.indexedWord;
+        }));
+    nbrCounted += nbrWords;
+    nbrPlaced += std::min(nbrWords, nbrPlaces);
+  }
+  // Others may fill the gaps that these leave.
+  const auto nbrWords =
+      static_cast<std::size_t>(std::ranges::count(chain, FUZZYWORD_ROW, &FuzzySearchItem::kind));
+  return nbrCounted == nbrWords ? leastPenalty_.Get(nbrWords, nbrPlaced) : 0;
 }
 
 void FuzzyCollection::AddExtraItems() {
@@ -126,8 +158,8 @@ std::pmr::vector<FuzzyCollection::Hit> FuzzyCollection::FindHits() {
   return hits;
 }
 
-// `hits` are those of one indexed word. Its places in one field count as one: where it stands there
-// is found out for the rows that are left in the end.
+// `hits` are those of one indexed word. Columns that are one have one list: in which of them the
+// word stands, and where, is found out for the rows that are left in the end.
 void FuzzyCollection::MoveHitRows(std::span<const Hit> hits, bool isRestricted) {
   const std::uint32_t nbrDomains = table_.GetNbrDomains();
   const std::int32_t score = table_.GetDefaultScore();
@@ -136,33 +168,46 @@ void FuzzyCollection::MoveHitRows(std::span<const Hit> hits, bool isRestricted) 
     return score;
   };
   const std::span<const WordGroup> groups = table_.GetWordGroups(hits.front().indexedWord);
-  for (std::size_t i = 0; i != groups.size(); ++i) {
-    const WordGroup& group = groups[i];
-    if (i == 0 || groups[i - 1].keyWord != group.keyWord) {
-      const auto firstItem = static_cast<std::uint32_t>(items_.size());
-      for (const Hit& hit : hits) {
-        items_.push_back({.word = hit.word,
-                          .indexedWord = hit.indexedWord,
-                          .cellKey = group.keyWord,
-                          .kind = FUZZYWORD_ROW,
-                          .offset = hit.offset});
-      }
-      partition_.BeginList(AddList(firstItem));
+  std::vector<std::uint32_t> known;
+  for (const WordGroup& first : groups) {
+    AddDomainItems(hits, first);
+    leastPenalty_.AddCells(first);
+    const std::uint32_t field = fields_.Find(first.keyWord);
+    if (std::ranges::count(known, field) != 0) continue;
+    known.push_back(field);
+    const auto firstItem = static_cast<std::uint32_t>(items_.size());
+    for (const Hit& hit : hits) {
+      items_.push_back({.word = hit.word,
+                        .indexedWord = hit.indexedWord,
+                        .cellKey = first.keyWord,
+                        .kind = FUZZYWORD_ROW,
+                        .offset = hit.offset});
     }
-    partition_.Move(RowRangeView(group.entries), nbrDomains, decide);
+    const auto isHere = [&](const WordGroup& group) {
+      return fields_.Find(group.keyWord) == field;
+    };
+    bool tellsPlaces = true;
+    for (const WordGroup& group : groups) tellsPlaces &= group.HasPlace() || !isHere(group);
+    partition_.BeginList(AddList(firstItem, tellsPlaces));
+    for (const WordGroup& group : groups) {
+      if (isHere(group)) partition_.Move(RowRangeView(group.entries), nbrDomains, decide);
+    }
+  }
+}
 
-    for (const RowRange range : RowRangeView(group.entries)) {
-      if (range.first >= nbrDomains) break;
-      for (std::uint32_t domain = range.first; domain <= std::min(range.last, nbrDomains - 1);
-           ++domain) {
-        for (const Hit& hit : hits) {
-          domainItems_.push_back({domain,
-                                  {.word = hit.word,
-                                   .indexedWord = hit.indexedWord,
-                                   .cellKey = group.key,
-                                   .kind = FUZZYWORD_DOMAIN,
-                                   .offset = hit.offset}});
-        }
+void FuzzyCollection::AddDomainItems(std::span<const Hit> hits, const WordGroup& group) {
+  const std::uint32_t nbrDomains = table_.GetNbrDomains();
+  for (const RowRange range : RowRangeView(group.entries)) {
+    if (range.first >= nbrDomains) break;
+    for (std::uint32_t domain = range.first; domain <= std::min(range.last, nbrDomains - 1);
+         ++domain) {
+      for (const Hit& hit : hits) {
+        domainItems_.push_back({domain,
+                                {.word = hit.word,
+                                 .indexedWord = hit.indexedWord,
+                                 .cellKey = group.key,
+                                 .kind = FUZZYWORD_DOMAIN,
+                                 .offset = hit.offset}});
       }
     }
   }
@@ -179,7 +224,7 @@ void FuzzyCollection::MoveHitDomains() {
     }
     const RowRange rows = table_.GetDomainRows(domain);
     const std::uint32_t words[] = {rows.first | kRangeStart, rows.last};
-    partition_.BeginList(AddList(firstItem));
+    partition_.BeginList(AddList(firstItem, false));
     partition_.Move(RowRangeView(words), 0,
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
                       if (from == RowPartition::kOutside) return std::nullopt;
@@ -201,15 +246,32 @@ void FuzzyCollection::Activate() {
 }
 
 // The items from `firstItem` on are those of a new list.
-std::uint32_t FuzzyCollection::AddList(std::uint32_t firstItem) {
-  lists_.push_back({firstItem, static_cast<std::uint32_t>(items_.size())});
+std::uint32_t FuzzyCollection::AddList(std::uint32_t firstItem, bool tellsPlaces) {
+  lists_.push_back({firstItem, static_cast<std::uint32_t>(items_.size()), tellsPlaces});
   return static_cast<std::uint32_t>(lists_.size() - 1);
 }
 
-std::int32_t FuzzyCollection::CoverageOf(RowPartition::BlockId block) {
+// Lists were taken in one order for all rows, so a set grows in one way only.
+std::vector<std::uint32_t> FuzzyCollection::FindWordSets() {
+  std::vector<std::uint32_t> sets(partition_.GetNbrBlocks(), kNoWords);
+  boost::unordered_flat_map<std::uint64_t, std::uint32_t> known;
+  for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
+    const RowPartition::Block& block = partition_[id];
+    const std::uint32_t rest = sets[block.parent];
+    sets[id] = rest;
+    if (block.list == kNoList || block.list == wordSets_[rest].list) continue;
+    const auto [set, isNew] = known.emplace(std::uint64_t{rest} << 32 | block.list,
+                                            static_cast<std::uint32_t>(wordSets_.size()));
+    if (isNew) wordSets_.push_back({rest, block.list});
+    sets[id] = set->second;
+  }
+  return sets;
+}
+
+std::int32_t FuzzyCollection::CoverageOf(std::uint32_t wordSet) {
   coverage_.Clear();
-  for (; block != RowPartition::kOutside; block = partition_[block].parent) {
-    const List& list = lists_[partition_[block].list];
+  for (; wordSet != kNoWords; wordSet = wordSets_[wordSet].rest) {
+    const List& list = lists_[wordSets_[wordSet].list];
     for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) coverage_.Add(items_[i]);
   }
   for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);

@@ -8,29 +8,37 @@
 
 #include "tablectx/fuzzy_search_ctx.h"
 #include "tablectx/search/coverage.h"
+#include "tablectx/search/fuzzy_settings.h"
 #include "tablectx/search/heard_words.h"
+#include "tablectx/search/least_penalty.h"
 #include "tablectx/search/row_partition.h"
+#include "tablectx/search/word_fields.h"
 
 namespace tessal {
 
-// Rows with the same words in the same fields.
+// Rows with the same words, each as often.
 struct CollectedBlock {
   RowPartition::BlockId id = RowPartition::kOutside;
+  std::uint32_t wordSet = 0;    // which words, for FetchItems
   std::int32_t blockScore = 0;  // from the activation of its rows
-  std::int32_t score = 0;       // with what its words cover of the utterance
+  std::int32_t score = 0;       // no chain of its words is worth more
 };
 
 class FuzzyCollection {
  public:
   // All of them must stay as they are while the collection is used.
-  FuzzyCollection(const HeardWords& words, IFuzzySearchCtx& table, RowPartition& partition,
+  FuzzyCollection(const HeardWords& words, IFuzzySearchCtx& table, const WordFields& fields,
+                  const FuzzySettings& settings, RowPartition& partition,
                   std::pmr::memory_resource* arena);
 
-  // The best blocks, the best one first; at most `limit`, or all for 0.
-  std::pmr::vector<CollectedBlock> CollectCandidates(std::uint32_t limit);
+  // All blocks that may be found, the best one first.
+  std::pmr::vector<CollectedBlock> CollectCandidates();
 
   // The words in the rows of a block, and those that tell their domain.
-  void FetchItems(RowPartition::BlockId block, std::vector<FuzzySearchItem>& items) const;
+  void FetchItems(std::uint32_t wordSet, std::vector<FuzzySearchItem>& items) const;
+  // What the places of a chain's words cost in any row of a block at least.
+  std::int64_t FindLeastPenalty(RowPartition::BlockId block,
+                                std::span<const FuzzySearchItem> chain);
   // The words that every block has.
   std::span<const FuzzySearchItem> GetExtraItems() const noexcept { return extraItems_; }
   // Of all blocks that may be found.
@@ -40,31 +48,46 @@ class FuzzyCollection {
   struct Hit;
   // The words of a list with which the partition was refined.
   struct List {
-    std::uint32_t firstItem, endItem;  // in items_
+    std::uint32_t firstItem = 0, endItem = 0;  // in items_
+    bool tellsPlaces = false;                  // it has a row as often as the row has the word
   };
   struct DomainItem {
     std::uint32_t domain;
     FuzzySearchItem item;
   };
+  // A set of words is one without the last list, and that list.
+  struct WordSet {
+    std::uint32_t rest = kNoWords;
+    std::uint32_t list = kNoList;
+    std::int32_t score = 0;
+  };
+  static constexpr std::uint32_t kNoList = 0;
+  static constexpr std::uint32_t kNoWords = 0;
 
   void AddExtraItems();
   bool Restrict();
   std::pmr::vector<Hit> FindHits();
   void MoveHitRows(std::span<const Hit> hits, bool isRestricted);
+  void AddDomainItems(std::span<const Hit> hits, const WordGroup& group);
   void MoveHitDomains();
   void Activate();
-  std::uint32_t AddList(std::uint32_t firstItem);
-  std::int32_t CoverageOf(RowPartition::BlockId block);
+  std::uint32_t AddList(std::uint32_t firstItem, bool tellsPlaces);
+  // By block.
+  std::vector<std::uint32_t> FindWordSets();
+  std::int32_t CoverageOf(std::uint32_t wordSet);
 
   const HeardWords& words_;
   IFuzzySearchCtx& table_;
+  const WordFields& fields_;
   RowPartition& partition_;
   std::pmr::memory_resource* arena_;
   std::pmr::vector<FuzzySearchItem> extraItems_;
   std::pmr::vector<FuzzySearchItem> items_;
   std::pmr::vector<List> lists_;  // the first one is empty
   std::pmr::vector<DomainItem> domainItems_;
+  std::pmr::vector<WordSet> wordSets_;  // the first one is empty
   Coverage coverage_;
+  LeastPenalty leastPenalty_;
   std::int32_t bestBlockScore_ = IFuzzySearchCtx::kExcluded;
 };
 

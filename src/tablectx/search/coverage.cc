@@ -1,45 +1,53 @@
 #include "tablectx/search/coverage.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 
 namespace tessal {
-namespace {
 
-constexpr std::uint32_t kMaxSpan = 2047;
+Coverage::Coverage(const HeardWords& words) {
+  for (const auto* const list : {&words.rowWords, &words.extraWords}) {
+    for (const FuzzySearchWord& word : *list) {
+      borders_.push_back(word.startFrame);
+      borders_.push_back(word.endFrame + 1);
+    }
+  }
+  std::ranges::sort(borders_);
+  borders_.erase(std::unique(borders_.begin(), borders_.end()), borders_.end());
+  best_.resize(borders_.size());
+}
 
-}  // namespace
+void Coverage::Clear() noexcept {
+  std::ranges::fill(best_, 0);
+  evidence_ = ofParts_ = 0;
+  nbrWords_ = 0;
+}
 
 void Coverage::Add(const FuzzySearchItem& item) {
   const FuzzySearchWord& word = *item.word;
-  onlyEvidence_ = word.evidence;
-  std::int64_t density = std::int64_t{word.evidence} * span_ / word.duration;
-  if (item.kind == FuzzyWordKind::FUZZYWORD_VALUE) density = density * 19 / 10;
-  const std::uint32_t first = word.startFrame - start_;
-  // The parts of a value may overlap, and have more frames together than there are.
-  const std::uint32_t end = std::min(first + word.duration, span_);
-  words_.push_back({density, first, end});
+  if (word.evidence <= 0) return;
+  evidence_ += word.evidence;
+  ++nbrWords_;
+  if (item.indexedWord != FuzzySearchItem::kNone && item.indexedWord != word.wordId) {
+    // The frames of the rest of the word aren't known, nor what is lost there.
+    ofParts_ += word.evidence;
+    return;
+  }
+  const std::int64_t nbrFrames = std::int64_t{word.endFrame} - word.startFrame + 1;
+  const std::int64_t perFrame = word.evidence * kUnit / nbrFrames + 1;
+  for (auto i = static_cast<std::size_t>(std::ranges::lower_bound(borders_, word.startFrame) -
+                                         borders_.begin());
+       borders_[i] <= word.endFrame; ++i) {
+    best_[i] = std::max(best_[i], perFrame);
+  }
 }
 
-std::int64_t Coverage::GetScore() {
-  if (words_.size() == 1) return onlyEvidence_;
-  if (span_ == 0 || span_ > kMaxSpan) return 0;
-  std::ranges::sort(words_, std::greater(), &Word::density);
-  std::array<std::uint64_t, kMaxSpan / 64 + 1> taken{};
+std::int64_t Coverage::GetScore() const {
   std::int64_t sum = 0;
-  for (const Word& word : words_) {
-    if (word.density <= 0) break;
-    for (std::uint32_t frame = word.first; frame < word.end;) {
-      // As many frames as lie in the same machine word.
-      const std::uint32_t count = std::min(word.end - frame, 64 - frame % 64);
-      const std::uint64_t mask = (~std::uint64_t{0} >> (64 - count)) << frame % 64;
-      sum += word.density * std::popcount(mask & ~taken[frame / 64]);
-      taken[frame / 64] |= mask;
-      frame += count;
-    }
+  for (std::size_t i = 1; i < borders_.size(); ++i) {
+    sum += best_[i - 1] * (std::int64_t{borders_[i]} - borders_[i - 1]);
   }
-  return sum / span_;
+  // What neighbours lose is rounded down for both.
+  return std::min(evidence_, ofParts_ + sum / kUnit + 1 + 2 * std::int64_t{nbrWords_});
 }
 
 }  // namespace tessal

@@ -2,35 +2,34 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
-#include "tablectx/search/fuzzy_records.h"
+#include "tablectx/search/heard_words.h"
 
 namespace tessal {
 
-// Every frame counts with the word that has most evidence for each frame there. It is a quick guess
-// at what the best chain of the words will be worth.
+// Every frame counts with the word that has most evidence for each frame there. No chain of the
+// words is worth more: where its words overlap, each of them loses what it has in the common
+// frames.
 class Coverage {
  public:
-  // The frames from `start` to `end`.
-  Coverage(std::uint32_t start, std::uint32_t end) noexcept
-      : start_(start), span_(end - start + 1) {}
+  // For some of these words, which must stay as they are.
+  explicit Coverage(const HeardWords& words);
 
-  void Clear() noexcept { words_.clear(); }
+  void Clear() noexcept;
   void Add(const FuzzySearchItem& item);
-  // A single word counts whole. Of more words in more than 2047 frames nothing counts.
-  std::int64_t GetScore();
+  std::int64_t GetScore() const;
 
  private:
-  struct Word {
-    std::int64_t density;      // evidence for each frame, times the number of all frames
-    std::uint32_t first, end;  // frames from start_, without `end`
-  };
+  static constexpr std::int64_t kUnit = 1024;  // of what a frame counts
 
-  std::uint32_t start_;
-  std::uint32_t span_;
-  std::int64_t onlyEvidence_ = 0;  // of the word that was added last
-  std::vector<Word> words_;
+  // Borders of words in ascending order. Between two of them, all frames have the same words.
+  std::vector<std::uint32_t> borders_;
+  std::vector<std::int64_t> best_;  // for each frame behind a border
+  std::int64_t evidence_ = 0;       // of all words
+  std::int64_t ofParts_ = 0;        // of those that are parts of others
+  std::uint32_t nbrWords_ = 0;
 };
 
 }  // namespace tessal

@@ -14,6 +14,7 @@
 #include "tablectx/search/ranking.h"
 #include "tablectx/search/row_parts.h"
 #include "tablectx/search/row_scorer.h"
+#include "tablectx/search/word_fields.h"
 
 namespace tessal {
 
@@ -59,19 +60,21 @@ void FuzzySearch::Run() {
 
   std::pmr::memory_resource* const arena = &utterance_->arena;
   const bool readsCells = settings.penalty != 0;
-  FuzzyCollection collection(words, table_, partition_, arena);
-  const auto blocks = collection.CollectCandidates(settings.maxCandidates);
+  const WordFields fields(table_.BorrowFirstPass(), readsCells);
+  FuzzyCollection collection(words, table_, fields, settings, partition_, arena);
+  const auto blocks = collection.CollectCandidates();
   ChainAligner aligner(words, table_, collection.GetExtraItems(), !readsCells, arena);
-  const CandidateGroups groups = AlignCandidates(collection, blocks, aligner, settings, arena);
-  const RowParts parts(groups, table_, partition_, arena);
-
+  CandidateGrouper grouper(collection, blocks, aligner, settings, arena);
+  RowScorer scorer(table_, fields, settings, arena);
   FuzzyCandidates candidates(arena);
-  RowScorer scorer(table_, settings, groups, parts, arena);
-  if (readsCells) {
-    scorer.RescoreGroupsByRow(candidates);
-  } else {
-    scorer.FlattenGroups(candidates);
-  }
+  do {
+    const CandidateGroups groups = grouper.MakeNext();
+    if (readsCells) {
+      scorer.RescoreGroupsByRow(groups, partition_, candidates);
+    } else {
+      scorer.FlattenGroups(groups, partition_, candidates);
+    }
+  } while (readsCells && grouper.MayExceed(scorer.GetBestRowScore()));
   SortCandidates(candidates);
   PruneByBeam(candidates, settings.beam);
   MergeCandidates(candidates, table_, arena);

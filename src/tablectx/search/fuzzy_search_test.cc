@@ -305,27 +305,34 @@ TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
   EXPECT_GT(nbrRowsFound, 1000u);
 }
 
-// --- single cases ---
-
-// Words said one after the other, each with an evidence of 600.
-Ref<NBestResult> Say(const std::vector<std::uint32_t>& words) {
+// Words said one after the other, each with an evidence of 600; before the last one is a pause.
+Utterance Pronounce(const std::vector<std::uint32_t>& words, std::uint32_t pause = 0) {
+  constexpr std::uint32_t kLength = 30;
   Utterance spoken;
-  spoken.anySpeech.assign(words.size() * 30 + 1, 0);
   NBestHypothesis& hypothesis = spoken.hypotheses.emplace_back();
   for (const std::uint32_t word : words) {
+    if (hypothesis.items.size() + 1 == words.size()) hypothesis.endFrame += pause;
     NBestItem& item = hypothesis.items.emplace_back();
     item.label = word;
     item.text = "w" + std::to_string(word);
     item.beginFrame = hypothesis.endFrame;
-    item.endFrame = hypothesis.endFrame += 30;
+    item.endFrame = hypothesis.endFrame += kLength;
+    spoken.heard.push_back(
+        {word, item.beginFrame + 1, item.endFrame, kLength, kLength * kFrameBonus});
   }
-  return MakeResult(spoken);
+  spoken.anySpeech.assign(hypothesis.endFrame + 1, 0);
+  return spoken;
+}
+Ref<NBestResult> Say(const std::vector<std::uint32_t>& words) {
+  return MakeResult(Pronounce(words));
 }
 
 using Found = std::vector<std::pair<std::int32_t, std::vector<std::uint32_t>>>;
 
-Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words) {
-  table.firstPass.MatchResult(Say(words), PassFlag::Table, CTXKIND_FST, nullptr);
+Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words,
+             std::uint32_t pause = 0) {
+  table.firstPass.MatchResult(MakeResult(Pronounce(words, pause)), PassFlag::Table, CTXKIND_FST,
+                              nullptr);
   FuzzySearch search{Ref<ICtx>(&table)};
   search.Start();
   search.Run();
@@ -339,6 +346,52 @@ Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words) {
   search.ReleaseSearchData();
   EXPECT_TRUE(search.GetCandidates().empty());
   return found;
+}
+
+// All rows have the same few words, so that only their order tells them apart.
+TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
+  for (std::uint32_t seed = 0; seed != NbrCases(60); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed);
+    IndexedTable::Spec spec{.nbrWords = 200, .keyWords = {kKeyWord, kKeyWord + 1}, .rows = {}};
+    spec.hasPlaces = random.Percent(80);
+    for (int row = 0; row != 100; ++row) {
+      auto& cells = spec.rows.emplace_back().cells;
+      for (const int length : {2, random.Between(2, 3)}) {
+        auto& cell = cells.emplace_back();
+        while (std::ssize(cell) != length) cell.push_back(NumberOf(random, 1, 4));
+      }
+    }
+    const auto table = MakeTable(std::move(spec));
+    table->Config().SetParam(kFuzzyBeam, 1000);
+
+    std::vector<std::uint32_t> said;
+    for (const auto& cell : table->spec().rows[random() % 100].cells) {
+      said.insert(said.end(), cell.begin(), cell.end());
+    }
+    const bool isExact = random.Percent(50);
+    if (!isExact) said[random() % said.size()] = NumberOf(random, 1, 5);
+    RowJudge judge(*table, Pronounce(said).heard);
+    std::int64_t bestScore = 0;
+    std::vector<std::uint32_t> bestRows;
+    for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
+      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
+      if (!verdict || verdict->sum - verdict->penalty < bestScore) continue;
+      if (verdict->sum - verdict->penalty > bestScore) bestRows.clear();
+      bestScore = verdict->sum - verdict->penalty;
+      bestRows.push_back(row);
+    }
+    for (const std::uint32_t nbrWanted : {1u, 3u, 100u}) {
+      table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, nbrWanted);
+      // Who says a row exactly gets it even if hardly any may be looked at.
+      table->Config().SetParam(kMaxFuzzyCandidates, isExact ? 3 : 1000);
+      const Found found = Search(*table, said);
+      ASSERT_FALSE(found.empty());
+      EXPECT_EQ(found.front().first, bestScore) << nbrWanted << " wanted";
+      EXPECT_EQ(std::ranges::count(bestRows, found.front().second.front()), 1);
+    }
+    if (HasFailure()) return;
+  }
 }
 
 class FuzzySearchCases : public ::testing::TestWithParam<bool> {
@@ -377,19 +430,27 @@ TEST_P(FuzzySearchCases, KeepsWhatLiesInTheBeamAndIsWanted) {
   EXPECT_TRUE(Search(*table, {}).empty());
 }
 
+TEST_P(FuzzySearchCases, TakesPausesOfAnyLength) {
+  const auto table = MakeColumn({{1, 2, 3}, {1, 4}, {5}});
+  for (const std::uint32_t pause : {0u, 3000u, 70000u}) {
+    EXPECT_EQ(Search(*table, {1, 2, 3, 5}, pause), (Found{{1800, {0}}, {600, {2}}, {300, {1}}}))
+        << pause;
+  }
+}
+
 TEST_P(FuzzySearchCases, GivesEachDomainACandidateOfItsOwn) {
-  std::vector<std::vector<std::uint32_t>> cells(50, {1, 2});
-  for (std::size_t row = 40; row != 50; ++row) cells[row] = {2, 1};
+  std::vector<std::vector<std::uint32_t>> cells(3000, {1, 2});
+  for (std::size_t row = 2400; row != 3000; ++row) cells[row] = {2, 1};
   const auto table = MakeColumn(cells, 3);
   const auto rows = [](std::uint32_t first, std::uint32_t end) {
     std::vector<std::uint32_t> list(end - first);
     std::iota(list.begin(), list.end(), first);
     return list;
   };
-  EXPECT_EQ(
-      Search(*table, {1, 2}),
-      (Found{
-          {1200, rows(0, 17)}, {1200, rows(17, 34)}, {1200, rows(34, 40)}, {1000, rows(40, 50)}}));
+  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1200, rows(0, 1000)},
+                                           {1200, rows(1000, 2000)},
+                                           {1200, rows(2000, 2400)},
+                                           {1000, rows(2400, 3000)}}));
 }
 
 // Without penalties, only leaving a column costs something: 1.

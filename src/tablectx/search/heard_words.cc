@@ -13,7 +13,6 @@ namespace {
 
 using enum FuzzyWordKind;
 
-constexpr std::uint32_t kMaxFrame = 0xFFFF;
 constexpr std::uint32_t kMinTreeFrames = 5;  // shorter words of word lists are noise
 
 bool IsWord(const NBestItem& item) {
@@ -80,8 +79,8 @@ class HeardWords::Hypothesis {
     std::uint32_t start = item.beginFrame;
     const std::uint32_t end = item.endFrame;
     if (!isTree_ && start < end) ++start;
-    if (isTree_ && std::int64_t{end} - start < kMinTreeFrames) return;
-    if (start > kMaxFrame || end > kMaxFrame) throw InternalError(0x82472d5b);
+    if (start > end || (isTree_ && end - start < kMinTreeFrames)) return;
+    if (end > kMaxFrame) throw InternalError(0x82472d5b);
 
     const FuzzyWordKind kind = KindOf(item);
     FuzzySearchWord word{.firstPassWordId = item.label,

@@ -17,6 +17,9 @@ namespace tessal {
 // `firstPassWordId` of words that were made from a value.
 inline constexpr std::uint32_t kValueWord = 0xFFFFFFFE;
 
+// Of any word.
+inline constexpr std::uint32_t kMaxFrame = 0x7FFFFFFF;
+
 // Several words that fill a slot together, as a tag encloses them.
 struct ValueSequence {
   std::uint32_t slot = 0;
@@ -46,7 +49,7 @@ class HeardWords {
   std::pmr::vector<ValueSequence> values;
 
   // From the first to the last frame of all words.
-  std::uint32_t earliestStart = 0xFFFF;
+  std::uint32_t earliestStart = kMaxFrame;
   std::uint32_t latestEnd = 0;
   // Of the longest list of any-speech totals: how many there are, and the last one.
   std::uint32_t frameCount = 0;

@@ -158,7 +158,9 @@ TEST_F(HeardWordsTest, ReadsNoTotalsThatArentThere) {
   anySpeech_.clear();
   EXPECT_EQ(Hear({{Word(1, 2, 10, 10, "one")}}, PassFlag::Table, CTXKIND_FST).rowWords[0].evidence,
             8 * kBonus - 10);
-  EXPECT_THROW(Hear({{Word(1, 2, 65536, 10, "one")}}, PassFlag::Table, CTXKIND_FST), InternalError);
+  EXPECT_TRUE(Hear({{Word(1, 2, 1, 10, "one")}}, PassFlag::Table, CTXKIND_FST).rowWords.empty());
+  EXPECT_THROW(Hear({{Word(1, 2, kNoFrame, 10, "one")}}, PassFlag::Table, CTXKIND_FST),
+               InternalError);
 }
 
 }  // namespace

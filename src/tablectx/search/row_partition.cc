@@ -6,24 +6,22 @@ namespace tessal {
 
 void RowPartition::Reset(std::uint32_t nbrRows) {
   for (std::uint32_t page = 0; page != pages_.size(); ++page) {
-    if (!pages_[page]) continue;
+    if (pages_[page] == 0) continue;
     const std::uint32_t first = page * kPageRows;
     std::fill(blockOf_.begin() + first,
               blockOf_.begin() + std::min(first + kPageRows, GetNbrRows()), kOutside);
-    pages_[page] = false;
+    pages_[page] = 0;
   }
   blockOf_.resize(nbrRows, kOutside);
-  pages_.resize((std::size_t{nbrRows} + kPageRows - 1) / kPageRows, false);
+  pages_.resize((std::size_t{nbrRows} + kPageRows - 1) / kPageRows, 0);
   blocks_.assign(1, {});
-  target_.assign(1, kOutside);
-  stay_ = kOutside;
+  steps_.assign(1, {});
+  nbrLists_ = 0;
 }
 
-void RowPartition::BeginList(std::uint32_t list) {
-  list_ = list;
-  stay_ = GetNbrBlocks();
-  blocks_.emplace_back();
-  target_.push_back(kOutside);
+void RowPartition::CountRows() {
+  for (Block& block : blocks_) block.nbrRows = 0;
+  ForEachRow([this](std::uint32_t, BlockId block) { ++blocks_[block].nbrRows; });
 }
 
 }  // namespace tessal

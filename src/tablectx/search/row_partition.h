@@ -8,8 +8,11 @@
 //     partition.BeginList(b);  partition.Move(rowsOfB, 0, decide);
 //     for (id = block; id != kOutside; id = partition[id].parent) partition[id].list ...
 //
+// A row that a list names twice is moved twice, so that blocks tell how often each list has them.
+//
 // Memory: 4 bytes for each row of the table, kept from one search to the next, and a record for
-// each block. Time: that of reading the lists, a few ns for each row in them.
+// each block. Time: that of reading the lists, some 2 ns for each row in them. Nothing in the loop
+// depends on where a row is, since no processor could foresee that.
 #pragma once
 
 #include <algorithm>
@@ -29,7 +32,7 @@ class RowPartition {
   struct Block {
     BlockId parent = kOutside;  // always below the block's own id
     std::uint32_t list = 0;     // that took the rows out of `parent`
-    std::uint32_t nbrRows = 0;  // that are still here
+    std::uint32_t nbrRows = 0;  // as CountRows() found them
     std::int32_t score = 0;
     std::uint32_t owner = 0;  // for the caller; new blocks have that of their parent
   };
@@ -41,39 +44,46 @@ class RowPartition {
   BlockId GetNbrBlocks() const noexcept { return static_cast<BlockId>(blocks_.size()); }
   const Block& operator[](BlockId id) const noexcept { return blocks_[id]; }
   void SetOwner(BlockId id, std::uint32_t owner) noexcept { blocks_[id].owner = owner; }
+  void ClearOwners() noexcept {
+    for (Block& block : blocks_) block.owner = 0;
+  }
 
   // All rows moved until the next call belong to one list.
-  void BeginList(std::uint32_t list);
+  void BeginList(std::uint32_t list) noexcept {
+    list_ = list;
+    ++nbrLists_;
+  }
   // Moves rows; `shift` is taken from the numbers in the list, and what is below it isn't meant.
   // `decide(from)` is asked once for each block that has some: it gives the score of the new block,
   // or nothing to leave the rows where they are.
   template <class Decide>
   void Move(RowRangeView rows, std::uint32_t shift, const Decide& decide) {
+    BlockId* const blockOf = blockOf_.data();
+    std::uint32_t* const pages = pages_.data();
+    const Step* steps = steps_.data();
     for (const RowRange range : rows) {
       if (range.last < shift) continue;
       const std::uint32_t last = range.last - shift;
-      for (std::uint32_t row = range.first > shift ? range.first - shift : 0; row <= last; ++row) {
-        BlockId& at = blockOf_[row];
-        if (at > stay_) continue;  // the list names it twice
-        BlockId to = target_[at];
-        if (to < stay_) to = Open(at, decide);
-        if (to == stay_) continue;
-        if (at == kOutside) {
-          pages_[row / kPageRows] = true;
-        } else {
-          --blocks_[at].nbrRows;
+      for (std::uint32_t row = std::max(range.first, shift) - shift; row <= last; ++row) {
+        const BlockId from = blockOf[row];
+        if (steps[from].nbrLists != nbrLists_) {  // once for each block
+          Open(from, decide);
+          steps = steps_.data();
         }
-        ++blocks_[to].nbrRows;
-        at = to;
+        blockOf[row] = steps[from].to;
+        pages[row / kPageRows] = 1;
       }
     }
   }
+
+  // Finds out how many rows each block has now.
+  void CountRows();
 
   // Calls `see(row, block)` for all rows that are in a block, in ascending order.
   template <class See>
   void ForEachRow(const See& see) const {
     for (std::uint32_t page = 0; page != pages_.size(); ++page) {
-      if (!pages_[page]) continue;
+      if (pages_[page] == 0) continue;
       const std::uint32_t first = page * kPageRows;
       const std::uint32_t end = std::min(first + kPageRows, GetNbrRows());
       for (std::uint32_t row = first; row != end; ++row) {
@@ -85,25 +95,30 @@ class RowPartition {
  private:
   static constexpr std::uint32_t kPageRows = 1024;
 
+  // Where the last list that met a block sends its rows.
+  struct Step {
+    std::uint32_t nbrLists = 0;  // as they were then
+    BlockId to = kOutside;       // the block itself: they stay
+  };
+
   std::uint32_t GetNbrRows() const noexcept { return static_cast<std::uint32_t>(blockOf_.size()); }
 
   template <class Decide>
-  BlockId Open(BlockId from, const Decide& decide) {
+  void Open(BlockId from, const Decide& decide) {
+    steps_[from] = {nbrLists_, from};
     const std::optional<std::int32_t> score = decide(from);
-    if (!score) return target_[from] = stay_;
+    if (!score) return;
+    steps_[from].to = GetNbrBlocks();
     blocks_.push_back({from, list_, 0, *score, blocks_[from].owner});
-    target_.push_back(kOutside);
-    return target_[from] = GetNbrBlocks() - 1;
+    steps_.emplace_back();
   }
 
-  std::vector<BlockId> blockOf_;  // by row
-  std::vector<bool> pages_;       // that have rows which aren't outside
-  std::vector<Block> blocks_;     // the first one is the outside
+  std::vector<BlockId> blockOf_;      // by row
+  std::vector<std::uint32_t> pages_;  // 1: some of its rows may not be outside
+  std::vector<Block> blocks_;         // the first one is the outside
+  std::vector<Step> steps_;           // by block
   std::uint32_t list_ = 0;
-  // Where the current list sends the rows of a block. Ids only grow: a target below `stay_` is that
-  // of an earlier list. No row is ever in `stay_`, which stands for "not moved".
-  std::vector<BlockId> target_;
-  BlockId stay_ = kOutside;
+  std::uint32_t nbrLists_ = 0;  // since the last reset
 };
 
 }  // namespace tessal

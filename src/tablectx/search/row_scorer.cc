@@ -1,8 +1,6 @@
 #include "tablectx/search/row_scorer.h"
 
 #include <algorithm>
-#include <iterator>
-#include <map>
 #include <tuple>
 
 #include "platform/wrap.h"
@@ -12,55 +10,74 @@ namespace tessal {
 namespace {
 
 constexpr std::int64_t kWorstRowScore = -9999;  // rows that score no more are dropped
-constexpr std::int64_t kLargestPenalty = 99999;
+constexpr std::size_t kFirstRows = 1000;        // to be scored before all others
+constexpr std::size_t kSampleRows = 20;
+
+// Chains of the same words in the same columns are one.
+bool ComesBefore(std::span<const FuzzySearchItem> a, std::span<const FuzzySearchItem> b) {
+  const auto meaningOf = [](const FuzzySearchItem& item) {
+    return std::tuple(item.cellKey, item.indexedWord, item.word, item.kind);
+  };
+  return std::ranges::lexicographical_compare(a, b, {}, meaningOf, meaningOf);
+}
 
 }  // namespace
 
-RowScorer::RowScorer(IFuzzySearchCtx& table, const FuzzySettings& settings,
-                     const CandidateGroups& groups, const RowParts& parts,
-                     std::pmr::memory_resource* arena)
+RowScorer::RowScorer(IFuzzySearchCtx& table, const WordFields& fields,
+                     const FuzzySettings& settings, std::pmr::memory_resource* arena)
     : table_(table),
+      fields_(fields),
       settings_(settings),
-      groups_(groups),
-      parts_(parts),
       arena_(arena),
+      beam_(settings.beam),
       bestRowScore_(kWorstRowScore),
-      smallestPenalty_(kLargestPenalty),
-      cells_(table, settings.penalty) {}
+      cells_(table, fields, settings.penalty) {}
 
-void RowScorer::RescoreGroupsByRow(FuzzyCandidates& candidates) {
-  for (std::uint32_t i = 0; i != groups_.size(); ++i) {
-    const CandidateGroup& group = groups_[i];
-    if (settings_.beam > 0) {
-      const std::int64_t threshold = bestRowScore_ - settings_.beam;
-      const bool hasEnough = settings_.maxNBest != 0 &&
-                             (settings_.maxNBest < candidates.size() || settings_.maxNBest < i);
-      if (group.score < threshold) break;
-      if (hasEnough && group.score - smallestPenalty_ < threshold) break;
+void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
+                                   FuzzyCandidates& candidates) {
+  // The best ones by themselves: mostly they show that the others needn't be looked at.
+  std::size_t nbrWanted = kFirstRows;
+  while (!groups.empty()) {
+    std::size_t nbrGroups = 0;
+    for (std::size_t nbrRows = 0; nbrGroups != groups.size() && nbrRows < nbrWanted; ++nbrGroups) {
+      if (groups[nbrGroups].limit <= GetWorstScore()) break;
+      nbrRows += partition[groups[nbrGroups].block].nbrRows;
     }
-    if (!group.HasRows()) {
-      AddRowlessGroup(group, candidates);
-      continue;
+    if (nbrGroups == 0) return;
+    const RowParts parts(groups.first(nbrGroups), table_, fields_, partition, arena_);
+    for (std::uint32_t i = 0; i != nbrGroups; ++i) {
+      const CandidateGroup& group = groups[i];
+      if (group.limit <= GetWorstScore()) return;
+      if (!group.HasRows()) {
+        AddRowlessGroup(group, candidates);
+        continue;
+      }
+      scored_.clear();
+      for (const RowPart& part : parts.GetParts(i)) ScorePart(group, part);
+      AddScored(group.score, group.blockScore, candidates);
     }
-    scored_.clear();
-    for (const RowPart& part : parts_.GetParts(i)) ScorePart(group, part);
-    AddScored(group.chains, group.score, group.blockScore, false, candidates);
+    groups = groups.subspan(nbrGroups);
+    nbrWanted = SIZE_MAX;
   }
 }
 
-void RowScorer::FlattenGroups(FuzzyCandidates& candidates) {
-  for (std::uint32_t i = 0; i != groups_.size(); ++i) {
-    const CandidateGroup& group = groups_[i];
-    const auto best = std::ranges::find_if(groups_, &CandidateGroup::HasRows);
-    if (settings_.beam > 0 && best != groups_.end() && group.score < best->score - settings_.beam) {
+void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
+                              FuzzyCandidates& candidates) const {
+  const auto best = std::ranges::find_if(groups, &CandidateGroup::HasRows);
+  const RowParts parts(groups, table_, fields_, partition, arena_);
+  for (std::uint32_t i = 0; i != groups.size(); ++i) {
+    const CandidateGroup& group = groups[i];
+    if (settings_.beam > 0 && best != groups.end() && group.score < best->score - settings_.beam) {
       break;
     }
     for (const Items chain : group.chains) {
       FuzzySearchCandidate candidate{
           .score = group.score, .blockScore = group.blockScore, .items = chain};
       if (!group.HasRows()) candidates.push_back(candidate);
-      for (const RowPart& part : parts_.GetParts(i)) {
-        candidate.items = CopyChain(chain, &part);
+      for (const RowPart& part : parts.GetParts(i)) {
+        const std::span<FuzzySearchItem> items = CopyToArena(*arena_, chain);
+        part.SetPlaces(items);
+        candidate.items = items;
         SetCandidateRows(candidate, part.rows, table_);
         candidates.push_back(candidate);
       }
@@ -72,78 +89,88 @@ void RowScorer::RescoreRows(const FuzzySearchCandidate& candidate,
                             std::span<const std::uint32_t> rows, FuzzyCandidates& candidates) {
   const Items chains[] = {candidate.items};
   const std::int32_t score = candidate.score + candidate.penalty;
+  beam_ = 0;
+  std::vector<WordPlace> places;
+  for (const FuzzySearchItem& item : candidate.items) {
+    if (item.kind != FuzzyWordKind::FUZZYWORD_ROW) continue;
+    places.push_back({item.indexedWord, item.cellKey, item.cellLength, item.position});
+  }
   scored_.clear();
-  ScoreByCells(chains, score, rows);
-  AddScored(chains, score, candidate.blockScore, true, candidates);
+  ScoreByCells(chains, score, rows, places);
+  AddScored(score, candidate.blockScore, candidates);
 }
 
 void RowScorer::ScorePart(const CandidateGroup& group, const RowPart& part) {
-  if (!table_.HasPackedKeys() || !cells_.SetPlaces(parts_.GetPlaces(part))) {
-    ScoreByCells(group.chains, group.score, part.rows);
-    return;
+  if (!cells_.SetPlaces(part.places)) {
+    ScoreByCells(group.chains, group.score, part.rows, part.places);
+  } else if (ScoreRows(group.chains, group.score, part.rows)) {
+    part.SetPlaces(scored_.back().chain);
   }
-  Scored best = FindBestChain(group.chains, group.score);
-  best.part = &part;
-  best.rows = part.rows;
-  if (best.score > kWorstRowScore) scored_.push_back(best);
 }
 
 void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
-                             std::span<const std::uint32_t> rows) {
-  std::vector<Scored> read;
-  for (const std::uint32_t& row : rows.first(std::min(rows.size(), kMaxRowsToRead))) {
-    cells_.SetRow(row);
-    Scored best = FindBestChain(chains, score);
-    best.rows = {&row, 1};
-    if (best.score > kWorstRowScore) read.push_back(best);
+                             std::span<const std::uint32_t> rows,
+                             std::span<const WordPlace> places) {
+  const std::size_t nbrScored = scored_.size();
+  const bool readsAll = rows.size() <= kMaxRowsToRead;
+  for (const std::uint32_t& row : readsAll ? rows : rows.first(kSampleRows)) {
+    cells_.SetRow(row, places);
+    ScoreRows(chains, score, {&row, 1});
   }
-  if (rows.size() <= kMaxRowsToRead) {
-    scored_.insert(scored_.end(), read.begin(), read.end());
-    return;
-  }
-  if (read.empty()) return;
+  const std::span<const Scored> read = std::span(scored_).subspan(nbrScored);
+  if (readsAll || read.empty()) return;
   // The chain that is best for most rows stands for all, with the best score of any.
   const std::int64_t bestScore = std::ranges::max(read, {}, &Scored::score).score;
-  std::map<std::uint32_t, std::pair<int, int>> votes;  // by chain: all, and those with that score
-  for (const Scored& scored : read) {
-    ++votes[scored.chain].first;
-    votes[scored.chain].second += scored.score == bestScore ? 1 : 0;
-  }
-  const auto winner =
-      std::ranges::max_element(votes, {}, [](const auto& vote) { return vote.second; });
-  scored_.push_back({winner->first, bestScore, nullptr, rows});
+  const auto votesFor = [&](const Scored& scored) {
+    const auto isSame = [&](const Scored& other) {
+      return !ComesBefore(scored.chain, other.chain) && !ComesBefore(other.chain, scored.chain);
+    };
+    return std::pair(std::ranges::count_if(read, isSame),
+                     std::ranges::count_if(read, [&](const Scored& other) {
+                       return isSame(other) && other.score == bestScore;
+                     }));
+  };
+  const Scored winner{bestScore, std::ranges::max(read, {}, votesFor).chain, rows};
+  scored_.resize(nbrScored);
+  scored_.push_back(winner);
 }
 
-RowScorer::Scored RowScorer::FindBestChain(std::span<const Items> chains, std::int32_t score) {
-  Scored best{0, kWorstRowScore, nullptr, {}};
-  for (std::uint32_t i = 0; i != chains.size(); ++i) {
-    const std::int64_t penalty = cells_.GetPenalty(chains[i]);
-    smallestPenalty_ = std::min(smallestPenalty_, penalty);
-    if (score - penalty <= best.score) continue;
-    best.chain = i;
-    best.score = score - penalty;
+bool RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
+                          std::span<const std::uint32_t> rows) {
+  std::int64_t limit = score - GetWorstScore();
+  const Items* best = nullptr;
+  for (const Items& chain : chains) {
+    const auto penalty = cells_.FindPenalty(chain, limit);
+    if (!penalty) continue;
+    best = &chain;
+    limit = *penalty;
+    cellKeys_.assign(cells_.GetCellKeys().begin(), cells_.GetCellKeys().end());
   }
-  return best;
+  if (best == nullptr) return false;
+  const std::span<FuzzySearchItem> chain = CopyToArena(*arena_, *best);
+  for (std::size_t i = 0; i != chain.size(); ++i) {
+    if (chain[i].kind == FuzzyWordKind::FUZZYWORD_ROW) chain[i].cellKey = cellKeys_[i];
+  }
+  scored_.push_back({score - limit, chain, rows});
+  bestRowScore_ = std::max(bestRowScore_, score - limit);
+  return true;
 }
 
-void RowScorer::AddScored(std::span<const Items> chains, std::int32_t score,
-                          std::int32_t blockScore, bool ignoresBeam, FuzzyCandidates& candidates) {
+void RowScorer::AddScored(std::int32_t score, std::int32_t blockScore,
+                          FuzzyCandidates& candidates) {
   std::ranges::stable_sort(scored_, [](const Scored& a, const Scored& b) {
-    return a.chain != b.chain ? a.chain < b.chain : a.score > b.score;
+    return a.score != b.score ? a.score > b.score : ComesBefore(a.chain, b.chain);
   });
-  for (const Scored& scored : scored_) bestRowScore_ = std::max(bestRowScore_, scored.score);
-  for (auto first = scored_.begin(); first != scored_.end();) {
+  for (auto first = scored_.begin(); first != scored_.end() && first->score > GetWorstScore();) {
     const auto end = std::find_if(first, scored_.end(), [&](const Scored& scored) {
-      return scored.chain != first->chain || scored.score != first->score;
+      return scored.score != first->score || ComesBefore(first->chain, scored.chain);
     });
-    if (ignoresBeam || IsNearBest(first->score)) {
-      FuzzySearchCandidate candidate{.score = Saturate<std::int32_t>(first->score),
-                                     .penalty = Saturate<std::int32_t>(score - first->score),
-                                     .blockScore = blockScore,
-                                     .items = CopyChain(chains[first->chain], first->part)};
-      SetCandidateRows(candidate, JoinRows({first, end}), table_);
-      candidates.push_back(candidate);
-    }
+    FuzzySearchCandidate candidate{.score = Saturate<std::int32_t>(first->score),
+                                   .penalty = Saturate<std::int32_t>(score - first->score),
+                                   .blockScore = blockScore,
+                                   .items = first->chain};
+    SetCandidateRows(candidate, JoinRows({first, end}), table_);
+    candidates.push_back(candidate);
     first = end;
   }
 }
@@ -170,12 +197,8 @@ void RowScorer::AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& ca
   }
 }
 
-// With the places that the words have in `part`.
-RowScorer::Items RowScorer::CopyChain(Items chain, const RowPart* part) const {
-  if (part == nullptr || !table_.HasPackedKeys()) return chain;
-  const std::span<FuzzySearchItem> copy = CopyToArena(*arena_, chain);
-  parts_.SetPlaces(*part, copy);
-  return copy;
+std::int64_t RowScorer::GetWorstScore() const noexcept {
+  return beam_ == 0 ? kWorstRowScore : std::max(kWorstRowScore, bestRowScore_ - beam_);
 }
 
 void SetCandidateRows(FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,

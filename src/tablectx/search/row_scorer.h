@@ -1,7 +1,8 @@
 // Says how well chains of words fit the cells of rows.
 //
 // A chain knows which words are in a row, but not how: words of a cell may be missing, stand in
-// another order, or be mixed with those of other columns. That costs penalties. Where the index
+// another order, or be mixed with those of other columns. That costs penalties. A chain is given
+// the columns in which it costs least. Where the index
 // knows places, all rows that have the words at the same places are scored at once, with their
 // cells as far as they are known; else each row is read.
 #pragma once
@@ -22,17 +23,20 @@ using FuzzyCandidates = std::pmr::vector<FuzzySearchCandidate>;
 
 class RowScorer {
  public:
-  // Where rows must be read, the first ones speak for larger groups.
-  static constexpr std::size_t kMaxRowsToRead = 20;
+  // Where rows must be read, some speak for larger groups.
+  static constexpr std::size_t kMaxRowsToRead = 1000;
 
   // All of them must stay as they are while this one is used.
-  RowScorer(IFuzzySearchCtx& table, const FuzzySettings& settings, const CandidateGroups& groups,
-            const RowParts& parts, std::pmr::memory_resource* arena);
+  RowScorer(IFuzzySearchCtx& table, const WordFields& fields, const FuzzySettings& settings,
+            std::pmr::memory_resource* arena);
 
   // Each row with the chain that fits it best. Leaves out what can't come near the best row.
-  void RescoreGroupsByRow(FuzzyCandidates& candidates);
+  void RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
+                          FuzzyCandidates& candidates);
+  std::int64_t GetBestRowScore() const noexcept { return bestRowScore_; }
   // All chains with all rows of their groups, without penalties.
-  void FlattenGroups(FuzzyCandidates& candidates);
+  void FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
+                     FuzzyCandidates& candidates) const;
   // Scores some rows of a candidate by themselves, without a look at other candidates.
   void RescoreRows(const FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,
                    FuzzyCandidates& candidates);
@@ -41,37 +45,34 @@ class RowScorer {
   using Items = ChainAligner::Items;
   // Rows and the chain that fits them best.
   struct Scored {
-    std::uint32_t chain;
     std::int64_t score;
-    const RowPart* part;  // null: places aren't known
+    std::span<FuzzySearchItem> chain;
     std::span<const std::uint32_t> rows;
   };
 
   // Both add to scored_ what fits best for some rows.
   void ScorePart(const CandidateGroup& group, const RowPart& part);
   void ScoreByCells(std::span<const Items> chains, std::int32_t score,
-                    std::span<const std::uint32_t> rows);
-  // For the rows whose cells are set.
-  Scored FindBestChain(std::span<const Items> chains, std::int32_t score);
-  // Makes candidates of scored_. `chain` has the place of each in `chains`.
-  void AddScored(std::span<const Items> chains, std::int32_t score, std::int32_t blockScore,
-                 bool ignoresBeam, FuzzyCandidates& candidates);
+                    std::span<const std::uint32_t> rows, std::span<const WordPlace> places);
+  // For the rows whose cells are set. False: no chain is wanted.
+  bool ScoreRows(std::span<const Items> chains, std::int32_t score,
+                 std::span<const std::uint32_t> rows);
+  // Makes candidates of scored_.
+  void AddScored(std::int32_t score, std::int32_t blockScore, FuzzyCandidates& candidates);
   std::span<const std::uint32_t> JoinRows(std::span<const Scored> scored) const;
   void AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& candidates) const;
-  Items CopyChain(Items chain, const RowPart* part) const;
-  bool IsNearBest(std::int64_t score) const noexcept {
-    return settings_.beam == 0 || score > bestRowScore_ - settings_.beam;
-  }
+  // Rows that score no more aren't wanted.
+  std::int64_t GetWorstScore() const noexcept;
 
   IFuzzySearchCtx& table_;
+  const WordFields& fields_;
   const FuzzySettings& settings_;
-  const CandidateGroups& groups_;
-  const RowParts& parts_;
   std::pmr::memory_resource* arena_;
+  std::int64_t beam_;  // 0: every row is wanted
   std::int64_t bestRowScore_;
-  std::int64_t smallestPenalty_;
   CellFit cells_;
-  std::vector<Scored> scored_;  // of the group at hand
+  std::vector<std::uint32_t> cellKeys_;  // of the best chain of the rows at hand
+  std::vector<Scored> scored_;           // of the group at hand
 };
 
 // Gives a candidate its rows, and what follows from the first one.
