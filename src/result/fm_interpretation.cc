@@ -16,6 +16,12 @@ void FMSlotBuilder::AddRow(std::span<const std::span<const std::uint32_t>> cells
   for (std::size_t i = 0; i != cells_.size(); ++i) cells_[i].AddRow(cells[i]);
 }
 
+bool FMSlotBuilder::CompareRow(std::span<const std::span<const std::uint32_t>> cells) {
+  bool hasValue = false;
+  for (std::size_t i = 0; i != cells_.size(); ++i) hasValue |= cells_[i].CompareRow(cells[i]);
+  return hasValue;
+}
+
 std::size_t FMSlotBuilder::FindColumnSlot(std::uint32_t nameId) {
   const std::optional<std::string> name =
       lookups_.findText ? lookups_.findText(nameId) : std::nullopt;

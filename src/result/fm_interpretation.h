@@ -47,7 +47,8 @@ struct FMSlot {
 };
 
 // In a result the likeliest comes first. `score` and `conf` judge the words that were heard, which
-// rivals may share; `lmScore` is the lower, the better the rows fit these words.
+// rivals may share; `lmScore` is the lower, the better the rows fit these words; it may be
+// negative, modulo 2^32.
 struct FMInterpretation {
   std::uint32_t score = 0;
   std::uint32_t nbrRows = 0;
@@ -76,6 +77,9 @@ class FMSlotBuilder {
 
   // REQUIRES: a cell for each column; an empty one where the row has nothing.
   void AddRow(std::span<const std::span<const std::uint32_t>> cells);
+  // The same of rows behind those that were added: of them nothing is collected, but a value must
+  // be theirs, too. False: there is none left, whatever other rows have.
+  bool CompareRow(std::span<const std::span<const std::uint32_t>> cells);
 
   // The index of the slot of a column, by the id of its name. If there is no such column, it is a
   // slot of its own, like below.

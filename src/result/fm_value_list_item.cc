@@ -35,9 +35,15 @@ void FMValueListItem::AddRow(std::span<const std::uint32_t> cell) {
   const bool isFirst = !std::exchange(hasRows_, true);
   if (isFirst && !cell.empty()) {
     cells_.emplace_back(cell.begin(), cell.end());
-  } else if (!cells_.empty() && !std::ranges::equal(cells_.front(), cell)) {
-    cells_.clear();
+  } else {
+    CompareRow(cell);
   }
+}
+
+bool FMValueListItem::CompareRow(std::span<const std::uint32_t> cell) {
+  if (Has(kFMCollects) || cells_.empty()) return false;
+  if (!std::ranges::equal(cells_.front(), cell)) cells_.clear();
+  return !cells_.empty();
 }
 
 FMValue FMValueListItem::MakeValue(const FMLookups& lookups) const {

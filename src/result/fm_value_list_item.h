@@ -44,6 +44,8 @@ class FMValueListItem {
 
   // REQUIRES: one value at most, without kFMList.
   void AddRow(std::span<const std::uint32_t> cell);
+  // Forgets the value of all rows if this row has another one. Whether there still is one.
+  bool CompareRow(std::span<const std::uint32_t> cell);
 
   // Of what isn't found, a text is nothing, a single id is kNoId64, and an id in a list is left out.
   // NotSupportedError for several lists of 64-bit ids.

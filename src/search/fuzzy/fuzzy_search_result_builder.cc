@@ -141,10 +141,14 @@ class SlotFiller {
     lookups_.findId64 = [&table](std::uint32_t id) { return table.GetEntryId64(id); };
   }
 
-  std::vector<FMSlot> Fill(std::span<const std::uint32_t> rows,
+  // Values are collected from the first `nbrShown` rows; what one value says is true of all.
+  std::vector<FMSlot> Fill(std::span<const std::uint32_t> rows, std::size_t nbrShown,
                            const std::vector<PlacedItem>& items) {
     FMSlotBuilder slots(columns_, lookups_);
-    for (const std::uint32_t row : rows) AddRow(row, slots);
+    for (const std::uint32_t row : rows.first(nbrShown)) slots.AddRow(FetchCells(row));
+    for (const std::uint32_t row : rows.subspan(nbrShown)) {
+      if (!slots.CompareRow(FetchCells(row))) break;
+    }
     for (const auto& [slot, word] : items) {
       const std::size_t index = slot.isColumn
                                     ? slots.FindColumnSlot(slot.key)
@@ -155,11 +159,12 @@ class SlotFiller {
   }
 
  private:
-  void AddRow(std::uint32_t row, FMSlotBuilder& slots) {
+  // Good until the next call.
+  std::span<const std::span<const std::uint32_t>> FetchCells(std::uint32_t row) {
     if (!main_.FetchEntry(row, row_)) throw ArgError("row");
     cells_.clear();
     for (std::uint32_t i = 0; i != main_.GetNbrColumns(); ++i) cells_.push_back(row_[i]);
-    slots.AddRow(cells_);
+    return cells_;
   }
 
   IColumnSet& main_;
@@ -227,15 +232,15 @@ Ref<FMSemResult> FillSemResult(const FuzzySearch& search, std::uint32_t nbrCandi
     interpretation.lmScore = found.lmScore;
 
     const std::vector<PlacedItem> items = placer.Place(candidate.items);
-    const auto rows = candidate.rows.first(std::min(candidate.rows.size(), limits.together));
-    const auto add = [&](std::size_t nbrRows, std::span<const std::uint32_t> shown) {
-      interpretation.nbrRows = static_cast<std::uint32_t>(nbrRows);
-      interpretation.slots = filler.Fill(shown, items);
+    const std::size_t nbrShown = std::min(candidate.rows.size(), limits.together);
+    const auto add = [&](std::span<const std::uint32_t> rows, std::size_t nbrRowsShown) {
+      interpretation.nbrRows = static_cast<std::uint32_t>(rows.size());
+      interpretation.slots = filler.Fill(rows, nbrRowsShown, items);
       result->AddInterpretation(interpretation);
     };
-    add(candidate.rows.size(), rows);
-    for (std::size_t row = 0; row != limits.NbrAlone(rows.size()); ++row) {
-      add(1, rows.subspan(row, 1));
+    add(candidate.rows, nbrShown);
+    for (std::size_t row = 0; row != limits.NbrAlone(nbrShown); ++row) {
+      add(candidate.rows.subspan(row, 1), 1);
     }
   }
   result->SetStartRule(placer.startRule().value_or(names.GetTableRule()));

@@ -136,7 +136,7 @@ TEST_F(FuzzySearchResultBuilderTest, TellsWhatAllRowsHave) {
   } kCases[] = {{100, 2, 0, {both, first, second}},
                 {100, 1, 0, {both}},
                 {100, 1, 1, {both, first}},
-                {1, 1, 0, {"2" + first.substr(1), first}}};
+                {1, 1, 0, {both, first}}};
   for (const auto& c : kCases) {
     table_->SetParam(kMaxRowsOfInterpretation, c.together);
     table_->SetParam(kMaxSingleRowInterpretations, c.alone);
@@ -215,9 +215,11 @@ TEST_F(FuzzySearchResultBuilderTest, AddsWhatTheSearchKnowsOfWords) {
   EXPECT_EQ(find(), expected);
 }
 
-// What these rows have in one column.
-FMValue ValueOf(const PlainTable& table, std::size_t column, std::span<const std::uint32_t> rows) {
+// What these rows have in one column. Different values are those of the first `nbrShown` rows.
+FMValue ValueOf(const PlainTable& table, std::size_t column, std::span<const std::uint32_t> rows,
+                std::size_t nbrShown) {
   const std::uint32_t attributes = table.columns[column].attributes;
+  if ((attributes & kFMCollects) != 0) rows = rows.first(std::min(rows.size(), nbrShown));
   std::vector<PlainTable::Cell> cells;
   for (const std::uint32_t row : rows) {
     const PlainTable::Cell& cell = table.rows[row][column];
@@ -315,16 +317,16 @@ TEST_F(FuzzySearchResultBuilderTest, TellsWhatStandsInTheRowsAlsoAsJSON) {
       const std::vector<FMSlot>& slots = result->BorrowInterpretation(n++).slots;
       for (std::size_t column = 0; column != plain.columns.size(); ++column) {
         const auto slot = std::ranges::find(slots, plain.columns[column].name, &FMSlot::name);
-        EXPECT_EQ(slot != slots.end() ? slot->value : FMValue(), ValueOf(plain, column, rows))
+        EXPECT_EQ(slot != slots.end() ? slot->value : FMValue(),
+                  ValueOf(plain, column, rows, kTogether))
             << plain.columns[column].name;
       }
     };
     for (const FuzzySearchCandidate& candidate : search_->GetCandidates().first(
              std::min<std::size_t>(search_->GetCandidates().size(), 5))) {
-      const auto rows = candidate.rows.first(std::min(candidate.rows.size(), kTogether));
-      expectRows(rows);
-      for (std::size_t i = 0; i != std::min<std::size_t>(rows.size(), 2); ++i) {
-        expectRows(rows.subspan(i, 1));
+      expectRows(candidate.rows);
+      for (std::size_t i = 0; i != std::min<std::size_t>(candidate.rows.size(), 2); ++i) {
+        expectRows(candidate.rows.subspan(i, 1));
       }
     }
     EXPECT_EQ(n, result->GetNbrInterpretations());
