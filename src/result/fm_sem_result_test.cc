@@ -193,14 +193,14 @@ TEST(FMSemResultTest, TellsAllItKnows) {
                              .endFrame = 5,
                              .speechCoverage = 3,
                              .conf = 4,
-                             .lmScore = 5,
+                             .lmScore = static_cast<std::uint32_t>(-5),
                              .slots = {{"s", {8, 9}, 6u, {word, extended}}}});
   result->AddInterpretation({.score = 0xFFFFFFFF, .endFrame = 9, .slots = {}});
   result->MapFrames(DoublingMapper());
   EXPECT_EQ(result->BorrowJSONString(),
             R"({"_resultType":"Table","_startRule":"rule","_version":1,"_interpretations":[)"
             R"({"_score":1,"_beginTimeMs":100,"_endTimeMs":150,"_nbr_rows":2,"_speechCoverage":3,)"
-            R"("_conf":4,"_lmScore":5,"_slots":[{"_name":"s","_value":6,"_userID.hi32":8,)"
+            R"("_conf":4,"_lmScore":-5,"_slots":[{"_name":"s","_value":6,"_userID.hi32":8,)"
             R"("_userID.lo32":9,"_items":[)"
             R"({"_orthography":"w\"","_score":7,"_beginTimeMs":110,"_endTimeMs":130},)"
             R"({"_score":7,"_beginTimeMs":110,"_endTimeMs":130,"_userID.hi32":4294967295,)"

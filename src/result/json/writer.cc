@@ -19,6 +19,10 @@ std::string ReplaceInvalid(std::string_view text) {
   return valid;
 }
 
+// Tokens have integers modulo 2^32. How well words fit a grammar is told by numbers that may be
+// negative.
+bool IsSigned(std::string_view key) { return key == "_lmScore" || key == "__lmScore"; }
+
 }  // namespace
 
 void JSONWriter::WriteString(std::string_view string) {
@@ -53,7 +57,8 @@ void JSONWriter::OnToken(const JSONToken& token) {
       if (token.type == JSONToken::Type::String) {
         WriteString(token.string);
       } else if (token.type == JSONToken::Type::Integer) {
-        text_ += std::to_string(token.integer);
+        text_ += IsSigned(token.key) ? std::to_string(static_cast<std::int32_t>(token.integer))
+                                     : std::to_string(token.integer);
       } else {
         text_ += "null";
       }
