@@ -1,6 +1,6 @@
 // Looks up a million addresses by what was heard of them, beside an inverted index that counts how
 // many of the heard words each row has. The table is one of plain vectors, then a stored one that
-// was loaded or stays in its file.
+// was loaded or stays in its file. Then phone numbers, which all have the same few words.
 #include <malloc.h>
 
 #include <algorithm>
@@ -54,6 +54,7 @@ constexpr int kUtterances = 200;
 constexpr std::uint32_t kSpokenWords = 8;
 constexpr std::uint32_t kHypotheses = 5;
 constexpr std::uint32_t kFramesPerWord = 30;
+constexpr std::uint32_t kNbrDigits = 10;  // of a phone number
 
 // Words are numbered as they come; the first ones name the columns.
 IndexedTable::Spec MakeTable(std::vector<std::string>& texts) {
@@ -236,7 +237,7 @@ Ref<TableContext> LoadTable(const std::vector<std::byte>& stored) {
 Figures Search(const Ref<ICtx>& context, const std::vector<Utterance>& utterances,
                const std::vector<std::uint32_t>& wordIds = {}, Figures* results = nullptr) {
   std::vector<std::uint32_t> anySpeech;
-  for (std::uint32_t i = 0; i <= kSpokenWords * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
+  for (std::uint32_t i = 0; i <= kNbrDigits * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
   auto& table = *context->QueryInterface<IFuzzySearchCtx>();
   Figures searched;
   const std::size_t before = peakBytes = bytesInUse;
@@ -272,6 +273,42 @@ Figures Search(const Ref<ICtx>& context, const std::vector<Utterance>& utterance
     search.ReleaseSearchData();
   }
   return searched;
+}
+
+// Numbers said as they stand in the table, whose columns have `lengths` digits of them.
+void SearchNumbers(const char* name, std::uint32_t nbrRows,
+                   const std::vector<std::uint32_t>& lengths) {
+  std::mt19937 random(5);
+  const auto nbrColumns = static_cast<std::uint32_t>(lengths.size());
+  IndexedTable::Spec spec{.nbrWords = nbrColumns + 10, .keyWords = {}, .rows = {}};
+  for (std::uint32_t i = 0; i != nbrColumns; ++i) spec.keyWords.push_back(i);
+  for (std::uint32_t row = 0; row != nbrRows; ++row) {
+    auto& cells = spec.rows.emplace_back().cells;
+    for (const std::uint32_t length : lengths) {
+      auto& cell = cells.emplace_back();
+      while (cell.size() != length) cell.push_back(nbrColumns + random() % 10);
+    }
+  }
+  const auto table = NewRef<IndexedTable>(std::move(spec));
+  table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
+  std::vector<Utterance> utterances;
+  for (int i = 0; i != kUtterances; ++i) {
+    Utterance& spoken =
+        utterances.emplace_back(random() % nbrRows, std::vector<NBestHypothesis>(1));
+    NBestHypothesis& hypothesis = spoken.hypotheses.front();
+    hypothesis.endFrame = kNbrDigits * kFramesPerWord;
+    for (const auto& cell : table->spec().rows[spoken.row].cells) {
+      for (const std::uint32_t digit : cell) {
+        NBestItem& item = hypothesis.items.emplace_back();
+        item.label = digit;
+        item.userId = {0, digit};
+        item.beginFrame = static_cast<std::uint32_t>(hypothesis.items.size() - 1) * kFramesPerWord;
+        item.endFrame = item.beginFrame + kFramesPerWord;
+        item.score = kFramesPerWord * (90 + random() % 3);
+      }
+    }
+  }
+  Search(table, utterances).Print(name, nbrRows);
 }
 
 void Run() {
@@ -312,6 +349,10 @@ void Run() {
         .Print(isLoaded ? "  in a loaded table" : "  in a file", nbrRows);
     results.PrintTimes("    and their results");
   }
+
+  SearchNumbers("100,000 phone numbers", 100000, {3, 4, 3});
+  SearchNumbers("a million", 1000000, {3, 4, 3});
+  SearchNumbers("  in one column", 1000000, {kNbrDigits});
 }
 
 }  // namespace
