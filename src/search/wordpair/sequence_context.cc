@@ -28,8 +28,8 @@ class SequenceContextMaker {
         words_(words),
         start_(found.startWord),
         end_(found.endWord) {
-    if (start_ == end_ || !HasPronunciations(found.startWord) ||
-        !HasPronunciations(found.endWord)) {
+    if (start_ == end_ || PronunciationsOf(found.startWord).empty() ||
+        PronunciationsOf(found.endWord).empty()) {
       start_ = kStartPause;
       end_ = kEndPause;
     }
@@ -50,14 +50,18 @@ class SequenceContextMaker {
     std::vector<PhoneId> before(nodes.size(), 0);
     for (std::size_t i = 1; i < nodes.size(); ++i) {
       for (const ExpandedGraph::NodeId follower : nodes[i].followers) {
-        before[follower] = SoundOf(nodes[i]).last;
+        before[follower] = SoundOf(nodes[i].pronunciation).last;
       }
     }
     for (std::size_t i = 1; i < nodes.size(); ++i) {
       const std::vector<ExpandedGraph::NodeId>& followers = nodes[i].followers;
-      const PhoneId behind = followers.empty() ? 0 : SoundOf(nodes[followers.front()]).first;
+      const PhoneId behind =
+          followers.empty() ? 0 : SoundOf(nodes[followers.front()].pronunciation).first;
       WordPairContext::Word word{static_cast<std::uint32_t>(nodes[i].word), 0, 0, {}, {}};
-      word.pronunciations = {UnitsOf(nodes[i], before[i], behind)};
+      std::vector<UnitId> units = UnitsOf(nodes[i].pronunciation, before[i], behind);
+      // What has a sound alone may have none beside others.
+      if (units.empty()) units.push_back(static_cast<UnitId>(header_.silenceState));
+      word.pronunciations = {std::move(units)};
       for (const ExpandedGraph::NodeId follower : followers) word.followers.push_back(follower - 1);
       if (followers.empty()) {
         word.flags = WordPairContext::kEndsUtterance;
@@ -78,18 +82,22 @@ class SequenceContextMaker {
     PhoneId first, last;  // as neighbours of others
   };
 
-  bool HasPronunciations(std::uint32_t word) const {
-    if (word >= words_.GetNbrWords()) return false;
+  // Those that make a sound: first searches know no others.
+  std::vector<std::uint32_t> PronunciationsOf(std::uint32_t word) const {
+    std::vector<std::uint32_t> pronunciations;
+    if (word >= words_.GetNbrWords()) return pronunciations;
     const auto [begin, end] = words_.GetRange(word);
-    return begin != end;
+    for (std::uint32_t n = begin; n != end; ++n) {
+      if (!UnitsOf(n, tree_.pausePhone, tree_.pausePhone).empty()) pronunciations.push_back(n);
+    }
+    return pronunciations;
   }
 
   // Sequences share the words with which they begin alike. All pronunciations of a word lead to all
   // those of the next one.
   bool AddSequence(const std::vector<std::uint32_t>& sequence) {
-    if (!std::ranges::all_of(sequence, [this](auto word) { return HasPronunciations(word); })) {
-      return false;
-    }
+    const auto isMute = [this](std::uint32_t word) { return PronunciationsOf(word).empty(); };
+    if (std::ranges::any_of(sequence, isMute)) return false;
     if (graph_.nodes().empty()) graph_.AddNode(kRoot, kRoot);
     std::vector<std::uint64_t> words = {start_};
     words.insert(words.end(), sequence.begin(), sequence.end());
@@ -108,8 +116,9 @@ class SequenceContextMaker {
     if (word == kStartPause || word == kEndPause) {
       next.push_back(graph_.AddNode(word, word));
     } else {
-      const auto [begin, end] = words_.GetRange(static_cast<std::uint32_t>(word));
-      for (std::uint32_t n = begin; n != end; ++n) next.push_back(graph_.AddNode(word, n));
+      for (const std::uint32_t n : PronunciationsOf(static_cast<std::uint32_t>(word))) {
+        next.push_back(graph_.AddNode(word, n));
+      }
     }
     for (const WordGraph::NodeId from : at) {
       for (const WordGraph::NodeId to : next) graph_.AddArc(from, to);
@@ -117,12 +126,12 @@ class SequenceContextMaker {
     return next;
   }
 
-  Sound SoundOf(const ExpandedGraph::Node& node) const {
+  Sound SoundOf(std::uint64_t pronunciation) const {
     Sound sound{TranscriptionType::Phones, {}, tree_.anyPhone, tree_.anyPhone};
-    if (node.pronunciation >= kStartPause) {
+    if (pronunciation >= kStartPause) {
       sound.symbols.push_back(tree_.pausePhone);
     } else {
-      sound.type = words_.Fetch(static_cast<std::uint32_t>(node.pronunciation), sound.symbols);
+      sound.type = words_.Fetch(static_cast<std::uint32_t>(pronunciation), sound.symbols);
     }
     if (sound.type != TranscriptionType::Units && !sound.symbols.empty()) {
       sound.first = sound.symbols.front();
@@ -131,9 +140,8 @@ class SequenceContextMaker {
     return sound;
   }
 
-  std::vector<UnitId> UnitsOf(const ExpandedGraph::Node& node, PhoneId before,
-                              PhoneId behind) const {
-    Sound sound = SoundOf(node);
+  std::vector<UnitId> UnitsOf(std::uint64_t pronunciation, PhoneId before, PhoneId behind) const {
+    Sound sound = SoundOf(pronunciation);
     if (sound.type == TranscriptionType::Units) {
       for (UnitId& unit : sound.symbols) unit |= kNamedUnit;
       return std::move(sound.symbols);
@@ -141,8 +149,6 @@ class SequenceContextMaker {
     std::pmr::vector<UnitId> units;
     tree_.MapPhonesToUnitsInContext(sound.symbols, before, behind, kStartsWord | kEndsWord, units,
                                     nullptr);
-    // Of phones that have no units, there is nothing to hear.
-    if (units.empty()) units.push_back(static_cast<UnitId>(header_.silenceState));
     return {units.begin(), units.end()};
   }
 

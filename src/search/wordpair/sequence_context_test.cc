@@ -74,7 +74,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
     };
     Words words;
     words.words.resize(6);
-    for (std::uint32_t w = 0; w < 5; ++w) {  // the last one has no pronunciations
+    for (std::uint32_t w = 0; w < 5; ++w) {  // the last one makes no sound
       words.words[w].resize(1 + below(2));
       for (Words::Way& way : words.words[w]) {
         if (below(8) == 0) way.type = TranscriptionType::Units;
@@ -83,6 +83,13 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
         }
       }
     }
+    // Lists that were compiled elsewhere have pronunciations without sound, beside others.
+    const auto addMute = [&](std::uint32_t word) {
+      words.words[word].push_back(
+          {{}, below(2) == 0 ? TranscriptionType::Units : TranscriptionType::Phones});
+    };
+    addMute(below(3));
+    if (below(2) == 0) addMute(5);
     WordSequences found;
     const std::vector<Words::Way> pause = {{{tree.pausePhone}}};
     const bool hasOwnPauses = seed % 4 == 0;
@@ -144,6 +151,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
           return;
         }
         for (const Words::Way& way : words.words[sequence[n]]) {
+          if (way.symbols.empty()) continue;
           parts.push_back({std::to_string(sequence[n]), way});
           say(n + 1);
           if (n + 1 < sequence.size()) {

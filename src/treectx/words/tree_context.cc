@@ -258,6 +258,9 @@ void TreeContext::MergeCtx(TreeContext& other, std::uint32_t idOffset,
   }
   const auto isTooHigh = [&](std::uint32_t id) { return id != kNoId && id >= kNoId - idOffset; };
   if (std::ranges::any_of(other.BorrowIdMap(), isTooHigh)) throw LimitError("Too many user ids");
+  if (BorrowAcMod() != nullptr && !other.parts_.pronunciations.Fit(*BorrowAcMod())) {
+    throw DataError("The word list is for another acoustic model");
+  }
 
   AllOrNothing([&] {
     for (std::uint32_t word = 0; HasStrings() && word < other.GetNbrWords(); ++word) {

@@ -38,7 +38,9 @@ TreeContextParts TreeContextParts::Read(const BlockStreamReader& stream, const A
   }
   parts.Align();
   const std::uint32_t nbrWords = parts.pronunciations.GetNbrWords();
-  if (parts.startWord != parts.endWord && std::max(parts.startWord, parts.endWord) >= nbrWords) {
+  const bool hasEnds = parts.startWord != parts.endWord;
+  if ((hasEnds && std::max(parts.startWord, parts.endWord) >= nbrWords) ||
+      (model != nullptr && !parts.pronunciations.Fit(*model))) {
     throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
   }
   parts.tree = WordTree::Read(tree.bytes(), *parts.dictionary, nbrWords);

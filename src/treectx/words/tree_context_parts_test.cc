@@ -5,6 +5,7 @@
 
 #include <sstream>
 
+#include "platform/error.h"
 #include "testing/neighbour_model.h"
 #include "testing/word_list_builder.h"
 
@@ -113,6 +114,46 @@ TEST(TreeContextPartsTest, KeepLongPhrasesAndUnits) {
       std::vector<std::uint16_t> fetched;
       EXPECT_EQ(read.Fetch(p, fetched), items[p].type);
       EXPECT_TRUE(std::ranges::equal(fetched, items[p].phones));
+    }
+  }
+}
+
+// A second search says words as they stand here, and looks up the scores of their units.
+TEST(TreeContextPartsTest, HaveOnlyPhonesAndUnitsOfTheModel) {
+  const auto nbrStates = static_cast<std::uint16_t>(Model()->GetHeader().NbrStates());
+  const auto nbrPhones =
+      static_cast<std::uint16_t>(Model()->BorrowPhoneticTree().treesPerPhone.size());
+  struct Case {
+    TranscriptionType type;
+    std::uint16_t symbol;
+    bool isGood;
+  };
+  for (const auto& [type, symbol, isGood] :
+       {Case{TranscriptionType::Units, static_cast<std::uint16_t>(nbrStates - 1), true},
+        Case{TranscriptionType::Units, nbrStates, false},
+        Case{TranscriptionType::Phones, static_cast<std::uint16_t>(nbrPhones - 1), true},
+        Case{TranscriptionType::Phones, nbrPhones, false}}) {
+    SCOPED_TRACE(symbol);
+    const std::uint16_t symbols[] = {1, symbol};
+    const TranscriptionItem item{type, {}, symbols};
+    TreeContextParts parts = MakeEmptyTreeParts(*Model(), 0, 0, 1);
+    parts.pronunciations.AddWord({&item, 1});
+    const auto list = NewRef<TreeContext>(Model(), WordStrings(), std::move(parts));
+    const std::vector<std::byte> stored = ArchiveToBytes(*list);
+    const auto grown = NewRef<TreeContext>(Model());
+    const auto update = [&] {
+      grown->ApplyUpdate(OpenMemoryReader(stored, std::pmr::new_delete_resource()), nullptr);
+    };
+    if (isGood) {
+      EXPECT_EQ(LoadWordList(stored, Model())->GetNbrWords(), 1u);
+      update();
+      grown->MergeCtx(*list, 0);
+      EXPECT_EQ(grown->GetNbrWords(), 2u);
+    } else {
+      EXPECT_THROW(LoadWordList(stored, Model()), DataError);
+      EXPECT_THROW(update(), DataError);
+      EXPECT_THROW(grown->MergeCtx(*list, 0), DataError);
+      EXPECT_EQ(grown->GetNbrWords(), 0u);
     }
   }
 }

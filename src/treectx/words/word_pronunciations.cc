@@ -16,6 +16,8 @@
 
 #include <algorithm>
 
+#include "distance/model/ac_mod.h"
+#include "distance/scoring/score_source.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -39,6 +41,20 @@ TranscriptionType WordPronunciations::Fetch(std::uint32_t pronunciation,
   const auto begin = symbols_.begin() + ends_[pronunciation];
   symbols.assign(begin + 1, symbols_.begin() + ends_[pronunciation + 1]);
   return static_cast<TranscriptionType>(*begin);
+}
+
+bool WordPronunciations::Fit(const AcMod& model) const noexcept {
+  const std::size_t nbrPhones = model.BorrowPhoneticTree().treesPerPhone.size();
+  const std::uint32_t nbrStates = model.GetHeader().NbrStates();
+  for (std::size_t p = 0; p + 1 < ends_.size(); ++p) {
+    const auto stored = std::span(symbols_).subspan(ends_[p], ends_[p + 1] - ends_[p]);
+    const bool isUnits = stored[0] == static_cast<std::uint16_t>(TranscriptionType::Units);
+    const auto isKnown = [&](std::uint16_t symbol) {
+      return isUnits ? StateIndex(symbol) < nbrStates : symbol < nbrPhones;
+    };
+    if (!std::ranges::all_of(stored.subspan(1), isKnown)) return false;
+  }
+  return true;
 }
 
 void WordPronunciations::AddWord(std::span<const TranscriptionItem> items) {

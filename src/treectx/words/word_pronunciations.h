@@ -12,6 +12,8 @@
 
 namespace tessal {
 
+class AcMod;
+
 class WordPronunciations final : public IWordPronunciations {
  public:
   std::uint32_t GetNbrWords() const override {
@@ -20,6 +22,8 @@ class WordPronunciations final : public IWordPronunciations {
   std::pair<std::uint32_t, std::uint32_t> GetRange(std::uint32_t word) const override;
   TranscriptionType Fetch(std::uint32_t pronunciation,
                           std::vector<std::uint16_t>& symbols) const override;
+  // Whether the model has all phones and units. Searches rely on it.
+  bool Fit(const AcMod& model) const noexcept;
 
   // The next word; its items may be none, but no texts.
   void AddWord(std::span<const TranscriptionItem> items);
