@@ -69,6 +69,7 @@ void SpellTreeSearch::SetSpellTree(Ref<SpellTree> tree) {
     deletions_.push_back(deletionPenalties_.Find(letter, penalty));
   }
   step_.costs.resize(alphabet.size() * SpellStep::kMaxPositions);
+  start_.reserve(1);  // Reset() can't fail then
   tree->BeginSearch();
   tree_ = std::move(tree);
   Reset();
@@ -111,12 +112,24 @@ void SpellTreeSearch::AddLetterHypotheses(std::span<const Position> positions) {
   CheckIsBound(true);
   state_ = SPELLTREESEARCH_STATE_SEARCHING;
   for (const Position& position : positions) {
+    const std::uint64_t costBefore = baseCost_;
     AddPosition(position);
+    try {
+      if (step_.nbrPositions == stepSize_) EndStep();
+    } catch (...) {
+      --step_.nbrPositions;
+      baseCost_ = costBefore;
+      throw;
+    }
     hasLetters_ = true;
-    if (step_.nbrPositions < stepSize_) continue;
-    start_ = found_ = Expand();
-    nbrDone_ += std::exchange(step_.nbrPositions, 0);
   }
+}
+
+void SpellTreeSearch::EndStep() {
+  std::vector<SpellHypothesis> found = Expand();
+  start_ = found;
+  found_ = std::move(found);
+  nbrDone_ += std::exchange(step_.nbrPositions, 0);
 }
 
 void SpellTreeSearch::AddPosition(std::span<const Candidate> candidates) {

@@ -83,7 +83,7 @@ class SpellTreeSearch final : public ConfigObject {
   // none: then it is as if nothing had been said.
   bool StartFromPrefix(std::string_view prefix);
   // Results may be fetched at any time; letters that are added afterwards go on from those before.
-  // DataError for a letter that isn't UTF-8; positions before it are added.
+  // DataError for a letter that isn't UTF-8. When a position can't be added, those before it are.
   void AddLetterHypotheses(std::span<const Position> positions);
   // The same for what a recogniser has heard. Of its letters, too, the first character counts: the
   // grammar must write them as names do, "4" and not "four".
@@ -103,6 +103,7 @@ class SpellTreeSearch final : public ConfigObject {
   void CheckCanModifyParam(ParamId) const override { CheckIsBound(false); }
   void CheckIsBound(bool isBound) const;
   void AddPosition(std::span<const Candidate> candidates);
+  void EndStep();
   std::vector<SpellHypothesis> Expand() const;
   std::vector<Found> CollectNames() const;
   std::vector<Found> CollectPartialNames() const;

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 
 namespace tessal {
 namespace {
@@ -57,6 +58,22 @@ class SpellTreeSearchTest : public ::testing::Test {
  protected:
   std::uint32_t Below(std::size_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
 
+  std::set<std::string> MakeNames() {
+    std::set<std::string> names;
+    for (std::uint32_t n = 1 + Below(40); n > 0; --n) {
+      std::string name;
+      for (std::uint32_t i = 1 + Below(14); i > 0; --i) name += letters_[Below(i < 5 ? 4 : 2)];
+      names.insert(name);
+    }
+    return names;
+  }
+
+  void Spell() {
+    said_.clear();
+    positions_.clear();
+    lost_ = 0;
+    for (std::uint32_t n = Below(14); n > 0; --n) SayNext();
+  }
   void SayNext() {
     Said& said = said_.emplace_back();
     std::uint32_t lowest = kNotHeard;
@@ -74,7 +91,9 @@ class SpellTreeSearchTest : public ::testing::Test {
     if (best == 0) {
       positions_.back() = {{100, "x"}};  // no name has it
       said.insertion = 2000;
+      lowest = 100;
     }
+    lost_ += std::min(lowest, said.insertion);
   }
 
   static constexpr std::uint32_t kNotHeard = 3000;
@@ -82,32 +101,29 @@ class SpellTreeSearchTest : public ::testing::Test {
   std::mt19937 random_;
   std::vector<Said> said_;
   std::vector<SpellTreeSearch::Position> positions_;
+  std::int64_t lost_ = 0;  // with any name
 };
 
 // With room for everything, names and beginnings cost what they cost one by one, whether letters
-// come one by one or at once.
+// come one by one or at once, and whatever was spelled before.
 TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
   const std::map<char, std::uint32_t> deletions = {
       {'a', 2000}, {'b', 900}, {'c', 2000}, {'d', 2000}};
-  for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
-    SCOPED_TRACE(seed);
-    random_.seed(seed);
-    said_.clear();
-    positions_.clear();
-    std::set<std::string> names;
-    for (std::uint32_t n = 1 + Below(40); n > 0; --n) {
-      std::string name;
-      for (std::uint32_t i = 1 + Below(14); i > 0; --i) name += letters_[Below(i < 5 ? 4 : 2)];
-      names.insert(name);
+  SpellTreeSearch search;
+  search.SetParam(kSpellSearchSize, 0);
+  search.SetInsertionPenalties("aax", std::vector<std::uint32_t>{7, 1500, 2000});
+  search.SetDeletionPenalties("b", std::vector<std::uint32_t>{900});
+  std::set<std::string> names;
+  for (std::uint32_t round = 0; round < 600 && !HasFailure(); ++round) {
+    SCOPED_TRACE(round);
+    if (round % 3 == 0) {
+      if (round != 0) search.ReleaseSpellTree();
+      names = MakeNames();
+      search.SetSpellTree(MakeTree(names));
+    } else {
+      search.Reset();
     }
-    for (std::uint32_t n = Below(14); n > 0; --n) SayNext();
-
-    SpellTreeSearch search;
-    search.SetParam(kSpellSearchSize, 0);
-    search.SetInsertionPenalties("aax", std::vector<std::uint32_t>{7, 1500, 2000});
-    search.SetDeletionPenalties("b", std::vector<std::uint32_t>{900});
-    const Ref<SpellTree> tree = MakeTree(names);
-    search.SetSpellTree(tree);
+    Spell();
     for (std::span rest(positions_); !rest.empty();) {
       const std::size_t count = std::min<std::size_t>(rest.size(), 1 + Below(5));
       search.AddLetterHypotheses(rest.first(count));
@@ -126,6 +142,9 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
       EXPECT_EQ(result.id.low, std::distance(names.begin(), names.find(*result.text)));
       EXPECT_GE(result.score, last);
       last = result.score;
+      const auto nbrSaid = static_cast<std::int64_t>(said_.size());
+      EXPECT_EQ(result.normalizedScore,
+                nbrSaid == 0 ? 0x7FFF : (std::int64_t{result.score} - lost_) / nbrSaid);
     }
     EXPECT_EQ(found, expected);
 
@@ -152,6 +171,44 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
     }
     EXPECT_EQ(foundTexts, texts);
   }
+}
+
+// Each letter for which memory was lacking is said again.
+TEST_F(SpellTreeSearchTest, GoesOnAfterMemoryRanOut) {
+  SpellTreeSearch search;
+  search.SetSpellTree(MakeTree(MakeNames()));
+  while (positions_.size() < 10) SayNext();
+  const auto fetch = [&] {
+    std::map<std::string, std::pair<std::uint32_t, int>> names;
+    for (const SpellTreeSearchResult& result : search.FetchResults(false, true, 100)) {
+      names[*result.text] = {result.score, result.normalizedScore};
+    }
+    return names;
+  };
+  const std::size_t before = testing::GlobalAllocations();
+  search.AddLetterHypotheses(positions_);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  const auto expected = fetch();
+  EXPECT_FALSE(expected.empty());
+  std::size_t nbrFailures = 0;
+  for (std::size_t failsAfter = 0; failsAfter < 10; ++failsAfter) {
+    SCOPED_TRACE(failsAfter);
+    search.Reset();
+    for (const SpellTreeSearch::Position& position : positions_) {
+      testing::FailGlobalAfter(failsAfter);
+      bool hasFailed = false;
+      try {
+        search.AddLetterHypotheses({&position, 1});
+      } catch (const std::bad_alloc&) {
+        hasFailed = true;
+      }
+      testing::FailGlobalAfter(SIZE_MAX);
+      nbrFailures += hasFailed;
+      if (hasFailed) search.AddLetterHypotheses({&position, 1});
+    }
+    EXPECT_EQ(fetch(), expected);
+  }
+  EXPECT_GT(nbrFailures, positions_.size());
 }
 
 TEST_F(SpellTreeSearchTest, GoesOnBehindAPrefix) {
