@@ -9,8 +9,8 @@
 namespace tessal {
 namespace {
 
-// Somebody speaks when a word is so much better than the root.
-constexpr TreeBeam::Cost kSpeechLead = 1000;
+// A word that is so much better than the root was said.
+constexpr TreeBeam::Cost kSureLead = 1000;
 constexpr std::uint32_t kStretchFrames = 25;
 // A leaf keeps only the best way to hear its word, so it is emptied before anybody can say the word
 // again. A divisor of the stretch.
@@ -56,12 +56,13 @@ void TreeDP::OnStart() {
   }
   beam_.Start(settings);
   wordEnds_.Start(config.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS));
+  wordEnds_.BeginStretch();
+  isSure_ = false;
 
   ReleaseSearchData();
   total_ = 0;
   normaliser_ = 0;
   nbrFramesBehindWord_ = 0;
-  stretchBegin_ = kNone;
   rootScores_.assign(1, 0);
   bestNode_ = PrefixTree::kRoot;
   Activate(PrefixTree::kRoot);
@@ -222,19 +223,11 @@ TreeWordEnd TreeDP::ReadLeaf(const Live& leaf) const noexcept {
 
 void TreeDP::CollectWordEnds() {
   const std::uint32_t frame = nbrFramesDone();
-  if (stretchBegin_ == kNone) {
-    if (CostOf(now_.tokens[FindRoot()->firstToken]) > kSpeechLead) BeginStretch();
-    return;
-  }
-  const std::uint32_t length = frame - stretchBegin_;
-  if (length % kShortestWord == 0) EmptyLeaves();
-  if (length != kStretchFrames) return;
+  if (frame % kShortestWord != 0) return;
+  isSure_ |= CostOf(now_.tokens[FindRoot()->firstToken]) > kSureLead;
+  EmptyLeaves();
+  if (frame % kStretchFrames != 0) return;
   wordEnds_.EndStretch();
-  BeginStretch();
-}
-
-void TreeDP::BeginStretch() {
-  stretchBegin_ = nbrFramesDone();
   wordEnds_.BeginStretch();
 }
 
@@ -253,14 +246,24 @@ void TreeDP::EmptyLeaves() {
 }
 
 std::vector<TreeWordEnd> TreeDP::FetchBest(std::size_t count) {
-  if (stretchBegin_ == kNone) {
-    std::vector<TreeWordEnd> ends = FetchLive();
-    if (ends.size() > count) ends.resize(count);
-    return ends;
-  }
+  std::vector<TreeWordEnd> ends = collects_ ? FetchCollected(count) : FetchLive();
+  if (ends.size() > count) ends.resize(count);
+  return ends;
+}
+
+std::vector<TreeWordEnd> TreeDP::FetchCollected(std::size_t count) {
   EmptyLeaves();
   std::vector<TreeWordEnd> ends =
       wordEnds_.Fetch(count, total_ + CostOf(now_.tokens[FindRoot()->firstToken]));
+  if (!isSure_) {
+    // Perhaps a word was meant that is worse than the root.
+    const std::size_t nbrCollected = ends.size();
+    for (const TreeWordEnd& live : FetchLive()) {
+      const auto collected = std::span(ends).first(nbrCollected);
+      const auto known = std::ranges::find(collected, live.value, &TreeWordEnd::value);
+      if (known == collected.end()) ends.push_back(live);
+    }
+  }
   std::ranges::sort(
       ends, {}, [](const TreeWordEnd& end) { return std::tuple(end.score, end.begin, end.value); });
   return ends;

@@ -114,8 +114,8 @@ class TreeDP final : public DecoderBase {
   const Live* FindRoot() const noexcept;  // null: it died
   TreeWordEnd ReadLeaf(const Live& leaf) const noexcept;
   void CollectWordEnds();
-  void BeginStretch();
   void EmptyLeaves();
+  std::vector<TreeWordEnd> FetchCollected(std::size_t count);
 
   const ITreeCtx& grammar_;
   const WordTree& tree_;
@@ -137,7 +137,7 @@ class TreeDP final : public DecoderBase {
   std::uint32_t nbrFramesBehindWord_ = 0;
 
   TreeWordEnds wordEnds_;
-  std::uint32_t stretchBegin_ = kNone;  // kNone: nobody speaks yet
+  bool isSure_ = false;  // that a word was said
 };
 
 }  // namespace tessal

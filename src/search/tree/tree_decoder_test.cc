@@ -202,7 +202,7 @@ TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
 
 // Somebody says a sentence in which some words are of the list, one of them twice in a row:
 //
-//   frames   0    20       36       52    100      116      132   150
+//   frames   0    36       52       68    100      116      132   150
 //                 | ab     | ac     |     | ab     | ab     |
 TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
   constexpr UnitId kGarbage = 0, kA = 1, kB = 2, kC = 3, kAnySpeech = 11;
@@ -216,8 +216,8 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
     for (std::size_t i = 0; i < 8; ++i)
       matrix[begin + i][first] = matrix[begin + 8 + i][second] = 20;
   };
-  say(20, kA, kB);
-  say(36, kA, kC);
+  say(36, kA, kB);
+  say(52, kA, kC);
   say(100, kA, kB);
   say(116, kA, kB);
   MatrixScores scores(matrix);
@@ -247,12 +247,39 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
     return text;
   };
   list->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 10);
-  EXPECT_EQ(hear(1), "7[20,36)320/13720 ") << "one entry of the list";
+  EXPECT_EQ(hear(1), "7[36,52)320/13720 ") << "one entry of the list";
 
   list->Config().SetParam(kTreeCollectsWordEnds, 1);
   EXPECT_EQ(hear(10),
-            "7[20,36)320/13720 8[36,52)320/13720 7[100,116)320/13720 7[116,132)320/13720 ");
-  EXPECT_EQ(hear(2), "7[20,36)320/13720 7[100,116)320/13720 ") << "one of each stretch";
+            "7[36,52)320/13720 8[52,68)320/13720 7[100,116)320/13720 7[116,132)320/13720 ");
+  EXPECT_EQ(hear(2), "7[36,52)320/13720 7[100,116)320/13720 ") << "one of each stretch";
+}
+
+// Words so short that none of them is far better than the speech round them.
+TEST_F(TreeSearchTest, HearsAShortWordEachTime) {
+  constexpr UnitId kA = 1, kB = 2, kC = 3, kAnySpeech = 11;
+  const auto list = NewRef<ListDouble>(model_, Units{kAnySpeech});
+  list->Add(7, {{kA}, {kB}});
+  list->Add(8, {{kC}});
+  list->Config().SetParam(kTreeCollectsWordEnds, 1);
+  for (std::size_t pause = 0; pause != 30; ++pause) {
+    Matrix matrix(100, std::vector<Score>(kNbrStates, 300));
+    for (auto& row : matrix) row[kAnySpeech] = 100;
+    const std::size_t begins[] = {15, 23 + pause};
+    for (const std::size_t begin : begins) {
+      for (std::size_t i = 0; i != 8; ++i) matrix[begin + i][i < 4 ? kA : kB] = 40;
+    }
+    MatrixScores scores(matrix);
+    TreeDP search(SetupFor(list, scores));
+    testing::Decode(search, scores);
+    const std::vector<TreeWordEnd> heard = search.FetchBest(5);
+    ASSERT_GE(heard.size(), 2u) << pause;
+    for (std::size_t i = 0; i != 2; ++i) {
+      EXPECT_EQ(heard[i].value, 7u) << pause;
+      EXPECT_EQ(heard[i].begin, begins[i]) << pause;
+      EXPECT_EQ(heard[i].end, begins[i] + 8) << pause;
+    }
+  }
 }
 
 // While nobody speaks, only the beginnings of words are searched.
