@@ -95,7 +95,15 @@ void PrefixTree::RemoveChild(NodeId child) noexcept {
   nodes_[last] = Node{};
   --nodes_[parent].nbrChildren;
   --nbrNodes_;
-  if (parent != kRoot) return;
+  if (parent == kRoot) IndexRootChildren();
+}
+
+void PrefixTree::RenumberEntries(std::span<const EntryId> newEntries) noexcept {
+  for (Node& node : nodes_) node.entry = newEntries[node.entry];
+  IndexRootChildren();
+}
+
+void PrefixTree::IndexRootChildren() noexcept {
   std::ranges::fill(rootChildren_, 0);
   const std::span<const Node> children = Children(kRoot);
   for (std::uint32_t i = 0; i != children.size(); ++i) {

@@ -61,6 +61,9 @@ class PrefixTree {
   // Makes room for so many children in all, so that adding them moves none.
   void ReserveChildren(NodeId parent, std::uint32_t count);
   void SetValue(NodeId node, std::uint32_t value) noexcept { nodes_[node].value = value; }
+  // For another dictionary: every entry becomes newEntries[entry]. REQUIRES: none becomes higher,
+  // and different ones remain different.
+  void RenumberEntries(std::span<const EntryId> newEntries) noexcept;
 
   // Takes a child away that has no children itself, and its value with it. Those behind it move
   // down by one.
@@ -70,6 +73,7 @@ class PrefixTree {
 
  private:
   void MoveNode(NodeId from, NodeId to) noexcept;
+  void IndexRootChildren() noexcept;
   NodeId TakeBlock(std::uint32_t sizeClass);
   void GiveBack(NodeId block, std::uint32_t sizeClass) noexcept;
 

@@ -100,6 +100,15 @@ HMMDict::HMMDict(const HMMDict& source, std::uint32_t typeFlags)
   }
 }
 
+HMMDict::HMMDict(const HMMDict& source, const std::vector<bool>& isKept)
+    : HMMDict(source.model_, source.typeFlags_) {
+  trimAtWordStart_ = source.trimAtWordStart_;
+  trimAtWordEnd_ = source.trimAtWordEnd_;
+  for (std::size_t i = 0; i != source.size(); ++i) {
+    if (isKept[i]) Append(source.entries_[i]);
+  }
+}
+
 void HMMDict::WriteBuffer(ByteWriter& out) const {
   const bool wide = (typeFlags_ & HMMDICT_FLAG_WIDEUNITS) != 0;
   out.U32(typeFlags_);

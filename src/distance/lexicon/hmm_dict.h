@@ -73,6 +73,8 @@ class HMMDict final : public ContextUnits {
   // A copy with the same ids and the source's flags, HMMDICT_FLAG_REVERSED excepted, and those
   // given. Where the copy differs from the source in that one, all units change their order.
   HMMDict(const HMMDict& source, std::uint32_t typeFlags);
+  // A copy with only those entries for which `isKept` says so, in the same order.
+  HMMDict(const HMMDict& source, const std::vector<bool>& isKept);
 
   HMMDict(const HMMDict&) = delete;
   HMMDict& operator=(const HMMDict&) = delete;

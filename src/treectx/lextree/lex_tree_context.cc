@@ -158,6 +158,20 @@ TranscriptionStatus LexTreeContext::AddWords(const RuleDef& ruleDef,
       throw LimitError("Maximum number of transcriptions allowed for one terminal is exceeded!");
     }
   }
+  try {
+    return AddExpanded(rule, words, expansion);
+  } catch (const LimitError&) {
+    if (parts_.dictionary->size() < LexicalTree::kMaxEntries) throw;
+    // Perhaps it is only full of what was removed.
+    parts_.DropUnusedEntries();
+    ++revision_;
+  }
+  return AddExpanded(rule, words, expansion);
+}
+
+TranscriptionStatus LexTreeContext::AddExpanded(const RuleNames::Rule& rule,
+                                                std::span<const LexTreeWord> words,
+                                                const TranscriptionExpansion& expansion) {
   std::vector<PhraseWord> phrase(words.size());
   for (std::size_t i = 0; i != words.size(); ++i) {
     for (const TranscriptionItem& item : expansion[i]) {

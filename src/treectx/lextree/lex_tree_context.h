@@ -101,6 +101,8 @@ class LexTreeContext final : public Context,
   bool IsSearched() const noexcept { return lease_->GetRefCount() != 1; }
   void CheckCanChange() const;
   const RuleNames::Rule& FindRule(const RuleDef& ruleDef) const;
+  TranscriptionStatus AddExpanded(const RuleNames::Rule& rule, std::span<const LexTreeWord> words,
+                                  const TranscriptionExpansion& expansion);
   void SwitchRule(const RuleDef& ruleDef, bool on);
   void SwitchAllRules(bool on);
   void WriteSections(BlockStreamWriter& writer);

@@ -364,6 +364,39 @@ TEST(LexTreeContextTest, TakesAPhraseBackThatDoesNotFit) {
   EXPECT_EQ(Save(*ctx), stored);
 }
 
+// A host learns words as somebody says them, and drops the oldest. They have little in common.
+TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
+  const Ref<AcMod> model = LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
+  const auto ctx = NewRef<LexTreeContext>(model, LexTreeSpec{"g", "r"});
+  const RuleDef def{"g", "r"};
+  std::mt19937 random(1);
+  std::vector<LexTreePhrase> expected;
+  const auto learn = [&] {
+    std::vector<std::uint16_t> units(4000);
+    for (auto& unit : units) unit = static_cast<UnitId>(random() % model->GetHeader().NbrStates());
+    const TranscriptionItem item{TranscriptionType::Units, {}, units};
+    const std::string text = std::to_string(random());
+    const LexTreeWord word{text, WordNetwork::kNoId, {&item, 1}};
+    ctx->AddWords(def, {&word, 1});
+    expected.push_back({{text, WordNetwork::kNoId, {units}}});
+  };
+  const auto fetch = [&] { return PhrasesOfRule(*ctx, def); };
+  const auto all = [&] { return std::multiset(expected.begin(), expected.end()); };
+  for (int i = 0; i != 50; ++i) {
+    learn();
+    if (expected.size() > 5) {
+      const LexTreeWord oldest{*expected.front()[0].text, WordNetwork::kNoId, {}};
+      EXPECT_EQ(ctx->RemoveWords(def, {&oldest, 1}, false), 1u);
+      expected.erase(expected.begin());
+    }
+    ASSERT_EQ(fetch(), all()) << i;
+  }
+  // Without removing any, it is full one day.
+  EXPECT_THROW(while (true) learn(), LimitError);
+  EXPECT_GT(expected.size(), 10u);
+  EXPECT_EQ(fetch(), all());
+}
+
 // Compiled grammars share the ends of phrases, and have rules in rules.
 TEST(LexTreeContextTest, RemovesOnlyWhatNoOtherPhraseNeeds) {
   const RuleDef def{"g", "names"};

@@ -265,4 +265,20 @@ void LexTreeParts::RemoveWord(NodeId word) noexcept {
   network.RemoveNode(word);
 }
 
+void LexTreeParts::DropUnusedEntries() {
+  const PrefixTree& nodes = tree.nodes();
+  std::vector<bool> isUsed(dictionary->size());
+  for (LexicalTree::NodeId node = PrefixTree::kRoot; node != LexicalTree::kNoNode;
+       node = tree.GetNext(node)) {
+    isUsed[nodes[node].entry] = true;
+  }
+  std::vector<LexicalTree::EntryId> newEntries(isUsed.size());
+  LexicalTree::EntryId next = 0;
+  for (std::size_t entry = 0; entry != isUsed.size(); ++entry) {
+    if (isUsed[entry]) newEntries[entry] = next++;
+  }
+  dictionary = std::make_unique<HMMDict>(*dictionary, isUsed);
+  tree.RenumberEntries(newEntries);
+}
+
 }  // namespace tessal

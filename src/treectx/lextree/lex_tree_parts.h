@@ -50,6 +50,8 @@ struct LexTreeParts {
   void AddPronunciations(WordNetwork::NodeId word, std::span<const Path> paths);
   // REQUIRES: no node is followed by the word.
   void RemoveWord(WordNetwork::NodeId word) noexcept;
+  // Makes the dictionary anew without what only removed words had. Its entries get other numbers.
+  void DropUnusedEntries();
 };
 
 }  // namespace tessal

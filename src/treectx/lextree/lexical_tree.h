@@ -95,6 +95,10 @@ class LexicalTree {
   WordEndId AddPath(std::span<const EntryId> path);
   // Also removes the nodes that led nowhere else.
   void RemoveWordEnd(WordEndId wordEnd) noexcept;
+  // As PrefixTree::RenumberEntries.
+  void RenumberEntries(std::span<const EntryId> newEntries) noexcept {
+    nodes_.RenumberEntries(newEntries);
+  }
 
   std::size_t GetMemorySize() const noexcept;
 
