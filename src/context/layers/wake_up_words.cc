@@ -85,10 +85,10 @@ std::uint32_t WuwType::ToWord() const noexcept {
 }
 
 WakeUpWords::WakeUpWords(const Target& target, const WuwType& type, std::optional<std::string> slot,
-                         std::optional<std::string> base, std::function<void()> onComplete)
+                         std::optional<std::string> base, std::function<void()> onChange)
     : target_(target),
       type_(WuwType::FromWord(type.ToWord())),
-      onComplete_(std::move(onComplete)),
+      onChange_(std::move(onChange)),
       anyPhone_(target.model.BorrowPhoneticTree().anyPhone),
       fst_(NewRef<fst::FSTBuild>()),
       transcriptions_(NewRef<FstTranscriptions>(nextLabel_)) {
@@ -240,7 +240,8 @@ void WakeUpWords::AddWords(const WuwPhrases* phrases) {
   for (const auto& path : paths) AddPath(kWordsBegin, path, kWordsEnd);
   for (const auto& path : keywords) AddPath(kKeywordsBegin, path, kEnd);
   isComplete_ = !type_.hasSpellings || phrases == nullptr;
-  if (isComplete_) onComplete_();
+  // Also before that: the words of guests have numbers behind ours.
+  onChange_();
 }
 
 std::uint32_t WakeUpWords::RateWords(const WuwPhrases& phrases) const {

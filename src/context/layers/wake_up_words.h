@@ -80,10 +80,10 @@ class WakeUpWords final : public ICtxWuw {
     ExtInfo& extInfo;
     WordStrings& words;
   };
-  // `slot` names the slot of BeforePhrase; all names begin with `base`, if given. `onComplete` is
-  // called once, when the grammar can be searched.
+  // `slot` names the slot of BeforePhrase; all names begin with `base`, if given. `onChange` is
+  // called when there are more words.
   WakeUpWords(const Target& target, const WuwType& type, std::optional<std::string> slot,
-              std::optional<std::string> base, std::function<void()> onComplete);
+              std::optional<std::string> base, std::function<void()> onChange);
 
   void AddWords(const WuwPhrases* phrases) override;
   std::uint32_t RateWords(const WuwPhrases& phrases) const override;
@@ -109,7 +109,7 @@ class WakeUpWords final : public ICtxWuw {
 
   Target target_;
   WuwType type_;
-  std::function<void()> onComplete_;
+  std::function<void()> onChange_;
   PhoneId anyPhone_;
   fst::StateId lastState_ = 10;
   fst::Label nextLabel_ = 10;

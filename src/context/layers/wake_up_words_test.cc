@@ -115,6 +115,20 @@ TEST(WakeUpWordsTest, SpellingsComeInSeveralCalls) {
                                                  "cd (<wuw#wuw> <wuw#WUW> Ce wuw_X <wuw#WUW>)"));
 }
 
+// The words of a guest have numbers behind those of the host, which become more.
+TEST(WakeUpWordsTest, GuestsKeepTheirNumbersWhileSpellingsCome) {
+  const auto host = Make({WuwType::BeforePhrase, false, true}, "command");
+  const auto command = Make({});
+  Add(*command, {"b"});
+  host->QueryInterface<ICtxHostSlots>()->AddGuest("wuw#command", command, false);
+  for (std::uint32_t nbrWords = 0; nbrWords != 50; ++nbrWords) {
+    Add(*host, {"a"}, "Word" + std::to_string(nbrWords));
+    for (std::uint32_t i = 0; i <= nbrWords; ++i) {
+      ASSERT_EQ(host->FetchString(2 + i), "Word" + std::to_string(i)) << nbrWords;
+    }
+  }
+}
+
 TEST(WakeUpWordsTest, SavedOnesComeBack) {
   const auto ctx = Make({WuwType::Alone, true, false});
   Add(*ctx, {"a.b_c", "d"});
