@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory_resource>
 
@@ -394,6 +395,43 @@ TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
     EXPECT_GT(TextsOf(*host).size(), all.size());
     host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
     EXPECT_EQ(TextsOf(*host), all);
+  }
+}
+
+// Each step fails at each of its allocations before it succeeds.
+TEST_P(LayersTest, SwitchesThatFailChangeNothing) {
+  const auto host = Make(FullGrammar({{0, 0, 0, 0}, {1, 1, 1, 1}}));
+  if (GlobalAllocations() == 0) GTEST_SKIP() << "Allocations aren't counted here";
+  auto& rules = *host->QueryInterface<ICtxRuleActivation>();
+  auto& fields = *host->QueryInterface<ICtxFieldActivation>();
+  const CtxUserId known[] = {{0, 0}};
+  const std::function<void()> steps[] = {
+      [&] { rules.DeactivateRule("greet"); },
+      [&] { rules.ActivateAllRules(); },
+      [&] { rules.DeactivateRule("main"); },
+      [&] { rules.ActivateRule("main"); },
+      [&] { fields.ActivateField("F1", "F2", FieldStatus::KnownIds); },
+      [&] { fields.ActivateFieldFrom("F1", "F0", known); },
+      [&] { fields.SetFieldStatus("F2", FieldStatus::Open); },
+      [&] { fields.ResetFields(); }};
+  for (std::size_t i = 0; i != std::size(steps); ++i) {
+    const Texts before = TextsOf(*host);
+    const std::uint32_t state = host->GetState();
+    std::size_t failsAfter = 0;
+    for (bool hasFailed = true; hasFailed; ++failsAfter) {
+      FailGlobalAfter(failsAfter);
+      try {
+        steps[i]();
+        hasFailed = false;
+      } catch (const std::bad_alloc&) {
+      }
+      FailGlobalAfter(SIZE_MAX);
+      if (!hasFailed) continue;
+      ASSERT_EQ(TextsOf(*host), before) << i << ' ' << failsAfter;
+      ASSERT_EQ(host->GetState(), state) << i << ' ' << failsAfter;
+    }
+    EXPECT_GT(failsAfter, 2u) << i;
+    EXPECT_NE(TextsOf(*host), before) << i;
   }
 }
 

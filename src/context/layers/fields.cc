@@ -37,6 +37,19 @@ std::function<void()> CtxLayerFields::MakeUndo(CtxChanges) {
   };
 }
 
+template <class Change>
+void CtxLayerFields::AllOrNothing(const Change& change) {
+  const std::function<void()> undoSwitches = partial_->MakeUndo();
+  const std::function<void()> undoRest = MakeUndo(kStateChanged);
+  try {
+    change();
+  } catch (...) {
+    undoSwitches();
+    undoRest();
+    throw;
+  }
+}
+
 const FieldInfo& CtxLayerFields::fields() const {
   if (!view().fieldInfo || !partial_) throw ArgError("szStartField");
   return *view().fieldInfo;
@@ -100,15 +113,17 @@ void CtxLayerFields::ActivateField(std::string_view field, Name current, FieldSt
   std::optional<std::uint32_t> stop;
   if (current) stop = IndexOf(*current, "szStopField");
 
-  partial_->SetKeepsInitialState(false);
-  current_ = stop;
-  // Behind the last field everything ends anyway.
-  if (stop && *stop + 1 < fields().size()) EndAt(fields().GetStates(*stop));
-  status_[index] = status;
-  Enter(index);
-  isActive_ = true;
-  TellOuter(kStateChanged);
-  DropSearchStates();
+  AllOrNothing([&] {
+    partial_->SetKeepsInitialState(false);
+    current_ = stop;
+    // Behind the last field everything ends anyway.
+    if (stop && *stop + 1 < fields().size()) EndAt(fields().GetStates(*stop));
+    status_[index] = status;
+    Enter(index);
+    isActive_ = true;
+    TellOuter(kStateChanged);
+    DropSearchStates();
+  });
 }
 
 void CtxLayerFields::CheckCanActivateFrom(std::string_view start, std::string_view from) const {
@@ -124,15 +139,17 @@ void CtxLayerFields::ActivateFieldFrom(std::string_view start, std::string_view 
 
   const std::uint32_t source = fields().GetActivationField(from, start);
   const FieldInfo::States known = fields().GetStates(source, userIds);
-  if (index == source + 1) {
-    partial_->AddInitialStates(known.first);
-    Admit(source, known.first);
-  } else if (index == source && index > 0) {
-    ContinueWithin(index, known);
-  } else if (index == source) {
-    Admit(source, known.first);
-  }
-  TellOuter(kStateChanged);
+  AllOrNothing([&] {
+    if (index == source + 1) {
+      partial_->AddInitialStates(known.first);
+      Admit(source, known.first);
+    } else if (index == source && index > 0) {
+      ContinueWithin(index, known);
+    } else if (index == source) {
+      Admit(source, known.first);
+    }
+    TellOuter(kStateChanged);
+  });
 }
 
 // The field itself is said again, but only what has one of the known user ids: it begins at the
@@ -168,22 +185,26 @@ void CtxLayerFields::SetFieldStatus(std::string_view field, FieldStatus status) 
   if (!fields().IsValidRange(field, CurrentName()) || status_[index] != FieldStatus::None) {
     throw ArgError("szStartField");
   }
-  status_[index] = status;
-  Enter(index);
-  TellOuter(kStateChanged);
+  AllOrNothing([&] {
+    status_[index] = status;
+    Enter(index);
+    TellOuter(kStateChanged);
+  });
 }
 
 void CtxLayerFields::ResetFields() {
   if (!partial_) return;
-  partial_->ClearInitialStates();
-  partial_->ClearModifiedStates();
-  partial_->SetKeepsInitialState(true);
-  status_.assign(status_.size(), FieldStatus::None);
-  current_.reset();
-  continued_.Clear();
-  isActive_ = false;
-  TellOuter(kStateChanged);
-  KeepSearchStatesAgain();
+  AllOrNothing([&] {
+    partial_->ClearInitialStates();
+    partial_->ClearModifiedStates();
+    partial_->SetKeepsInitialState(true);
+    status_.assign(status_.size(), FieldStatus::None);
+    current_.reset();
+    continued_.Clear();
+    isActive_ = false;
+    TellOuter(kStateChanged);
+    KeepSearchStatesAgain();
+  });
 }
 
 bool CtxLayerFields::CanActivateFrom(std::string_view from, std::string_view start,

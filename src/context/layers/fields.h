@@ -84,6 +84,10 @@ class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
   std::function<void()> MakeUndo(CtxChanges changes) override;
 
+  // Runs `change`, and takes back what it has done when it fails.
+  template <class Change>
+  void AllOrNothing(const Change& change);
+
   const FieldInfo& fields() const;
   // ArgError of `message` for a field that doesn't exist.
   std::uint32_t IndexOf(std::string_view field, const char* message) const;

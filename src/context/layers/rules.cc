@@ -29,16 +29,29 @@ void CtxLayerRules::SwitchRule(std::string_view name, bool isActive) {
   if (rule->state != fst::kNoState) return Switch({&rule->state, 1}, isActive);
   // The main rule has no state of its own: it is where the grammar begins, and that changes with
   // fields and slots.
-  partial_->SetBlocksStart(!isActive);
-  Switch({}, isActive);
+  Apply([&] { partial_->SetBlocksStart(!isActive); });
 }
 
 void CtxLayerRules::Switch(std::span<const fst::StateId> states, bool isActive) {
-  for (const fst::StateId state : states) {
-    partial_->ModifyState(state, isActive ? 0 : fst::FSTFlagStateIsFinal, 0, !isActive);
+  Apply([&] {
+    for (const fst::StateId state : states) {
+      partial_->ModifyState(state, isActive ? 0 : fst::FSTFlagStateIsFinal, 0, !isActive);
+    }
+  });
+}
+
+// When somebody can't follow a change, there is none.
+template <class Change>
+void CtxLayerRules::Apply(const Change& change) {
+  const auto undo = partial_ ? partial_->MakeUndo() : [] {};
+  try {
+    change();
+    // Only for the links outside: this one would begin anew.
+    TellOuter(kFstChanged | kExtInfoChanged);
+  } catch (...) {
+    undo();
+    throw;
   }
-  // Only for the links outside: this one would begin anew.
-  TellOuter(kFstChanged | kExtInfoChanged);
 }
 
 void CtxLayerRules::SwitchAll(bool isActive) {

@@ -47,6 +47,8 @@ class CtxLayerRules final : public CtxLayer, public ICtxRuleActivation {
   std::function<void()> MakeUndo(CtxChanges) override { return Restoring(partial_); }
   void SwitchRule(std::string_view name, bool isActive);
   void Switch(std::span<const fst::StateId> states, bool isActive);
+  template <class Change>
+  void Apply(const Change& change);
   void SwitchAll(bool isActive);
 
   Ref<fst::FSTPartial> partial_;  // null: there is no rule

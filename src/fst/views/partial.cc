@@ -1,6 +1,8 @@
 #include "fst/views/partial.h"
 
 #include <algorithm>
+#include <memory>
+#include <tuple>
 #include <utility>
 
 #include "fst/depth_first.h"
@@ -46,6 +48,16 @@ void FSTPartial::AddInitialStates(std::span<const StateId> states) {
   initialStates_.Reserve(initialStates_.size() + static_cast<std::uint32_t>(states.size()));
   for (const StateId state : states) initialStates_.FindOrAdd(state);
   virtualStart_ = kNoState;
+}
+
+std::function<void()> FSTPartial::MakeUndo() {
+  const auto kept =
+      std::make_shared<std::tuple<decltype(records_), StateIdSet, bool, bool, StateId>>(
+          records_, initialStates_, keepsInitialState_, blocksStart_, virtualStart_);
+  return [this, kept] {
+    std::tie(records_, initialStates_, keepsInitialState_, blocksStart_, virtualStart_) =
+        std::move(*kept);
+  };
 }
 
 template <class Visit>

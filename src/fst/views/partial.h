@@ -1,6 +1,7 @@
 // Switches parts of an FST on and off.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "fst/arc_set.h"
@@ -42,6 +43,9 @@ class FSTPartial final : public FSTUnaryOperator {
   // Whether paths begin in the source's initial state, too. It takes effect while there are added
   // ones; without them they always do.
   void SetKeepsInitialState(bool keeps) noexcept { keepsInitialState_ = keeps; }
+
+  // What takes back all that is switched from now on. Costs a copy of what was switched before.
+  std::function<void()> MakeUndo();
 
   StateId GetInitialStateId() override;
   FSTState FetchState(StateId id, FSTQuery query) override;
