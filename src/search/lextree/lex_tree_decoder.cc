@@ -91,7 +91,7 @@ void LexTreeDP::ReadParams() {
   beam_.Start({config.GetParam(ZR_CTX_PARAM_BEAM), read(ZR_CTX_PARAM_MAXACTIVE),
                derived_->nbrNodesInPause});
   derived_->branches.Start(read(kLexTreeLookaheadDepth));
-  wordPenalty_ = static_cast<Cost>(read(ZR_LISTCTX_PARAM_WORDPENALTY));
+  wordPenalty_ = static_cast<std::uint16_t>(read(ZR_LISTCTX_PARAM_WORDPENALTY));
   hasFixedQuota_ = read(kLexTreeFixedQuota) != 0;
   groupShare_ = static_cast<std::int32_t>(std::min(read(kLexTreeGroupShare), 100u));
 

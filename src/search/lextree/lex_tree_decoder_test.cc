@@ -225,6 +225,25 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
   EXPECT_GT(nbrFailures, 10u);
 }
 
+// Damaged grammars load with any word penalty, of which 16 bits count.
+TEST(LexTreeSearchTest, SurvivesAnyWordPenalty) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  std::mt19937 random(1);
+  GrammarSpec spec = MakeRandomGrammar(random);
+  spec.isLoop = true;
+  const auto ctx = testing::MakeLexTree(model, spec);
+  MatrixScores scores(
+      MatrixScores::Matrix(30, std::vector<Score>(model->GetHeader().NbrStates(), 100)));
+  FrameArray frames(1, std::pmr::new_delete_resource());
+  for (const ParamValue penalty : {0xFFFFu, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
+    ctx->Params().RemoveParam(ZR_LISTCTX_PARAM_WORDPENALTY);
+    ctx->Params().AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY, penalty);
+    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    testing::Decode(search, scores);
+    EXPECT_EQ(search.FetchBest(10).empty(), penalty % 0x10000 != 0) << penalty;
+  }
+}
+
 // A word as it stands in the tree, three frames for each unit.
 void Say(const ILexTreeCtx& grammar, WordNetwork::NodeId word, std::mt19937& random,
          std::uint32_t nbrStates, MatrixScores::Matrix& scores) {
