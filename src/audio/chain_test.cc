@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "audio/audio_input_tap.h"
+#include "audio/backend/backend_feature_extractor.h"
 #include "audio/frontend/fx.h"
 #include "audio/source/audio_source.h"
 #include "audio/splitter.h"
@@ -27,23 +29,36 @@ using Samples = std::vector<std::int16_t>;
 struct Chain {
   Chain() {
     testing::ModelSpec spec;
+    mixtures.FillIn(spec);
     spec.frontEnd.frameShift = 192;
+    spec.frontEnd.lda.emplace();
+    spec.frontEnd.lda->nbrOutputs = kDims;
+    spec.frontEnd.lda->weights.assign(kDims * 103, 20);
     model = testing::LoadModel(spec);
     frontEnd.SetFxConfig(model->BorrowFxNNSections());
     splitter.AddConsumer(consumer);
     splitter.AddConsumer(other);
+    frontEnd.SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
     frontEnd.SetConsumer(splitter);
     converter.SetConsumer(frontEnd);
     source.SetConsumer(converter);
     converter.SetParam(kUpsamplingEnabled, 1);
     converter.SetOutputRate(16000);
+    tap.Open();
     SetRate(16000);
+  }
+  void InsertBackEnd() {
+    frontEnd.ReleaseConsumer();
+    backEnd.AttachAcMod(model);
+    backEnd.SetConsumer(splitter);
+    frontEnd.SetConsumer(backEnd);
   }
   void SetRate(std::uint32_t hz, std::uint32_t msPerFrame = 12) {
     rate = hz;
-    AudioType type;
+    type.Reset();
     type.SetPCM16(hz, msPerFrame);
     source.SetAudioType(type);
+    tap.SetAudioType(type);
   }
 
   // Returns the events. `nbrCalls`: then the host stops; 0: never.
@@ -52,11 +67,18 @@ struct Chain {
     consumer.frames.clear();
     frontEnd.LoadSession(nullptr);  // what it has learnt of the speaker isn't the question
     source.Start();
+    if (usesTap) {
+      tap.Stop();  // the last utterance may have ended before its audio
+      tap.Start();
+      tap.SetFrameOffset(frameOffset);
+    }
     std::string trace;
     auto audio = std::as_bytes(std::span(samples));
     while (true) {
-      if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) {
-        if (audio.empty()) {
+      while (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) {
+        if (usesTap) {
+          FeedFromTap(audio);
+        } else if (audio.empty()) {
           source.EndOfData();
         } else {
           source.PushData(audio.first(std::min<std::size_t>(audio.size(), 1000)));
@@ -65,7 +87,11 @@ struct Chain {
       }
       const AudioSource::Answer answer = source.Process();
       if (answer.event) trace += testing::NamesOf(answer.event.bits) + " ";
-      if (answer.ended) return trace + "- " + testing::NameOf(*answer.ended);
+      if (answer.ended) {
+        end = consumer.log.substr(consumer.log.rfind("Notice"));
+        copiedFromMs = frontEnd.FetchPCMAudio().startMs;
+        return trace + "- " + testing::NameOf(*answer.ended);
+      }
       if (--nbrCalls == 0) {
         source.Stop();
         return trace + "- stopped";
@@ -73,14 +99,46 @@ struct Chain {
     }
   }
 
+  // Frames, and what is said of them, come from a tap at the end of another chain.
+  void FeedFromTap(std::span<const std::byte>& audio) {
+    const std::size_t frameBytes = type.GetFrameSizeBytes();
+    std::span<const std::byte> frame;
+    if (!tapWantsMore && audio.size() >= frameBytes) {
+      frame = audio.first(frameBytes);
+      audio = audio.subspan(frameBytes);
+    } else if (!tapWantsMore) {
+      tap.Notify(Notice::Ended, 0);
+    }
+    const PushResult result = tap.PushData(frame);
+    tapWantsMore = result.more && !result.ended;
+    if ((result.event.bits & kTapHasEvent) != 0) source.HandleEvent(tap.FetchEvent());
+    if ((result.event.bits & kTapHasFrame) != 0) {
+      const std::span<const std::byte> taken = tap.BorrowFrame();
+      block.assign(taken.begin(), taken.end());
+      source.PushData(block);
+    }
+    if (result.ended) source.EndOfData();
+  }
+
   static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+  const Ref<RandomReader> tables = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+  static constexpr std::uint16_t kDims = 24;
+  const testing::RandomMixtures mixtures{1, 6, 1, kDims};
   Ref<AcMod> model;
   testing::ChainRecorder consumer, other;
   Splitter splitter{2, Splitter::EndMode::GoOn};
-  Fx frontEnd{fst::MakeBufferReader(testing::BuildFxConfig(kSpecs)), {.timeoutMs = 2500}};
+  BackendFeatureExtractor backEnd{tables};
+  Fx frontEnd{tables, {.timeoutMs = 2500}};
   SubSampler converter;
   AudioSource source;
   std::uint32_t rate = 0;
+  std::string end;                 // as the consumer heard of it, with its frame
+  std::uint32_t copiedFromMs = 0;  // where the copy of the audio begins
+  AudioType type;
+  AudioInputTap tap;
+  bool usesTap = false, tapWantsMore = false;
+  std::uint32_t frameOffset = 0;  // of what comes from the tap
+  std::vector<std::byte> block;
 };
 
 Samples SayPhrase(std::uint32_t hz, std::initializer_list<std::size_t> phrases) {
@@ -101,6 +159,8 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
     std::function<void(Chain&)> change;  // stays for the rows that follow
     std::function<std::string(Chain&)> listen;
     const char* expected;
+    const char* end = "Notice0/220";
+    std::uint32_t copiedFromMs = 660;
   };
   const auto nothing = [](Chain&) {};
   const auto phrase = [](Chain& c) { return c.Hear(SayPhrase(c.rate, {17})); };
@@ -110,9 +170,9 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
     return [=](Chain& c) { c.frontEnd.SetParam(id, value); };
   };
   const Row rows[] = {
-      {"all is speech", nothing, phrase, "speech confirmed over - end of speech"},
+      {"all is speech", nothing, phrase, "speech confirmed over - end of speech", "Notice3/0", 0},
       {"speech is found", setFrontEnd(kFxEndpointing, 1), phrase,
-       "speech confirmed over - end of speech"},
+       "speech confirmed over - end of speech", "Notice3/0", 660},
       {"its end ends the utterance", setFrontEnd(kFxEndSilenceMs, 500), twoPhrases,
        "speech confirmed silence over - end of speech"},
       {"frames of another length", [](Chain& c) { c.SetRate(16000, 20); }, phrase,
@@ -127,13 +187,14 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
        "speech confirmed - stopped"},
       {"after that", nothing, phrase, "speech confirmed silence over - end of speech"},
       {"nobody speaks for too long", [](Chain& c) { c.source.SetParam(kSourceTimeoutMs, 1000); },
-       pause, "over+timeout - end of speech"},
+       pause, "over+timeout - end of speech", "Notice4/0", 0},
       {"and the host doesn't mind", [](Chain& c) { c.source.SetMode(1); }, phrase,
        "speech confirmed silence over - end of speech"},
       {"another sampling frequency", [](Chain& c) { c.SetRate(8000); }, phrase,
        "speech confirmed silence over - end of speech"},
       {"the chain listens on", setFrontEnd(kFxContinuous, 1), twoPhrases,
-       "speech confirmed silence another speech confirmed silence another over - end of speech"},
+       "speech confirmed silence another speech confirmed silence another over - end of speech",
+       "Notice3/0", 0},
       {"until nobody speaks any more",
        [](Chain& c) {
          c.source.SetMode(0);
@@ -144,7 +205,7 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
          samples.resize(samples.size() + 5 * c.rate, 1);
          return c.Hear(samples);
        },
-       "speech confirmed silence another timeout over - end of speech"},
+       "speech confirmed silence another timeout over - end of speech", "Notice5/0", 0},
       {"one utterance again",
        [](Chain& c) {
          c.frontEnd.SetParam(kFxContinuous, 0);
@@ -158,13 +219,22 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
          samples.insert(samples.end(), said.begin(), said.end());
          return c.Hear(samples);
        },
-       "speech confirmed silence over - end of speech"},
+       "speech confirmed silence over - end of speech", "Notice0/228", 756},
       {"other features", setFrontEnd(kFxOutputMask, 1 << 5 | 1 << 6 | 1 << 17), phrase,
        "speech confirmed silence over - end of speech"},
       {"speech is too long", setFrontEnd(kFxLongestSpeechMs, 400), phrase,
-       "speech confirmed timeout over - end of speech"},
+       "speech confirmed timeout over - end of speech", "Notice6/0", 660},
       {"and all of it counts again", setFrontEnd(kFxLongestSpeechMs, 0), phrase,
        "speech confirmed silence over - end of speech"},
+      {"fed by a tap", [](Chain& c) { c.usesTap = true; }, phrase,
+       "speech confirmed silence over - end of speech"},
+      {"in the middle of a stream, with a back end",
+       [](Chain& c) {
+         c.frontEnd.SetParam(kFxOutputMask, 0);
+         c.frameOffset = 100;
+         c.InsertBackEnd();
+       },
+       phrase, "speech confirmed silence over - end of speech", "Notice0/320", 1860},
   };
   Chain stream;
   for (std::size_t i = 0; i < std::size(rows); ++i) {
@@ -173,6 +243,8 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
     for (std::size_t k = 0; k <= i; ++k) rows[k].change(fresh);
     rows[i].change(stream);
     EXPECT_EQ(rows[i].listen(stream), rows[i].expected);
+    EXPECT_EQ(stream.end, rows[i].end);
+    EXPECT_EQ(stream.copiedFromMs, rows[i].copiedFromMs);
     EXPECT_EQ(rows[i].listen(fresh), rows[i].expected);
     EXPECT_EQ(stream.consumer.log, fresh.consumer.log);
     EXPECT_TRUE(stream.consumer.frames == fresh.consumer.frames);

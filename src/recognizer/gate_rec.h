@@ -4,6 +4,9 @@
 // result say what the phrase was for: "#WUW" opens the gate for what is spoken behind it, "#GC" for
 // the whole utterance, "#GCSTOP" is a command to the gate's owner alone. Then the consumer starts
 // with the frames that it has missed, and gets the live ones after them.
+//
+// Phrase and command can be said in one breath only where the gate's grammar knows both: see
+// WuwType::BeforePhrase. The command is in the gate's result, then.
 #pragma once
 
 #include <optional>

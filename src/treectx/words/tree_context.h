@@ -23,8 +23,8 @@ namespace tessal {
 
 // Options of an empty list, ORed.
 //
-// The root is any speech, not the pause, and the ends of words are collected all along: single
-// words are heard within a sentence.
+// Single words are heard within a sentence: the root is any speech, and words end all along. A
+// second pass leaves about one of them; for all, set ZR_CTX_PRIVPARAM_SINGLEPASS.
 inline constexpr std::uint32_t TREECTX_OPT_PLACEHOLDER = 1;
 inline constexpr std::uint32_t TREECTX_OPT_FLATLIST = 2;  // words have texts
 // Leave out the run of equal units with which words begin or end.
