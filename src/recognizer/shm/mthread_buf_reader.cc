@@ -12,8 +12,7 @@
 namespace tessal {
 namespace {
 
-using Word = SharedBlock::Word;
-using Half = SharedBlock::Half;
+using Entry = SharedBlockReader::Entry;
 
 constexpr std::string_view kName = "MThreadBufReader";
 constexpr std::uint32_t kHistoryFrames = 40;
@@ -22,38 +21,6 @@ constexpr std::size_t kMaxSavedCommands = 100;
 constexpr std::uint16_t kFrameState = 29;  // kind of the component with the endpointer's state
 
 }  // namespace
-
-// Looks.
-
-MThreadBufReader::Look::Look(SharedBlock& block) : block_(block) {
-  block_.Set(Half::readerInside, 1);
-  isAllowed_ = !IsAbortPending(block_);
-}
-
-MThreadBufReader::Look::~Look() { block_.Set(Half::readerInside, 0); }
-
-class MThreadBufReader::Hold {
- public:
-  Hold(SharedBlock& block, std::uint16_t utterance) : block_(block) {
-    block_.Set(Half::readerHoldUtterance, utterance);
-  }
-  ~Hold() { block_.Set(Half::readerHoldUtterance, 0); }
-  Hold(const Hold&) = delete;
-
- private:
-  SharedBlock& block_;
-};
-
-// Whether the stopped utterance lies between those that are done and the writer's last one; the
-// numbers go round.
-bool MThreadBufReader::IsAbortPending(const SharedBlock& block) noexcept {
-  const std::uint16_t done = block.Get(Half::readerUtterance);
-  const std::uint16_t stopped = block.Get(Half::abortUtterance);
-  const std::uint16_t last = block.Get(Half::writerUtterance);
-  if (stopped == 0) return false;
-  if (last >= done) return done < stopped && stopped <= last;
-  return stopped > done || stopped <= last;
-}
 
 // Setup.
 
@@ -97,21 +64,15 @@ void MThreadBufReader::CheckReady() const {
 }
 
 void MThreadBufReader::CheckWriter(const char* problem) {
-  if (block_.Get(Word::writerMark) != MTHREADBUF_WRITER_MARK) throw InconsistentError(problem);
-  block_.SetByteOrder(kNativeByteOrder);
-  block_.SetByteOrder(block_.Get(Word::byteOrderMark));
+  if (!block_.FindWriter()) throw InconsistentError(problem);
 }
 
 void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
   CheckNotRunning();
   Require(!block_, "Shared memory was set already");
-  SharedBlock block(data, size);
-  if (block.Get(Word::readerMark) == MTHREADBUF_READER_MARK) throw ArgError("pSharedMemory");
-  block_ = block;
-  block_.Set(Half::readerInside, 0);
-  block_.Set(Word::readerMark, MTHREADBUF_READER_MARK);
+  block_.SetMemory(data, size);
   try {
-    if (block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+    if (block_.FindWriter()) ReadAudioType();
   } catch (...) {
     FirstFailure ignored;
     ignored.Try([&] { RemoveSharedMemory(); });
@@ -122,9 +83,7 @@ void MThreadBufReader::SetSharedMemory(std::byte* data, std::uint64_t size) {
 void MThreadBufReader::RemoveSharedMemory() {
   CheckNotRunning();
   if (!block_) return;
-  block_.SetByteOrder(kNativeByteOrder);
-  block_.Set(Word::readerMark, 0);
-  block_ = SharedBlock();
+  block_.RemoveMemory();
   recordedType_.Reset();
   nativeType_.Reset();
   givenType_.reset();
@@ -138,7 +97,7 @@ void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
   consumer.Open();
   consumer_ = &consumer;
   try {
-    if (block_ && block_.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) ReadAudioType();
+    if (block_ && block_.FindWriter()) ReadAudioType();
   } catch (...) {
     consumer_ = nullptr;
     consumer.Close();
@@ -162,43 +121,15 @@ void MThreadBufReader::SyncAudioType() {
   ReadAudioType();
 }
 
-// The versions before and behind the record are equal when nobody wrote it meanwhile.
+// False: the writer begins anew.
 bool MThreadBufReader::ReadAudioType() {
-  block_.SetByteOrder(kNativeByteOrder);
-  block_.SetByteOrder(block_.Get(Word::byteOrderMark));
-  std::uint32_t words[sizeof(AudioTypeRecord) / 4];
-  constexpr int kMaxTries = 10;
-  for (int i = 0;; ++i) {
-    const std::uint32_t version = block_.Get(Word::audioTypeVersionCheck);
-    for (std::uint32_t k = 0; k < std::size(words); ++k) words[k] = block_.GetAudioTypeWord(k);
-    if (block_.Get(Word::audioTypeVersion) == version) break;
-    if (i + 1 < kMaxTries) continue;
-    // The writer may have been interrupted while it starts anew after a stop.
-    if (IsAbortPending(block_)) return false;
-    throw InternalError(0x7de65093, "The format of the audio can't be read");
-  }
-  // All but the byte order of frames, which tells by itself what it is.
-  AudioTypeRecord record;
-  std::memcpy(&record, words, sizeof record);
-  const std::uint32_t byteOrder = record.byteOrder;
-  const auto toNative = [this](auto& value) { value = block_.Convert(value); };
-  for (std::uint32_t* const word :
-       {&record.samplingFrequency, &record.frameShift, &record.ldaIdentity, &record.fmmiIdentity,
-        &record.networkIdentity, &record.flags, &record.upperBandLimit,
-        &record.largerFrameShiftAccepted, &record.nbrChannels}) {
-    toNative(*word);
-  }
-  for (std::uint32_t& type : record.channelTypes) toNative(type);
-  for (AudioComponent& component : record.components) {
-    toNative(component.kind);
-    toNative(component.elementBytes);
-    toNative(component.count);
-  }
-  record.byteOrder = byteOrder;
-  recordedType_.SetRecordChecked(std::as_bytes(std::span(&record, 1)));
+  const std::optional<AudioTypeRecord> record = block_.ReadAudioType();
+  if (!record) return false;
+  recordedType_.SetRecordChecked(std::as_bytes(std::span(&*record, 1)));
   nativeType_ = recordedType_;
   nativeType_.SetNativeByteOrder();
   frameSize_ = recordedType_.GetFrameSizeBytes();
+  block_.SetFrameSize(frameSize_);
   const bool keepsHistory = params_.GetParam(kReaderKeepsHistory) != 0;
   history_.Setup(frameSize_, keepsHistory ? kHistoryFrames : 0);
   if (consumer_ != nullptr && givenType_ != recordedType_.record()) {
@@ -209,163 +140,25 @@ bool MThreadBufReader::ReadAudioType() {
   return true;
 }
 
-// Ring and tables.
-
-bool MThreadBufReader::HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept {
-  return block_.GetTag(position % nbrSlots_) == utterance;
-}
-
-bool MThreadBufReader::HasEntry(const SharedBlock::Table& table, std::uint32_t index,
-                                std::uint16_t utterance) const noexcept {
-  return !block_.IsFree(table, index) && block_.GetUtterance(table, index) == utterance;
-}
-
-bool MThreadBufReader::IsFrameThere() noexcept {
-  const Look look(block_);
-  return look && HasFrame(framePos_, current_);
-}
-
-bool MThreadBufReader::TakeFrame(std::uint16_t utterance, bool isCopied) {
-  const Look look(block_);
-  if (!look || !HasFrame(framePos_, utterance)) return false;
-  const std::uint32_t slot = framePos_ % nbrSlots_;
-  if (isCopied) {
-    std::memcpy(frame_.data(), block_.Frame(slot, nbrSlots_, frameSize_), frameSize_);
-  }
-  block_.SetTag(slot, 0);
-  block_.Set(Word::readerFramePos, ++framePos_);
-  return true;
-}
-
-// Leaves it where it is.
-bool MThreadBufReader::CopyFrame(std::uint32_t position) {
-  const Look look(block_);
-  if (!look || !HasFrame(position, current_)) return false;
-  std::memcpy(frame_.data(), block_.Frame(position % nbrSlots_, nbrSlots_, frameSize_), frameSize_);
-  return true;
-}
-
-std::uint32_t& MThreadBufReader::IndexOf(const SharedBlock::Table& table) noexcept {
-  if (table.place == SharedBlock::kEvents.place) return eventIndex_;
-  return table.place == SharedBlock::kForwards.place ? forwardIndex_ : commandIndex_;
-}
-
-std::optional<MThreadBufReader::Entry> MThreadBufReader::TakeEntry(
-    const SharedBlock::Table& table, std::uint16_t utterance, std::optional<std::uint32_t> frame) {
-  std::uint32_t& index = IndexOf(table);
-  // A look costs more than all the rest, and there is seldom anything.
-  if (!HasEntry(table, index, utterance)) return std::nullopt;
-  const Look look(block_);
-  if (!look || !HasEntry(table, index, utterance)) return std::nullopt;
-  Entry entry{};
-  for (std::uint32_t i = 0; i < table.nbrValues; ++i) entry[i] = block_.GetValue(table, index, i);
-  if (frame && entry[0] != *frame) return std::nullopt;
-  block_.SetFree(table, index, true);
-  index = (index + 1) % SharedBlock::kTableSize;
-  const Word place = table.place == SharedBlock::kEvents.place     ? Word::readerEventIndex
-                     : table.place == SharedBlock::kForwards.place ? Word::readerForwardIndex
-                                                                   : Word::readerCommandIndex;
-  block_.Set(place, index);
-  return entry;
-}
-
-std::optional<MThreadBufReader::Entry> MThreadBufReader::FindEvent(Notice kind, bool isLast) {
-  const SharedBlock::Table& table = SharedBlock::kEvents;
-  std::optional<Entry> found;
-  if (!HasEntry(table, eventIndex_, current_)) return found;
-  const Look look(block_);
-  if (!look) return found;
-  for (std::uint32_t i = 0; i < SharedBlock::kTableSize; ++i) {
-    const std::uint32_t index = (eventIndex_ + i) % SharedBlock::kTableSize;
-    if (!HasEntry(table, index, current_)) break;
-    if (block_.GetValue(table, index, 1) != static_cast<std::uint32_t>(kind)) continue;
-    found = Entry{block_.GetValue(table, index, 0), block_.GetValue(table, index, 1),
-                  block_.GetValue(table, index, 2)};
-    if (!isLast) break;
-  }
-  return found;
-}
-
-bool MThreadBufReader::HasNothing() noexcept {
-  const Look look(block_);
-  return look && !HasFrame(framePos_, current_) &&
-         !HasEntry(SharedBlock::kEvents, eventIndex_, current_) &&
-         !HasEntry(SharedBlock::kForwards, forwardIndex_, current_);
-}
-
 // Says that it waits, then looks once more: what the writer put there in between woke nobody.
 bool MThreadBufReader::IsIdle() {
-  const auto beginWaiting = [this] {
-    for (const Word marker : {Word::framesWaiting, Word::eventsWaiting, Word::forwardsWaiting}) {
-      block_.Set(marker, SharedBlock::kWaiting);
-    }
-  };
   if (phase_ == Phase::Waiting) {
-    beginWaiting();
-    return !HasNewUtterance() && !IsAbortPending(block_);
+    block_.BeginWaiting();
+    return !block_.HasNewUtterance() && !block_.IsAbortPending();
   }
-  if (phase_ != Phase::Reading || wantsMore_ || isReplaying_ || !HasNothing()) return false;
-  beginWaiting();
-  return HasNothing();
+  if (phase_ != Phase::Reading || wantsMore_ || isReplaying_ || !block_.HasNothing()) return false;
+  block_.BeginWaiting();
+  return block_.HasNothing();
 }
 
 // Utterances.
 
-bool MThreadBufReader::HasNewUtterance() const noexcept {
-  return block_.Get(Half::writerUtterance) != block_.Get(Half::readerUtterance);
-}
-
 bool MThreadBufReader::IsBehind() const noexcept {
-  return isRunning_ && !IsWaiting() && block_.Get(Half::writerUtterance) != current_;
-}
-
-// Makes the next utterance the current one: finds its place, and frees what is left of the one
-// before.
-void MThreadBufReader::TakeUtterance() {
-  const std::uint16_t done = block_.Get(Half::readerUtterance);
-  current_ = NextUtterance(done);
-  if (block_.Get(Half::ringFirstUtterance) == current_) {
-    framePos_ = eventIndex_ = forwardIndex_ = commandIndex_ = 0;
-    for (const Word place : {Word::readerFramePos, Word::readerEventIndex, Word::readerForwardIndex,
-                             Word::readerCommandIndex}) {
-      block_.Set(place, 0);
-    }
-  } else {
-    framePos_ = block_.Get(Word::readerFramePos);
-    eventIndex_ = block_.Get(Word::readerEventIndex);
-    forwardIndex_ = block_.Get(Word::readerForwardIndex);
-    commandIndex_ = block_.Get(Word::readerCommandIndex);
-  }
-  nbrSlots_ = block_.Get(Word::nbrFrameSlots);
-  const bool isSound = nbrSlots_ != 0 && HasRoomFor(0) && eventIndex_ < SharedBlock::kTableSize &&
-                       forwardIndex_ < SharedBlock::kTableSize &&
-                       commandIndex_ < SharedBlock::kTableSize;
-  if (isSound) {
-    DiscardRest(done);
-  } else if (!IsAbortPending(block_)) {  // else it is being written anew
-    throw DataError("pSharedMemory");
-  }
-}
-
-bool MThreadBufReader::HasRoomFor(std::uint32_t frameSize) const noexcept {
-  return MTHREADBUF_HEADER_SIZE + std::uint64_t{nbrSlots_} * (frameSize + 2) <= block_.size();
-}
-
-void MThreadBufReader::DiscardRest(std::uint16_t utterance) {
-  while (TakeFrame(utterance, false)) {
-  }
-  for (const SharedBlock::Table& table :
-       {SharedBlock::kEvents, SharedBlock::kForwards, SharedBlock::kCommands}) {
-    while (TakeEntry(table, utterance)) {
-    }
-  }
+  return isRunning_ && !IsWaiting() && block_.HasLaterUtterance();
 }
 
 bool MThreadBufReader::BeginUtterance() {
-  if (!ReadAudioType()) return false;
-  TakeUtterance();
-  if (IsAbortPending(block_)) return false;
-  if (!HasRoomFor(frameSize_)) throw DataError("pSharedMemory");
+  if (!ReadAudioType() || !block_.BeginUtterance()) return false;
   frame_.resize(std::max<std::size_t>(frame_.size(), frameSize_));
   savedCommands_.clear();
   savedSilences_.clear();
@@ -378,11 +171,8 @@ bool MThreadBufReader::BeginUtterance() {
   return true;
 }
 
-// Nothing of the block is touched between this and the next utterance: the writer may begin a new
-// ring at once.
 void MThreadBufReader::FinishUtterance() {
-  DiscardRest(current_);
-  block_.Set(Half::readerUtterance, current_);
+  block_.FinishUtterance();
   phase_ = Phase::Finished;
 }
 
@@ -396,7 +186,7 @@ void MThreadBufReader::Start() {
   wasStopped_ = startsAgain_ = false;
   isRunning_ = true;
   try {
-    if (HasNewUtterance() && !IsAbortPending(block_)) BeginUtterance();
+    if (HasNewUtterance() && !block_.IsAbortPending()) BeginUtterance();
     if (logger_ != nullptr) logger_->StartHead(kEventReaderStarts, node_);
     Log(kEventReaderStarts);
   } catch (...) {
@@ -421,11 +211,8 @@ void MThreadBufReader::EndReading() {
   FirstFailure failure;
   if (std::exchange(isConsumerRunning_, false)) failure.Try([&] { consumer_->Stop(); });
   failure.Try([&] {
-    if (phase_ == Phase::Waiting && HasNewUtterance()) {
-      TakeUtterance();
-      phase_ = Phase::Reading;
-    }
-    if (phase_ == Phase::Reading) FinishUtterance();
+    if (phase_ == Phase::Waiting && HasNewUtterance()) block_.SkipUtterance();
+    if (phase_ == Phase::Reading) block_.FinishUtterance();
   });
   phase_ = Phase::None;
   failure.Throw();
@@ -436,10 +223,7 @@ void MThreadBufReader::SkipPendingUtterances() {
   CheckWriter(
       "Shared memory setup problem: is the shared memory already set on the MThreadBufWriter "
       "object?");
-  while (HasNewUtterance()) {
-    TakeUtterance();
-    block_.Set(Half::readerUtterance, current_);
-  }
+  while (HasNewUtterance()) block_.SkipUtterance();
 }
 
 MThreadBufReader::Answer MThreadBufReader::Abort() {
@@ -462,7 +246,7 @@ void MThreadBufReader::PassCommand(std::uint32_t id, std::uint32_t value) {
 
 void MThreadBufReader::ReplayCommands() {
   while (!hasTakenFrame_) {
-    const std::optional<Entry> entry = TakeEntry(SharedBlock::kCommands, current_);
+    const std::optional<Entry> entry = block_.TakeEntry(SharedBlock::kCommands);
     if (!entry) return;
     PassCommand((*entry)[0], (*entry)[1]);
     if (savedCommands_.size() == kMaxSavedCommands) throw ResourceError("Too many parameters");
@@ -471,7 +255,7 @@ void MThreadBufReader::ReplayCommands() {
 }
 
 void MThreadBufReader::ReplayForwards() {
-  while (const std::optional<Entry> entry = TakeEntry(SharedBlock::kForwards, current_)) {
+  while (const std::optional<Entry> entry = block_.TakeEntry(SharedBlock::kForwards)) {
     const auto& [kind, a, b] = *entry;
     consumer_->ReportEvent(static_cast<Observation>(kind), a, b);
     if (kind == static_cast<std::uint32_t>(Observation::TrailingSilence)) {
@@ -515,7 +299,7 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
 // Those that came between the last frame and the next one.
 void MThreadBufReader::ReplayEvents() {
   while (phase_ == Phase::Reading) {
-    const std::optional<Entry> entry = TakeEntry(SharedBlock::kEvents, current_, framePos_);
+    const std::optional<Entry> entry = block_.TakeEvent();
     if (!entry) return;
     HandleEvent((*entry)[1], (*entry)[2]);
   }
@@ -523,11 +307,11 @@ void MThreadBufReader::ReplayEvents() {
 
 // The frames before a restart that has been announced needn't be heard.
 void MThreadBufReader::SkipToRestart() {
-  const std::optional<Entry> restart = FindEvent(Notice::Withdrawn, true);
+  const std::optional<Entry> restart = block_.FindEvent(Notice::Withdrawn, true);
   if (!restart) return;
-  while (phase_ == Phase::Reading && framePos_ < (*restart)[0]) {
+  while (phase_ == Phase::Reading && block_.GetPosition() < (*restart)[0]) {
     ReplayEvents();
-    if (phase_ != Phase::Reading || !TakeFrame(current_, false)) return;
+    if (phase_ != Phase::Reading || !block_.TakeFrame(nullptr)) return;
     hasTakenFrame_ = true;
     ++nbrRead_;
   }
@@ -542,15 +326,15 @@ void MThreadBufReader::KeepFrame() {
 
 std::span<const std::byte> MThreadBufReader::NextFrame() {
   if (endFrame_ == kOpen) {
-    if (const auto end = FindEvent(Notice::EndOfSpeech, false)) endFrame_ = (*end)[2];
+    if (const auto end = block_.FindEvent(Notice::EndOfSpeech, false)) endFrame_ = (*end)[2];
   }
   if (nbrRead_ <= endFrame_) {
-    if (!TakeFrame(current_, true)) return {};
+    if (!block_.TakeFrame(frame_.data())) return {};
     KeepFrame();
     return {frame_.data(), frameSize_};
   }
   // Speech had ended by then. The notice of it opens the end again when reading goes on.
-  while (phase_ == Phase::Reading && nbrRead_ > endFrame_ && TakeFrame(current_, true)) {
+  while (phase_ == Phase::Reading && nbrRead_ > endFrame_ && block_.TakeFrame(frame_.data())) {
     KeepFrame();
     ReplayEvents();
   }
@@ -568,7 +352,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
     if (phase_ == Phase::Reading) {
       std::optional<std::uint32_t> next;
       if (keepsHistory) {
-        const Hold hold(block_, current_);
+        const SharedBlockReader::Hold hold(block_);
         replayPosition_ = nativeType_.Timing().MsToFrames(event.timeMs);
         next = LookAhead();
         if (!next) FinishUtterance();
@@ -589,7 +373,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
     if (phase_ == Phase::Reading) FinishUtterance();
     return;
   }
-  const Hold hold(block_, current_);
+  const SharedBlockReader::Hold hold(block_);
   if (replayPosition_ == 0) replayPosition_ = nbrRead_;
   if (const std::optional<std::uint32_t> next = LookAhead()) {
     RestartConsumer(*next);
@@ -620,7 +404,7 @@ MThreadBufReader::Answer MThreadBufReader::Process() {
 }
 
 MThreadBufReader::Answer MThreadBufReader::Step() {
-  if (IsAbortPending(block_)) return Abort();
+  if (block_.IsAbortPending()) return Abort();
   if (phase_ == Phase::Waiting && HasNewUtterance() && !BeginUtterance()) return Abort();
 
   std::span<const std::byte> frame;
@@ -630,7 +414,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
     SkipToRestart();
     if (phase_ == Phase::Reading && !wantsMore_ && !isReplaying_) {
       // When the frame is there, so is all that was said before it.
-      const bool hasFrame = IsFrameThere();
+      const bool hasFrame = block_.HasFrame();
       ReplayCommands();
       ReplayForwards();
       ReplayEvents();
@@ -643,7 +427,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
       }
     }
   }
-  if (IsAbortPending(block_)) return Abort();
+  if (block_.IsAbortPending()) return Abort();
 
   Answer answer;
   if (phase_ == Phase::Reading || phase_ == Phase::Finished) {
@@ -653,7 +437,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
     HandleAnswer(result);
     answer.event = result.event;
     answer.ended = result.ended;
-    if (!answer.ended && IsAbortPending(block_)) return Abort();
+    if (!answer.ended && block_.IsAbortPending()) return Abort();
   }
   if (answer.ended) {
     isRunning_ = false;
@@ -684,7 +468,7 @@ std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
   for (; next < nbrRead_; ++next) {
     if (isMarked(history_.GetFrame(next))) return next + 1;
   }
-  for (std::uint32_t i = 0; i < nbrSlots_ && CopyFrame(framePos_ + i); ++i, ++next) {
+  for (std::uint32_t i = 0; block_.CopyFrame(i, frame_.data()); ++i, ++next) {
     recordedType_.SwapFrameByteOrder({frame_.data(), frameSize_});
     if (isMarked({frame_.data(), frameSize_})) return next + 1;
   }

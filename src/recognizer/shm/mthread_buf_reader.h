@@ -11,7 +11,6 @@
 // behind its end says that speech goes on, it starts anew, a few frames before its end.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -20,7 +19,7 @@
 #include "platform/config.h"
 #include "platform/logger.h"
 #include "recognizer/frame_ring.h"
-#include "recognizer/shm/shared_block.h"
+#include "recognizer/shm/shared_block_reader.h"
 
 namespace tessal {
 
@@ -63,7 +62,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   // Whether the writer has gone on to another utterance than the one that is being read.
   bool IsBehind() const noexcept;
   // Whether there is another utterance than those that are done. REQUIRES: a block.
-  bool HasNewUtterance() const noexcept;
+  bool HasNewUtterance() const noexcept { return block_.HasNewUtterance(); }
 
   // Null: nobody wants to know. Must outlive the reader.
   void SetLogger(EventLogger* logger) noexcept;
@@ -72,57 +71,21 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
 
  private:
   enum class Phase { None, Waiting, Reading, Finished };
-  using Entry = std::array<std::uint32_t, 3>;
-  // Stands around each look at ring and tables. After a stop the writer may begin a new ring, but
-  // waits for the look that has begun; and nothing may be looked at any more.
-  class Look {
-   public:
-    explicit Look(SharedBlock& block);
-    ~Look();
-    Look(const Look&) = delete;
-    explicit operator bool() const noexcept { return isAllowed_; }
-
-   private:
-    SharedBlock& block_;
-    bool isAllowed_;
-  };
-  // While it lives, the producer is held back.
-  class Hold;
-
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
   void Require(bool holds, const char* message) const;
   void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
   void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
   void CheckReady() const;
   void CheckWriter(const char* problem);
-  static bool IsAbortPending(const SharedBlock& block) noexcept;
   void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;
 
   // --- utterances; a false answer: the writer was stopped ---
   bool ReadAudioType();
-  void TakeUtterance();
-  bool HasRoomFor(std::uint32_t frameSize) const noexcept;
   bool BeginUtterance();
   void FinishUtterance();
-  void DiscardRest(std::uint16_t utterance);
   Answer Abort();
   void EndReading();
   Answer Step();
-
-  // --- ring and tables ---
-  // REQUIRES: a look. In a new ring with frames of another size other bytes may stand there.
-  bool HasFrame(std::uint32_t position, std::uint16_t utterance) const noexcept;
-  bool HasEntry(const SharedBlock::Table& table, std::uint32_t index,
-                std::uint16_t utterance) const noexcept;
-  bool IsFrameThere() noexcept;
-  bool TakeFrame(std::uint16_t utterance, bool isCopied);
-  bool CopyFrame(std::uint32_t position);
-  std::optional<Entry> TakeEntry(const SharedBlock::Table& table, std::uint16_t utterance,
-                                 std::optional<std::uint32_t> frame = std::nullopt);
-  std::uint32_t& IndexOf(const SharedBlock::Table& table) noexcept;
-  // The last event of the kind that waits, or the first one.
-  std::optional<Entry> FindEvent(Notice kind, bool isLast);
-  bool HasNothing() noexcept;
   bool IsIdle();
 
   // --- what the consumer hears ---
@@ -140,7 +103,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   std::optional<std::uint32_t> LookAhead();
   void RestartConsumer(std::uint32_t next);
 
-  SharedBlock block_;
+  SharedBlockReader block_;
   AudioConsumer* consumer_ = nullptr;
   EventLogger* logger_ = nullptr;
   ProcessingNode node_{"MThreadBufReader", this};
@@ -149,14 +112,8 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   std::uint32_t frameSize_ = 0;
   bool isRunning_ = false;
 
-  // In the block.
-  std::uint32_t nbrSlots_ = 0;
-  std::uint32_t framePos_ = 0;
-  std::uint32_t eventIndex_ = 0, forwardIndex_ = 0, commandIndex_ = 0;
-
   // The utterance.
   Phase phase_ = Phase::None;
-  std::uint16_t current_ = 0;
   std::uint32_t nbrRead_ = 0;  // the number that its next frame has
   std::uint32_t nbrDelivered_ = 0;
   std::uint32_t endFrame_ = kOpen;  // the last one that is delivered
