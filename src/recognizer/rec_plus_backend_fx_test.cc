@@ -130,7 +130,7 @@ TEST(RecPlusBackendFXFrames, StayWhatTheyWereWhenOthersAreRefused) {
   recognizer.Open();
   recognizer.SetAudioType(task.type);
   AudioTypeRecord record = task.type.record();
-  record.components[1] = {40, 1, 1, 0};  // nothing that a back end knows
+  record.components[1] = {kDetectorInput, 1, 1, 0};  // nothing that a back end knows
   AudioType strange;
   strange.SetRecord(record);
   EXPECT_THROW(recognizer.SetAudioType(strange), InternalError);

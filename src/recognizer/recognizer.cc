@@ -14,7 +14,6 @@ namespace {
 
 constexpr EventId kContextRefused = 0x48fe7c75;
 constexpr std::uint16_t kGeneration6 = 2;  // the type word of models that are networks
-constexpr std::uint16_t kDontAdapt = 14;   // kind of the component with that byte
 
 template <ParamValue Most>
 constexpr bool IsAtMost(ParamValue value) {
@@ -223,14 +222,15 @@ Recognizer::FrameLayout Recognizer::MakeFrameLayout(const AcMod* model) const {
   };
   if (model != nullptr) {
     const FxNNDescriptor& frontEnd = model->BorrowFxNNSections().BorrowDescriptor();
-    if (frontEnd.extraOutput != 0) keep(frontEnd.extraOutput == 1 ? 11 : 31, 0x7de650a6);
+    if (frontEnd.extraOutput != 0)
+      keep(frontEnd.extraOutput == 1 ? kPitch : kRelativePitch, 0x7de650a6);
     keep(FeatureComponentOf(frontEnd), 0x7de650a7);
     const AcModHeader& header = model->GetHeader();
     layout.featureBytes = header.featureDim * header.nnElementSize;
     if (size != layout.featureBytes) throw InternalError(0x7de650a7, "Features of another size");
   }
   layout.flagOffset = static_cast<std::uint32_t>(size);
-  keep(kDontAdapt, model != nullptr ? 0x7de650a8 : 0);
+  keep(kSpeechFlag, model != nullptr ? 0x7de650a8 : 0);
   keep(kSamples, 0);
   layout.decoderType.SetRecordChecked(AsBytes(&record, sizeof record));
   return layout;

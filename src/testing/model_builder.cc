@@ -428,7 +428,7 @@ AudioType FeatureTypeOf(AcMod& model) {
   record.ldaIdentity = frontEnd.ldaIdentity;
   record.components[0] = {FeatureComponentOf(frontEnd), 1,
                           static_cast<std::uint16_t>(model.GetHeader().featureDim), 0};
-  record.components[1] = {14, 1, 1, 0};
+  record.components[1] = {kSpeechFlag, 1, 1, 0};
   AudioType type;
   type.SetRecord(record);
   return type;

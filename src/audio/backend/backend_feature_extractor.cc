@@ -1,6 +1,7 @@
 #include "audio/backend/backend_feature_extractor.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "audio/frontend/front_end_params.h"
@@ -11,16 +12,46 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint16_t kSpeechFlag = 14;
-constexpr std::uint8_t kRefused = 0xff;
+// Where the graph takes a component; see FxDemux.
 constexpr std::uint8_t kNowhere = 0;
-
-// Where the graph takes a component, by its kind; see FxDemux.
-constexpr std::uint8_t kSlots[] = {
-    kRefused, 21,       14,       13,       12,       11, 7,        8,        9,        10,
-    2,        19,       0,        3,        1,        5,  kRefused, kRefused, 15,       kRefused,
-    kRefused, kRefused, kRefused, kRefused, kRefused, 14, 13,       kRefused, kRefused, 4,
-    6,        20,       19,       20,       16,       17, 18};
+struct Slot {
+  AudioComponentKind kind;
+  std::uint8_t slot;
+};
+constexpr Slot kSlots[] = {
+    {kSamples, 21},
+    {kTransformedFeatures, 14},
+    {kNormalisedFeatures, 13},
+    {kDeltaFeatures, 12},
+    {kCepstrum, 11},
+    {kCepstrumOfLayout0, 7},
+    {kCepstrumOfLayout1, 8},
+    {kCepstrumOfLayout2, 9},
+    {kCepstrumOfLayout3, 10},
+    {kFoundSpeechProb, 2},
+    {kPitch, 19},
+    {kUnusedFeature, kNowhere},
+    {kSignedSpeech, 3},
+    {kSpeechFlag, 1},
+    {kBandChoice, 5},
+    {kPosteriorFeatures, 15},
+    {kRangedTransformedFeatures, 14},
+    {kRangedNormalisedFeatures, 13},
+    {kDetectorState, 4},
+    {kBandLayout, 6},
+    {kRelativePitch, 20},
+    {kLatePitch, 19},
+    {kLateRelativePitch, 20},
+    {kNetworkFeatures, 16},
+    {kNetworkTransformedFeatures, 17},
+    {kNetworkPosteriorFeatures, 18},
+};
+// InternalError for what no back end takes.
+std::uint8_t SlotOf(std::uint16_t kind) {
+  const auto slot = std::ranges::find(kSlots, kind, &Slot::kind);
+  if (slot == std::end(kSlots)) throw InternalError(0x7de65074);
+  return slot->slot;
+}
 // Those of features on their way from cepstra to the model.
 constexpr bool IsFeatureSlot(std::uint8_t slot) noexcept { return slot >= 7 && slot <= 18; }
 
@@ -46,30 +77,34 @@ std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig&
     return condition ? std::optional(stage) : std::nullopt;
   };
   switch (kind) {
-    case 2:
-      return when(!model.network && model.featureKinds == 1 && isTransformed, Stage::Transformed);
-    case 3:
-      return when(model.featureKinds == 1, Stage::Normalised);
-    case 4:
+    case kTransformedFeatures:
+      return when(!model.network && model.featureKinds == kPlainFeatures && isTransformed,
+                  Stage::Transformed);
+    case kNormalisedFeatures:
+      return when(model.featureKinds == kPlainFeatures, Stage::Normalised);
+    case kDeltaFeatures:
       return Stage::Deltas;
-    case 5:
+    case kCepstrum:
       return Stage::Cepstrum;
-    case 6:
-    case 7:
-    case 8:
-    case 9:
+    case kCepstrumOfLayout0:
+    case kCepstrumOfLayout1:
+    case kCepstrumOfLayout2:
+    case kCepstrumOfLayout3:
       return Stage::Cepstra;
-    case 18:
+    case kPosteriorFeatures:
       return when(!model.network && isFmmiEqual && isLdaEqual, Stage::Posteriors);
-    case 25:
-      return when(!model.network && model.featureKinds == 2 && isTransformed, Stage::Transformed);
-    case 26:
-      return when(model.featureKinds == 2 || model.featureKinds == 4, Stage::Normalised);
-    case 34:
+    case kRangedTransformedFeatures:
+      return when(!model.network && model.featureKinds == kRangedFeatures && isTransformed,
+                  Stage::Transformed);
+    case kRangedNormalisedFeatures:
+      return when(model.featureKinds == kRangedFeatures || model.featureKinds == kFixedFeatures,
+                  Stage::Normalised);
+    case kNetworkFeatures:
       return when(isNetworkEqual, Stage::Network);
-    case 35:
-      return when(model.featureKinds == 2 && isTransformed && isNetworkEqual, Stage::Transformed);
-    case 36:
+    case kNetworkTransformedFeatures:
+      return when(model.featureKinds == kRangedFeatures && isTransformed && isNetworkEqual,
+                  Stage::Transformed);
+    case kNetworkPosteriorFeatures:
       return when(isFmmiEqual && isLdaEqual && isNetworkEqual, Stage::Posteriors);
     default:
       return std::nullopt;
@@ -97,8 +132,8 @@ void BackendFeatureExtractor::AttachAcMod(Ref<AcMod> model) {
   if (model_) throw InternalError(0x7de6505a, "A model is attached already");
   Ref<const FxNNDescriptor> descriptor = model->BorrowFxNNSections().FetchDescriptor();
   const std::uint32_t kinds = descriptor->featureKinds;
-  if (kinds == 1 && descriptor->fmmi) throw InternalError(0x7de6505b);
-  if (kinds == 0 || kinds == 3 || kinds > 4) throw InternalError(0x7de6505c);
+  if (kinds == kPlainFeatures && descriptor->fmmi) throw InternalError(0x7de6505b);
+  if (!std::has_single_bit(kinds) || kinds > kFixedFeatures) throw InternalError(0x7de6505c);
   const std::uint32_t hz = descriptor->samplingFrequency;
   const std::optional<FxRate> rate = RateOf(hz);
   if (!rate) throw ArgError("hAcMod: sampling frequency not supported by this Rec.");
@@ -177,18 +212,19 @@ const char* BackendFeatureExtractor::ConfigureInput() {
   for (const AudioComponent& component : inputType_.record().components) {
     const std::uint16_t kind = component.kind;
     if (kind == kNoComponent) break;
-    if (kind >= std::size(kSlots) || kSlots[kind] == kRefused) throw InternalError(0x7de65074);
+    const std::uint8_t slot = SlotOf(kind);
     const auto partStage = StageOf(kind, *descriptor_, inputType_.record());
     stage = std::max(stage, partStage);
     // What was made for another model must not pass for what is still to be made for this one.
-    const bool isForeign = IsFeatureSlot(kSlots[kind]) && !partStage;
+    const bool isForeign = IsFeatureSlot(slot) && !partStage;
     input.components.push_back(
-        {isForeign ? kNowhere : kSlots[kind], static_cast<std::uint16_t>(component.Bytes())});
-    if ((kind == 11 || kind == 32) && extraOutput == 1) {
+        {isForeign ? kNowhere : slot, static_cast<std::uint16_t>(component.Bytes())});
+    if ((kind == kPitch || kind == kLatePitch) && extraOutput == 1) {
       input.extra = BackEndGraph::Extra::First;
       input.isExtraPutOut = true;
     }
-    if ((kind == 31 || kind == 33) && (extraOutput == 2 || hasNetworkExtra)) {
+    if ((kind == kRelativePitch || kind == kLateRelativePitch) &&
+        (extraOutput == 2 || hasNetworkExtra)) {
       input.extra = BackEndGraph::Extra::Second;
       input.isExtraPutOut = extraOutput == 2;
     }
@@ -229,7 +265,7 @@ AudioType BackendFeatureExtractor::MakeOutputType(
   const auto kindOf = [&model](BackEndGraph::Part part) -> std::uint16_t {
     switch (part) {
       case BackEndGraph::Part::Extra:
-        return model.extraOutput == 1 ? 11 : 31;
+        return model.extraOutput == 1 ? kPitch : kRelativePitch;
       case BackEndGraph::Part::Features:
         return FeatureComponentOf(model);
       case BackEndGraph::Part::SpeechFlag:

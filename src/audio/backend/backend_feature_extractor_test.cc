@@ -214,7 +214,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
 
 // Such features are as if they weren't there, whether cepstra stand beside them or not.
 TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
-  static constexpr AudioComponent kCepstrum{5, 2, 34, 0};
+  static constexpr AudioComponent kCepstrumPart{kCepstrum, 2, 34, 0};
   // What the model gets from frames of these features; nothing when they can't be used.
   const auto hear = [this](const Ref<AcMod>& model, const std::vector<AudioComponent>& components) {
     BackendFeatureExtractor backEnd(tables_);
@@ -236,8 +236,8 @@ TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
     std::mt19937 random(1);
     for (int i = 0; i < 40; ++i) {
       std::vector<std::byte> frame(type.GetFrameSizeBytes(), std::byte{77});
-      for (std::size_t k = 0; k < kCepstrum.Bytes(); k += 2) {
-        StoreLe(&frame[frame.size() - kCepstrum.Bytes() + k],
+      for (std::size_t k = 0; k < kCepstrumPart.Bytes(); k += 2) {
+        StoreLe(&frame[frame.size() - kCepstrumPart.Bytes() + k],
                 static_cast<std::int16_t>(random() % 2000));
       }
       PushResult answer = backEnd.PushData(frame);
@@ -247,16 +247,17 @@ TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
     return consumer.frames;
   };
   for (const std::uint32_t features : {1u, 2u}) {
-    const auto kind = static_cast<std::uint16_t>(features == 1 ? 2 : 25);
+    const auto kind = static_cast<std::uint16_t>(
+        features == kPlainFeatures ? kTransformedFeatures : kRangedTransformedFeatures);
     const Ref<AcMod> plain = Make({features, false, false, false, 0});
     ASSERT_TRUE(plain);
     EXPECT_TRUE(hear(plain, {{kind, 1, 102, 0}}).empty());
-    EXPECT_TRUE(hear(plain, {{kind, 1, 102, 0}, kCepstrum}).empty());
+    EXPECT_TRUE(hear(plain, {{kind, 1, 102, 0}, kCepstrumPart}).empty());
     const auto transforming = [&] { return Make({features, true, false, false, 0}); };
-    const auto expected = hear(transforming(), {kCepstrum});
+    const auto expected = hear(transforming(), {kCepstrumPart});
     EXPECT_GT(expected.size(), 30u);
     for (const std::uint16_t size : {12, 30}) {
-      EXPECT_EQ(hear(transforming(), {{kind, 1, size, 0}, kCepstrum}), expected) << size;
+      EXPECT_EQ(hear(transforming(), {{kind, 1, size, 0}, kCepstrumPart}), expected) << size;
     }
   }
 }

@@ -191,7 +191,8 @@ std::string Fx::SelectFeatures(std::string problem) {
   try {
     const std::vector<FrontEndGraph::Feature> features = graph_->SelectOutputs(
         mask.bits, {usesNetworkDetector,
-                    FxWarpSelector::FollowsSpeaker(bandClass) && (model.featureKinds & 3) != 0,
+                    FxWarpSelector::FollowsSpeaker(bandClass) &&
+                        (model.featureKinds & (kPlainFeatures | kRangedFeatures)) != 0,
                     config_.layout.speechProbKind != 0, config_.layout.frameInfoKind != 0});
     config_.outputType = MakeFeatureType(config_.networkType(), model, mask.bits, features);
   } catch (const LimitError& error) {

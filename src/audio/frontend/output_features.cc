@@ -10,15 +10,44 @@ constexpr std::uint32_t kTransformed = Bit::Transformed | Bit::SpeechFlag;
 constexpr std::uint32_t kForBackEnd = Bit::State | Bit::SpeechProb;
 constexpr std::uint32_t kAllForBackEnd = kForBackEnd | Bit::Cepstrum | Bit::BandLayout;
 
-// Kinds of components, by the bit.
-constexpr std::uint16_t kKinds[FrontEndGraph::kNbrFeatures] = {11, 2,  18, 3,  14, 4,  5,  6,  7,
-                                                               8,  9,  10, 0,  15, 27, 28, 29, 1,
-                                                               30, 31, 32, 33, 34, 35, 36, 40, 41};
+// By the bit.
+constexpr AudioComponentKind kKinds[FrontEndGraph::kNbrFeatures] = {
+    kPitch,
+    kTransformedFeatures,
+    kPosteriorFeatures,
+    kNormalisedFeatures,
+    kSpeechFlag,
+    kDeltaFeatures,
+    kCepstrum,
+    kCepstrumOfLayout0,
+    kCepstrumOfLayout1,
+    kCepstrumOfLayout2,
+    kCepstrumOfLayout3,
+    kFoundSpeechProb,
+    kNoComponent,
+    kBandChoice,
+    kCleanBands,
+    kBands,
+    kDetectorState,
+    kSamples,
+    kBandLayout,
+    kRelativePitch,
+    kLatePitch,
+    kLateRelativePitch,
+    kNetworkFeatures,
+    kNetworkTransformedFeatures,
+    kNetworkPosteriorFeatures,
+    kDetectorInput,
+    kDetectorOutput,
+};
 
-std::uint16_t KindOf(std::uint32_t bit, std::uint32_t featureKinds) noexcept {
-  if ((bit != 1 && bit != 3) || featureKinds == 1) return kKinds[bit];
-  if (featureKinds == 2 || featureKinds == 4) return bit == 1 ? 25 : 26;
-  return 0;
+AudioComponentKind KindOf(std::uint32_t bit, std::uint32_t featureKinds) noexcept {
+  const AudioComponentKind kind = kKinds[bit];
+  const bool isNormalised = kind == kNormalisedFeatures;
+  if ((!isNormalised && kind != kTransformedFeatures) || featureKinds == kPlainFeatures)
+    return kind;
+  if (featureKinds != kRangedFeatures && featureKinds != kFixedFeatures) return kNoComponent;
+  return isNormalised ? kRangedNormalisedFeatures : kRangedTransformedFeatures;
 }
 
 const char* FindProblem(const OutputWishes& wishes, const FxNNConfig& model) noexcept {
@@ -68,7 +97,7 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
           ? kForBackEnd | Bit::BandChoice |
                 (wishes.bandClassesInUse & 15) << FrontEndGraph::kFirstLayoutBit
           : kAllForBackEnd;
-  const std::uint32_t extra = model.networkInput && model.featureKinds != 1
+  const std::uint32_t extra = model.networkInput && model.featureKinds != kPlainFeatures
                                   ? model.networkInput->format
                                   : model.extraOutput;
   const auto withExtra = [&](std::uint32_t bits) {
@@ -80,28 +109,28 @@ OutputMask ComputeOutputMask(const FxNNConfig& model, const OutputWishes& wishes
 
   std::uint32_t bits = 0;
   switch (model.featureKinds) {
-    case 1:
+    case kPlainFeatures:
       bits = withExtra(stage == 1 || stage == 2 ? early
                        : model.lda              ? kTransformed
                                                 : kAllForBackEnd);
       break;
-    case 2: {
+    case kRangedFeatures: {
       const bool isReady = model.lda && !model.network && model.networkDiffers == 0;
       const bool isEarly = (stage == 1 && !model.network) || stage == 2;
       bits = withExtra(isEarly ? early : isReady ? kTransformed : kAllForBackEnd);
       break;
     }
-    case 3:
+    case kPlainFeatures | kRangedFeatures:
       bits = withExtra(stage == 1 || stage == 2 ? early : kAllForBackEnd);
       break;
-    case 4:
+    case kFixedFeatures:
       if (stage == 2) {
         bits = kAllForBackEnd | (extra == 2 ? Bit::LateRelativePitch : 0);
       } else {
         bits = Bit::Normalised | Bit::SpeechFlag | (extra == 2 ? Bit::RelativePitch : 0);
       }
       break;
-    case 6:
+    case kRangedFeatures | kFixedFeatures:
       bits = withExtra(early);
       break;
     default:
@@ -133,8 +162,8 @@ AudioType MakeFeatureType(const AudioType& input, const FxNNConfig& model, std::
   }
   AudioComponent* component = record.components;
   for (const FrontEndGraph::Feature& feature : features) {
-    const std::uint16_t kind = KindOf(feature.bit, model.featureKinds);
-    if (kind == 0) throw InternalError(0x7de65082, "No such feature");
+    const AudioComponentKind kind = KindOf(feature.bit, model.featureKinds);
+    if (kind == kNoComponent) throw InternalError(0x7de65082, "No such feature");
     *component++ = {kind, feature.elementBytes, feature.count, 0};
   }
   AudioType type;

@@ -255,7 +255,7 @@ class FxNNLoader {
       throw InternalError(0x83c234eb);
     }
     config.noiseMode = in.U32();
-    config.featureKinds = version >= 0x10100 ? in.U32() : 1;
+    config.featureKinds = version >= 0x10100 ? in.U32() : kPlainFeatures;
     if (version >= 0x10300) {
       config.networkDiffers = in.U32();
       config.ldaDiffers = in.U32();

@@ -89,15 +89,22 @@ class NetworkInputInfo final : public SharedRefCounted {
   Buffer storage;                            // where the selection lies
 };
 
+// How features are made, as a bit. A model has one; merged descriptions may have two.
+enum FeatureKind : std::uint32_t {
+  kPlainFeatures = 1,   // energies are normalised like all other values
+  kRangedFeatures = 2,  // they are told within their range in the utterance
+  kFixedFeatures = 4,   // the same, and the bands never follow the speaker
+};
+
 // What a front end must do for the model. Sections that the model lacks are null.
 struct FxNNConfig {
   std::uint32_t samplingFrequency = 0;         // Hz, never 0
   std::uint32_t frameShift = 0;                // samples
   std::uint32_t largerFrameShiftAccepted = 0;  // 1: features with a larger shift will do
   std::uint32_t featureFrameBytes = 0;
-  std::uint32_t extraOutput = 0;   // 0: none, 1: of kind 11, 2: of kind 31; also a bit set
+  std::uint32_t extraOutput = 0;   // 0: none, 1: the pitch, 2: the relative pitch; also a bit set
   std::uint32_t noiseMode = 0;     // how the spectrum treats noise: 1 to 6
-  std::uint32_t featureKinds = 0;  // what features the model reads, a bit set: 1, 2, 4; merged 3, 6
+  std::uint32_t featureKinds = 0;  // a set of FeatureKind
   // 1 when this was merged from configurations that differ in their network, LDA or FMMI data, and
   // so has none.
   std::uint32_t networkDiffers = 0;

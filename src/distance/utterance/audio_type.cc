@@ -352,9 +352,13 @@ bool AudioType::IsMonoSampleStream() const noexcept {
 }
 
 std::uint16_t FeatureComponentOf(const FxNNConfig& model) noexcept {
-  if (model.network != nullptr) return model.fmmi != nullptr ? 36 : model.lda != nullptr ? 35 : 34;
-  if (model.featureKinds == 2) return model.fmmi != nullptr ? 18 : 25;
-  return 2;
+  if (model.network != nullptr) {
+    return model.fmmi != nullptr  ? kNetworkPosteriorFeatures
+           : model.lda != nullptr ? kNetworkTransformedFeatures
+                                  : kNetworkFeatures;
+  }
+  if (model.featureKinds != kRangedFeatures) return kTransformedFeatures;
+  return model.fmmi != nullptr ? kPosteriorFeatures : kRangedTransformedFeatures;
 }
 
 const char* AudioType::CheckAgainstAcMod(const FxNNConfig& model) const {
@@ -370,9 +374,9 @@ const char* AudioType::CheckAgainstAcMod(const FxNNConfig& model) const {
     if (place) size += place->Bytes();
     isComplete = isComplete && place;
   };
-  if (model.extraOutput != 0) expect(model.extraOutput == 1 ? 11 : 31);
+  if (model.extraOutput != 0) expect(model.extraOutput == 1 ? kPitch : kRelativePitch);
   expect(FeatureComponentOf(model));
-  expect(14);
+  expect(kSpeechFlag);
   if (!isComplete) {
     return "Inconsistency in an audiochain object. It expected features as input audio format, but "
            "something else was given as input.";

@@ -23,12 +23,45 @@ namespace tessal {
 
 struct FxNNConfig;  // frontend/fxnn_sections.h
 
-// Kinds of components. Those from 2 to 41 without a name here are features (see the front end).
+// Kinds of components. What a front end makes has the names of its features there.
 enum AudioComponentKind : std::uint16_t {
   kNoComponent = 0,  // ends the list
   kSamples = 1,      // 16-bit PCM, all channels
+
+  // Made by a front end. Of some there is a second kind, for models of kRangedFeatures.
+  kTransformedFeatures = 2,
+  kNormalisedFeatures = 3,
+  kDeltaFeatures = 4,
+  kCepstrum = 5,
+  kCepstrumOfLayout0 = 6,  // of the bands
+  kCepstrumOfLayout1 = 7,
+  kCepstrumOfLayout2 = 8,
+  kCepstrumOfLayout3 = 9,
+  kFoundSpeechProb = 10,
+  kPitch = 11,
+  kUnusedFeature = 12,
+  kSignedSpeech = 13,  // the highest bit says that there is speech
+  kSpeechFlag = 14,
+  kBandChoice = 15,
+  kPosteriorFeatures = 18,
+  kRangedTransformedFeatures = 25,
+  kRangedNormalisedFeatures = 26,
+  kCleanBands = 27,
+  kBands = 28,
+  kDetectorState = 29,
+  kBandLayout = 30,
+  kRelativePitch = 31,
+  kLatePitch = 32,
+  kLateRelativePitch = 33,
+  kNetworkFeatures = 34,
+  kNetworkTransformedFeatures = 35,
+  kNetworkPosteriorFeatures = 36,
+  kDetectorInput = 40,
+  kDetectorOutput = 41,
+
+  // Given by hosts beside samples, or in their lowest bits.
   kSpeechProb = 16,
-  kSamplesWithSpeechProb = 17,  // such samples carry side values in their lowest bits
+  kSamplesWithSpeechProb = 17,
   kSpeechProbV2 = 19,
   kSamplesWithSpeechProbV2 = 20,
   kFrameInfo = 21,

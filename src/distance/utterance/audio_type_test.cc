@@ -187,13 +187,13 @@ TEST(AudioTypeTest, TellsWhyFeaturesDontSuitAModel) {
   AudioTypeRecord record{};
   record.samplingFrequency = 16000;
   record.frameShift = 160;
-  record.components[0] = {2, 1, 24, 0};
-  record.components[1] = {14, 1, 1, 0};
+  record.components[0] = {kTransformedFeatures, 1, 24, 0};
+  record.components[1] = {kSpeechFlag, 1, 1, 0};
   FxNNConfig model;
   model.samplingFrequency = 16000;
   model.frameShift = 160;
   model.featureFrameBytes = 25;
-  model.featureKinds = 1;
+  model.featureKinds = kPlainFeatures;
   const auto check = [&](const auto& change) {
     AudioTypeRecord changed = record;
     FxNNConfig changedModel = model;
@@ -208,7 +208,7 @@ TEST(AudioTypeTest, TellsWhyFeaturesDontSuitAModel) {
             std::string::npos);
   for (const auto& change : std::vector<void (*)(AudioTypeRecord&, FxNNConfig&)>{
            [](AudioTypeRecord&type, FxNNConfig&) { type.components[1].kind = 0; },
-           [](AudioTypeRecord&, FxNNConfig&m) { m.featureKinds = 2; },
+           [](AudioTypeRecord&, FxNNConfig&m) { m.featureKinds = kRangedFeatures; },
            [](AudioTypeRecord&, FxNNConfig&m) { m.extraOutput = 1; }}) {
     EXPECT_NE(check(change).find("It expected features"), std::string::npos);
   }

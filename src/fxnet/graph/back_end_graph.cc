@@ -199,8 +199,7 @@ void BackEndGraph::AttachModules(const Input& input) {
     for (std::uint32_t i = 0; i < FxSelector::kNbrStreams; ++i) {
       if (HasPart(input, kFirstCepstrumSlot + i)) cepstra |= 1u << i;
     }
-    constexpr std::uint32_t kAlwaysFirst = 4;
-    selector_.SetAvailable(cepstra, model_->featureKinds == kAlwaysFirst ? 1 : 0);
+    selector_.SetAvailable(cepstra, model_->featureKinds == kFixedFeatures ? 1 : 0);
   }
 }
 

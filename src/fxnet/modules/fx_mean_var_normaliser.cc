@@ -1,6 +1,7 @@
 #include "fxnet/modules/fx_mean_var_normaliser.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "platform/error.h"
 #include "platform/wrap.h"
@@ -21,7 +22,9 @@ constexpr std::int32_t kLeastCeiling = 1900;
 constexpr std::int32_t kLoudEnough = 900;    // the last utterance had speech
 constexpr std::int32_t kMostMistaken = 150;  // about the range, before all is to be heard again
 
-bool IsType(std::uint32_t type) noexcept { return type == 1 || type == 2 || type == 4; }
+bool IsOneKind(std::uint32_t featureKinds) noexcept {
+  return std::has_single_bit(featureKinds) && featureKinds <= kFixedFeatures;
+}
 
 }  // namespace
 
@@ -91,9 +94,9 @@ void FxMeanVarNormaliser::DeriveTimes() noexcept {
 }
 
 void FxMeanVarNormaliser::SetModel(std::uint32_t frameShiftMs,
-                                   std::uint32_t statisticsType) noexcept {
+                                   std::uint32_t featureKinds) noexcept {
   frameMs_ = frameShiftMs;
-  defaultType_ = statisticsType;
+  featureKinds_ = featureKinds;
   DeriveTimes();
 }
 
@@ -102,15 +105,15 @@ void FxMeanVarNormaliser::SetUsesLongMemory(bool isLong) noexcept {
   if (frameMs_ != 0) DeriveTimes();
 }
 
-void FxMeanVarNormaliser::SetType(std::uint32_t type) noexcept {
-  type_ = type;
-  if (IsType(type)) staticOnly_ = mapsEnergies_ = type != 1;
+void FxMeanVarNormaliser::SetKind(std::uint32_t featureKinds) noexcept {
+  learntKinds_ = featureKinds;
+  if (IsOneKind(featureKinds)) staticOnly_ = mapsEnergies_ = featureKinds != kPlainFeatures;
 }
 
 // Statistics.
 
 void FxMeanVarNormaliser::ResetToPrior() {
-  SetType(defaultType_);
+  SetKind(featureKinds_);
   sums_.Clear(nbrValues_);
   weight_ = 0;
   sums_.nbrFrames = std::max(settings_.priorWeight, 1u);
@@ -239,8 +242,8 @@ void FxMeanVarNormaliser::Learn(std::uint32_t mode, std::uint32_t delay) {
 
 bool FxMeanVarNormaliser::PrepareStart() {
   if (!isActive_) return true;
-  if (!IsType(defaultType_)) return false;
-  if (type_ != defaultType_) ResetToPrior();
+  if (!IsOneKind(featureKinds_)) return false;
+  if (learntKinds_ != featureKinds_) ResetToPrior();
   energy_.looksForFade = true;
   return true;
 }
@@ -392,7 +395,7 @@ void FxMeanVarNormaliser::Process(const FxInputs& inputs, std::uint32_t, bool ha
 
 void FxMeanVarNormaliser::SaveState(ByteWriter& out, std::uint8_t module) const {
   WriteStateHeader(out, kState, module);
-  out.U32(type_);
+  out.U32(learntKinds_);
   for (const std::int64_t value : sums_.values) out.I32(static_cast<std::int32_t>(value));
   for (const std::uint64_t square : sums_.squares)
     out.U32(static_cast<std::uint32_t>(square >> 16));
@@ -422,7 +425,7 @@ void FxMeanVarNormaliser::LoadState(ByteReader& in, std::uint32_t version) {
     for (std::size_t i = 0; i < 3; ++i) dimensions.push_back(3 * part + i);
   }
   ReadStateHeader(in, {kState.tag, version});
-  const std::uint32_t type = in.U32();
+  const std::uint32_t featureKinds = in.U32();
   ResetToPrior();
   Sums sums = sums_;
   std::vector<Scale> scales = scales_;
@@ -460,7 +463,7 @@ void FxMeanVarNormaliser::LoadState(ByteReader& in, std::uint32_t version) {
   energy_.level = level;
   class_ = newClass;
   hasClassChanged_ = hasClassChanged;
-  SetType(type);
+  SetKind(featureKinds);
 }
 
 }  // namespace tessal

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "distance/frontend/config_sections.h"
+#include "distance/frontend/fxnn_sections.h"
 #include "fxnet/graph/fx_module.h"
 #include "fxnet/graph/module_state.h"
 
@@ -36,15 +37,15 @@ class FxMeanVarNormaliser final : public FxModule {
   FxMeanVarNormaliser(FxRate rate, Ref<const PriorStatisticsSection> prior);
 
   void SetActive(bool isActive);
-  // `statisticsType`: 1, or 2 and 4, with which energies are mapped by their range.
-  void SetModel(std::uint32_t frameShiftMs, std::uint32_t statisticsType) noexcept;
+  // `featureKinds`: a set of FeatureKind.
+  void SetModel(std::uint32_t frameShiftMs, std::uint32_t featureKinds) noexcept;
   void ReleaseModel() noexcept { frameMs_ = 0; }
   // Which of two speeds of forgetting.
   void SetUsesLongMemory(bool isLong) noexcept;
   bool usesLongMemory() const noexcept { return usesLongMemory_; }
   void SetInputUsed(std::size_t input, bool isUsed) noexcept;
 
-  // False for a statistics type that isn't known.
+  // False for kinds that don't go together.
   bool PrepareStart();
   void Start() noexcept;
   void RestoreLevel() noexcept { energy_.level = energy_.keptLevel; }
@@ -99,7 +100,7 @@ class FxMeanVarNormaliser final : public FxModule {
   void Update();
   void Rescale(std::uint32_t weight);
   void ResetToPrior();
-  void SetType(std::uint32_t type) noexcept;
+  void SetKind(std::uint32_t featureKinds) noexcept;
   void DeriveTimes() noexcept;
   void TrackEnergy(const std::int16_t* x) noexcept;
   void MapEnergies(const std::int16_t* x, std::uint8_t* out) const noexcept;
@@ -108,9 +109,9 @@ class FxMeanVarNormaliser final : public FxModule {
   const std::size_t nbrValues_;
   const Ref<const PriorStatisticsSection> prior_;
 
-  std::uint32_t defaultType_ = 1;
-  std::uint32_t type_ = 1;
-  bool staticOnly_ = false;  // means of derivatives are 0
+  std::uint32_t featureKinds_ = kPlainFeatures;  // that the model reads
+  std::uint32_t learntKinds_ = kPlainFeatures;   // from which the statistics were made
+  bool staticOnly_ = false;                      // means of derivatives are 0
   bool mapsEnergies_ = false;
   std::uint32_t frameMs_ = 0;
   bool usesLongMemory_ = true;

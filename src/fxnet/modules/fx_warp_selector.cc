@@ -81,7 +81,7 @@ void FxWarpSelector::UpdateMasks() noexcept {
     default_ = mode_;
     return;
   }
-  if (statisticsType_ == 4) {
+  if (featureKinds_ == kFixedFeatures) {
     default_ = 1;
     return;
   }
@@ -110,9 +110,8 @@ void FxWarpSelector::SetMode(std::uint32_t mode, bool hasLongHistory) {
   UpdateMasks();
 }
 
-void FxWarpSelector::SetModel(std::uint32_t statisticsType,
-                              Ref<const WarpSelectorSection> section) {
-  statisticsType_ = statisticsType;
+void FxWarpSelector::SetModel(std::uint32_t featureKinds, Ref<const WarpSelectorSection> section) {
+  featureKinds_ = featureKinds;
   modelSection_ = std::move(section);
   LoadSection();
 }

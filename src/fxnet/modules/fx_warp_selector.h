@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "distance/frontend/config_sections.h"
+#include "distance/frontend/fxnn_sections.h"
 #include "fxnet/graph/fx_module.h"
 #include "fxnet/graph/module_state.h"
 
@@ -41,7 +42,7 @@ class FxWarpSelector final : public FxModule {
   // `mode`: 1, 2, 4 or 8 for that class whoever speaks; 6 chooses among the first three, 14 among
   // all. DataError for a section that can't be used.
   void SetMode(std::uint32_t mode, bool hasLongHistory);
-  void SetModel(std::uint32_t statisticsType, Ref<const WarpSelectorSection> section);
+  void SetModel(std::uint32_t featureKinds, Ref<const WarpSelectorSection> section);
   void ReleaseModel() { SetModel(0, nullptr); }
 
   void SetActive(bool isActive) noexcept;
@@ -92,7 +93,7 @@ class FxWarpSelector final : public FxModule {
 
   std::uint32_t mode_ = 6;
   bool hasLongHistory_ = true;
-  std::uint32_t statisticsType_ = 0;
+  std::uint32_t featureKinds_ = 0;
   Ref<const WarpSelectorSection> modelSection_;
   Ref<const WarpSelectorSection> section_;  // in use
   std::uint32_t sectionDefault_ = 0;

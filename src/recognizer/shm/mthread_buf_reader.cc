@@ -18,7 +18,6 @@ constexpr std::string_view kName = "MThreadBufReader";
 constexpr std::uint32_t kHistoryFrames = 40;
 constexpr std::uint32_t kFramesBeforeEnd = 5;  // a consumer begins so much earlier when it restarts
 constexpr std::size_t kMaxSavedCommands = 100;
-constexpr std::uint16_t kFrameState = 29;  // kind of the component with the endpointer's state
 
 }  // namespace
 
@@ -455,7 +454,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
 // of the frame behind it.
 std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
   if (phase_ != Phase::Reading) return std::nullopt;
-  const std::optional<AudioType::Place> place = nativeType_.FindComponent(kFrameState);
+  const std::optional<AudioType::Place> place = nativeType_.FindComponent(kDetectorState);
   if (!place) return std::nullopt;
   const auto isMarked = [&](std::span<const std::byte> frame) {
     using State = FxEndpointer::State;

@@ -89,8 +89,8 @@ AudioType MakeType(std::uint16_t nbrBytes) {
   AudioTypeRecord record = AudioType().record();
   record.samplingFrequency = 16000;
   record.frameShift = 160;
-  record.components[0] = {2, 4, 1, 0};
-  record.components[1] = {14, 1, nbrBytes, 0};  // so that frames lie at odd places
+  record.components[0] = {kTransformedFeatures, 4, 1, 0};
+  record.components[1] = {kSpeechFlag, 1, nbrBytes, 0};  // so that frames lie at odd places
   AudioType type;
   type.SetRecord(record);
   return type;
