@@ -108,7 +108,7 @@ void Recognizer::Handle(const NodeReport& report, SecondPassWanted what) {
     what.decoder->ReleaseSearchData();
     return;
   }
-  Ref<SearchNode> node = network_->net->MakeResultNode(*what.decoder, report.frame);
+  Ref<SearchNode> node = network_->net->MakeResultNode(what, report.frame);
   node->SetSilenceStart(report.sender->silenceStart());
   node->SetIndex(report.sender->index());
   // Before the new node joins: what ends the others must not end it.
@@ -122,7 +122,7 @@ void Recognizer::Handle(const NodeReport& report, SecondPassWanted what) {
 }
 
 void Recognizer::Handle(const NodeReport& report, const SecondPassReady& what) {
-  Ref<SearchNode> node = network_->net->MakeSecondPassNode(what.context, utterance_.lastEnd);
+  Ref<SearchNode> node = network_->net->MakeSecondPassNode(what, utterance_.lastEnd);
   node->SetSilenceStart(report.sender->silenceStart());
   node->SetIndex(report.sender->index());
   // At once, while the other first searches wait; but behind them when they stop here anyway.

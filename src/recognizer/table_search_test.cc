@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "context/fst_context.h"
+#include "platform/error.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
 #include "result/json/fm_sem_builder.h"
@@ -202,6 +203,41 @@ TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
       }
     }
   }
+}
+
+// The words of the grammar around a table get their texts when the rows are known.
+TEST_F(TableSearchTest, TheGrammarStaysUntilTheRowsAreFound) {
+  BecomeNetwork();  // mixtures get used to the background
+  const auto makeTowns = [this](const char* town) -> Ref<ICtx> {
+    return testing::MakeGrammar(model_, {.words = {{town, {town}}}, .phrases = {town}});
+  };
+  const Ref<ICtx> host = MakeHost("<dish>:<food>", MakeTable({"food"}, {{"tost"}, {"kala"}}));
+  auto& slots = *host->QueryInterface<ICtxHostSlots>();
+  const Ref<ICtx> towns = makeTowns("oslo");
+  const Ref<ICtx> others = makeTowns("kelo");
+  Open(host);
+  const Frames said = SayWords("lo kala no oslo");
+  std::string expected;
+  std::size_t nbrCalls = 0;
+  // The first time it isn't changed, then from the last frame on.
+  for (std::size_t changedAt = 0; changedAt <= nbrCalls;
+       changedAt = std::max(changedAt + 1, said.size())) {
+    slots.AddGuest("town", towns, false);
+    nbrCalls = 0;
+    const auto change = [&] {
+      if (++nbrCalls != changedAt) return;
+      try {
+        slots.AddGuest("town", others, false);
+      } catch (const StateError&) {
+      }
+    };
+    Recognise(
+        *recognizer_, said, [] {}, [](NBestResult&) {}, change);
+    const std::string heard(result_->As<FMSemResult>()->BorrowJSONString());
+    if (expected.empty()) expected = heard;
+    ASSERT_EQ(heard, expected) << changedAt;
+  }
+  EXPECT_NE(expected.find("oslo"), std::string::npos) << expected;
 }
 
 std::vector<FMInterpretation> AnswersOf(IResult& result) {

@@ -121,13 +121,19 @@ class SpokenPhones {
     return matrix;
   }
 
-  // `onFrame` is called before each frame, `onResult` when there is a result.
+  // `onFrame` is called before each frame, `onResult` when there is a result, `onCall` before each
+  // call of PushData, with a frame or without.
   Ref<NBestResult> Recognise(
       Recognizer& recognizer, const Frames& frames, const std::function<void()>& onFrame = [] {},
-      const std::function<void(NBestResult&)>& onResult = [](NBestResult&) {}) {
+      const std::function<void(NBestResult&)>& onResult = [](NBestResult&) {},
+      const std::function<void()>& onCall = [] {}) {
     Ref<NBestResult> result;
+    const auto call = [&](std::span<const std::byte> frame) {
+      onCall();
+      return recognizer.PushData(frame);
+    };
     const auto push = [&](std::span<const std::byte> frame) {
-      PushResult answer = recognizer.PushData(frame);
+      PushResult answer = call(frame);
       while (!answer.ended) {
         if ((answer.event.bits & kEventResultReady) != 0) {
           result_ = recognizer.FetchResult();
@@ -135,7 +141,7 @@ class SpokenPhones {
           if (result) onResult(*result);
         }
         if (!answer.more) return;
-        answer = recognizer.PushData({});
+        answer = call({});
       }
     };
     recognizer.Start();

@@ -21,12 +21,14 @@ CtxChanges CtxLayerUnitExpansion::Rebuild(CtxChanges changes, CtxView& view) {
     flat_ = nullptr;
     return changes;
   }
-  if ((changes & kFstChanged) != 0) {
+  // A copy doesn't follow the guests, either.
+  if ((changes & (kFstChanged | kStateChanged)) != 0) {
     if (!view.hmmDict) throw DataError("FetchSpeechUnits returned invalid data");
     view.fst->Reset();
     const auto speech = GetSpeechUnitEntry(*view.hmmDict);
     const auto replaced = NewRef<fst::FSTReplaceTagLabels>(view.fst, speech, slots_);
     flat_ = fst::FSTFlat::FromFST(*replaced);
+    changes |= kFstChanged;
   }
   view.fst = flat_;
   return changes;

@@ -13,6 +13,8 @@ namespace {
 constexpr std::uint32_t kMinSilenceMs = 100;
 constexpr std::uint32_t kMaxWaitMs = 50;  // behind the begin of a silence that is long enough
 
+std::uint32_t KindOf(const ICtx* context) { return context != nullptr ? context->GetKind() : 0; }
+
 }  // namespace
 
 DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSetup& setup,
@@ -21,6 +23,7 @@ DecoderNode::DecoderNode(Type type, IStepObserver::Pass pass, const SearchNetSet
       setup_(setup),
       scores_(decoder->UsesScores() ? setup.scores : nullptr),
       decoder_(std::move(decoder)),
+      kind_(KindOf(decoder_->BorrowContext())),
       usesPrefetcher_(usesPrefetcher && setup.prefetcher != nullptr),
       framesPerStep_(decoder_->GetNbrFramesPerStep()) {
   ICtx* const context = decoder_->BorrowContext();
@@ -169,8 +172,7 @@ Ref<IResult> DecoderNode::BuildResult(ICtx* parameters, bool completes) {
   IConfig& config = (parameters != nullptr ? parameters : own)->Config();
   const auto type = static_cast<ResultType>(
       ParamOr(config, ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest)));
-  const std::unique_ptr<IResultBuilder> builder =
-      setup_.services->CreateResultBuilder(own->GetKind(), type);
+  const std::unique_ptr<IResultBuilder> builder = setup_.services->CreateResultBuilder(kind_, type);
   Ref<IResult> result;
   if (builder) {
     result = builder->Build(*decoder_, ParamOr(config, ZR_CTX_PARAM_MAXNBEST, 0), silenceStart_);
@@ -188,8 +190,8 @@ Ref<IResult> DecoderNode::BuildResult(ICtx* parameters, bool completes) {
 void DecoderNode::ReportFirstPass() {
   ICtx& context = *decoder_->BorrowContext();
   const bool isSinglePass = ParamOr(context.Config(), ZR_CTX_PRIVPARAM_SINGLEPASS, 0) != 0;
-  if (!isSinglePass && setup_.services->CreateSecondPassBuilder(context.GetKind()) != nullptr) {
-    Send(SecondPassWanted{decoder_.get()});
+  if (!isSinglePass && setup_.services->CreateSecondPassBuilder(kind_) != nullptr) {
+    Send(SecondPassWanted{decoder_.get(), kind_});
   } else {
     Send(ResultReported{BuildResult(&context, true)});
   }

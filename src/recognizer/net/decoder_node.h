@@ -75,6 +75,9 @@ class DecoderNode : public SearchNode {
   const SearchNetSetup& setup_;
   ScoreSource* const scores_;  // null: this search needs none
   std::unique_ptr<IDecoder> decoder_;
+  // Of the context for which the decoder was made. The context may be of another one by now: guests
+  // bring theirs along.
+  const std::uint32_t kind_;
   std::uint32_t available_ = 0;
   std::uint32_t endFrame_ = kOpenEnd;
   bool hasNewFrames_ = false;

@@ -48,10 +48,12 @@ using NodeCommand = std::variant<EndUtterance, StopAtFrame, BeginSearch, Trailin
 
 // From the nodes.
 struct SecondPassWanted {
-  IDecoder* decoder;  // of the finished first pass; good until ReleaseSearchData
+  IDecoder* decoder;   // of the finished first pass; good until ReleaseSearchData
+  std::uint32_t kind;  // as which kind of context it has searched its own
 };
 struct SecondPassReady {
   Ref<ICtx> context;
+  SearchFst searched;  // by the first pass; empty: that was no network
 };
 struct ResultReported {
   Ref<IResult> result;  // null: none

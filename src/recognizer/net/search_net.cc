@@ -36,13 +36,14 @@ Ref<PhoneLoopNode> SearchNet::MakePhoneLoopNode(AcMod& model) {
   return loop ? Make<PhoneLoopNode>(std::move(loop)) : nullptr;
 }
 
-Ref<SearchNode> SearchNet::MakeResultNode(IDecoder& firstPass, std::uint32_t frame) {
-  return Make<ResultNode>(firstPass, frame);
+Ref<SearchNode> SearchNet::MakeResultNode(const SecondPassWanted& wanted, std::uint32_t frame) {
+  return Make<ResultNode>(wanted, frame);
 }
 
-Ref<SearchNode> SearchNet::MakeSecondPassNode(Ref<ICtx> context, std::uint32_t endFrame) {
-  return Make<SecondPassNode>(setup_.services->CreateDecoder(SetupFor(std::move(context))),
-                              endFrame);
+Ref<SearchNode> SearchNet::MakeSecondPassNode(const SecondPassReady& ready,
+                                              std::uint32_t endFrame) {
+  return Make<SecondPassNode>(setup_.services->CreateDecoder(SetupFor(ready.context)),
+                              ready.searched, endFrame);
 }
 
 Ref<SearchNode> SearchNet::MakeAdaptNode(Ref<AcMod> model, const NBestHypothesis& hypothesis,

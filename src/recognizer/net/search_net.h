@@ -19,8 +19,8 @@ class SearchNet {
   Ref<SearchNode> MakeContextNode(Ref<ICtx> context);
   // Null when the searches have none for the model.
   Ref<PhoneLoopNode> MakePhoneLoopNode(AcMod& model);
-  Ref<SearchNode> MakeResultNode(IDecoder& firstPass, std::uint32_t frame);
-  Ref<SearchNode> MakeSecondPassNode(Ref<ICtx> context, std::uint32_t endFrame);
+  Ref<SearchNode> MakeResultNode(const SecondPassWanted& wanted, std::uint32_t frame);
+  Ref<SearchNode> MakeSecondPassNode(const SecondPassReady& ready, std::uint32_t endFrame);
   // Null when the hypothesis can't be aligned.
   Ref<SearchNode> MakeAdaptNode(Ref<AcMod> model, const NBestHypothesis& hypothesis, bool delivers,
                                 bool adapts);

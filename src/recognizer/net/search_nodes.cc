@@ -168,14 +168,17 @@ void ResultNode::Process() {
   isEndWanted_ = true;
   ICtx& first = *decoder_.BorrowContext();
   IConfig& from = first.Config();
-  const auto builder = setup_.services->CreateSecondPassBuilder(first.GetKind());
-  context_ =
+  const auto builder = setup_.services->CreateSecondPassBuilder(kind_);
+  ready_.context =
       builder->Build(decoder_, from.GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS), silenceStart_);
-  if (context_ == nullptr) {
+  if (ready_.context == nullptr) {
     Send(ResultReported{setup_.services->CreateEmptyResult(decoder_)});
     return;
   }
-  IConfig& to = context_->Config();
+  if (auto* const view = first.QueryInterface<ICtxFstView>()) {
+    ready_.searched = view->FetchSearchFst();
+  }
+  IConfig& to = ready_.context->Config();
   if (to.HasParam(ZR_CTX_PARAM_MAXACTIVE)) to.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
   for (const ParamId id : {ZR_CTX_PRIVPARAM_ALIGNMENT, kMaxSearchMs}) {
     if (to.HasParam(id) && from.HasParam(id)) to.SetParam(id, from.GetParam(id));
@@ -188,7 +191,7 @@ void ResultNode::Finish() {
 }
 
 void ResultNode::Report() {
-  if (context_) Send(SecondPassReady{std::move(context_)});
+  if (ready_.context) Send(std::move(ready_));
   isFinished_ = true;
 }
 

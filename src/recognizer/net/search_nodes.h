@@ -80,11 +80,12 @@ class PhoneLoopNode final : public DecoderNode {
 // Turns a finished first search into the grammar of a second one.
 class ResultNode final : public SearchNode {
  public:
-  // `decoder` belongs to another node, which lives longer.
-  ResultNode(const SearchNetSetup& setup, IDecoder& decoder, std::uint32_t frame)
+  // The decoder belongs to another node, which lives longer.
+  ResultNode(const SearchNetSetup& setup, const SecondPassWanted& wanted, std::uint32_t frame)
       : SearchNode(Type::Result, IStepObserver::Pass::First, *setup.reports, setup.observer),
         setup_(setup),
-        decoder_(decoder),
+        decoder_(*wanted.decoder),
+        kind_(wanted.kind),
         frame_(frame) {}
 
  protected:
@@ -97,16 +98,19 @@ class ResultNode final : public SearchNode {
  private:
   const SearchNetSetup& setup_;
   IDecoder& decoder_;
+  std::uint32_t kind_;
   std::uint32_t frame_;
-  Ref<ICtx> context_;
+  SecondPassReady ready_;
 };
 
 class SecondPassNode final : public DecoderNode {
  public:
-  // `end`: where the first search ended.
-  SecondPassNode(const SearchNetSetup& setup, std::unique_ptr<IDecoder> decoder, std::uint32_t end)
+  // `searched`: the network of the first search, which ended at `end`.
+  SecondPassNode(const SearchNetSetup& setup, std::unique_ptr<IDecoder> decoder, SearchFst searched,
+                 std::uint32_t end)
       : DecoderNode(Type::SecondPass, IStepObserver::Pass::Second, setup, std::move(decoder),
                     false),
+        searched_(std::move(searched)),
         lastFrame_(end) {}
 
  protected:
@@ -114,6 +118,8 @@ class SecondPassNode final : public DecoderNode {
   void Report() override;
 
  private:
+  // The result looks its words up in the first grammar, which must stay as it is until then.
+  SearchFst searched_;
   std::uint32_t lastFrame_;
 };
 

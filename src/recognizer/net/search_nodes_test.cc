@@ -31,7 +31,7 @@ TEST(SecondPassNodeTest, HasFramesScoredOnlyForSearchesThatListen) {
     setup.reports = &reports;
     SearchNet net(setup, false);
 
-    const Ref<SearchNode> node = net.MakeSecondPassNode(context, kNbrFrames);
+    const Ref<SearchNode> node = net.MakeSecondPassNode({context, {}}, kNbrFrames);
     for (std::uint32_t i = 0; i < kNbrFrames; ++i) {
       EXPECT_FALSE(node->IsFinished());
       node->Step();
