@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,6 +32,7 @@ class MatcherHost {
   std::vector<Match> matches;   // given for every question
   std::string failing;          // the function that fails
   std::size_t patience = 1000;  // then the host gives up
+  std::function<void()> onQuestion = [] {};
 
   // --- what it saw ---
   // For each question the sentence, with the part in question in brackets.
@@ -73,6 +75,7 @@ struct MatcherHost::Functions {
       if (i + 1 == group->firstItem + group->nbrItems) text += ']';
     }
     self.heard.push_back(text);
+    self.onQuestion();
     return Answer(self, "pfgiveresults");
   }
   static std::uint32_t Advance(void* user, std::uint32_t* goesOn) {

@@ -30,8 +30,14 @@ const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   return stream;
 }
 
+// Of this failure the host knows.
+class HostFailure : public CallbackError {
+ public:
+  using CallbackError::CallbackError;
+};
+
 void Check(std::uint32_t failure, const char* function) {
-  if (failure != 0) throw CallbackError(function);
+  if (failure != 0) throw HostFailure(function);
 }
 
 std::string_view SymbolOf(const AcModPhonemeSet& phones, PhoneId phone) {
@@ -237,6 +243,12 @@ fst::Label CbMatcherContext::LabelOf(const MatchRecord& record,
 
 void CbMatcherContext::SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
                                     void (*release)(void* user)) {
+  if (nbrQuestions_ != 0) throw StateError(GetState(), "The host is being asked");
+  if (callbacks.pfgiveresults == nullptr || callbacks.pfborrowmatcherresult == nullptr ||
+      callbacks.pfadvance == nullptr || callbacks.pffinished == nullptr ||
+      callbacks.pfhasnextresult == nullptr || callbacks.pfnextresult == nullptr) {
+    throw ArgError("A function of CbMatcherCallbacks is null");
+  }
   user_ = {user, release != nullptr ? std::function<void(void*)>(release) : [](void*) {}};
   callbacks_ = callbacks;
 }
@@ -261,23 +273,29 @@ Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
   if (!callbacks_ || request.result.GetNbrHypotheses() == 0 || request.path.elements.empty()) {
     return nullptr;
   }
+  struct Question {
+    std::uint32_t& nbrOpen;
+    ~Question() { --nbrOpen; }
+  } const question{++nbrQuestions_};
   void* const user = user_.get();
+  MatchNetwork network(BorrowAcMod()->GetHeader().wordPenalty);
+  std::vector<RuleUse> rules;
   Log(RECEVENT_CBMATCHER_GIVE_ENTER);
   Check(callbacks_->pfgiveresults(user, &request.result, request.letters, &request.path,
                                   &request.group),
         "pfgiveresults");
-  Log(RECEVENT_CBMATCHER_GIVE_EXIT);
-
-  Log(RECEVENT_CBMATCHER_BUILD_ENTER);
-  MatchNetwork network(BorrowAcMod()->GetHeader().wordPenalty);
-  std::vector<RuleUse> rules;
   bool goesOn = false;
-  while ((goesOn = AskHost(callbacks_->pfadvance, "pfadvance")) &&
-         AskHost(callbacks_->pfhasnextresult, "pfhasnextresult")) {
-    Check(callbacks_->pfnextresult(user), "pfnextresult");
-    AddMatch(BorrowMatch(), request.dictionary, network, rules);
+  try {
+    Log(RECEVENT_CBMATCHER_GIVE_EXIT);
+    Log(RECEVENT_CBMATCHER_BUILD_ENTER);
+    goesOn = ReadMatches(request.dictionary, network, rules);
+    Log(RECEVENT_CBMATCHER_BUILD_EXIT);
+  } catch (const HostFailure&) {
+    throw;
+  } catch (...) {
+    callbacks_->pffinished(user);
+    throw;
   }
-  Log(RECEVENT_CBMATCHER_BUILD_EXIT);
   Check(callbacks_->pffinished(user), "pffinished");
   if (!goesOn) return nullptr;
 
@@ -285,6 +303,16 @@ Ref<fst::FST> CbMatcherContext::BuildFst(const MatchRequest& request) {
   SearchFst built(InjectRules(network.Finish(), rules, request.units), answer_);
   Log(RECEVENT_CBMATCHER_BUILD_EXIT);
   return NewRef<HeldFst>(std::move(built));
+}
+
+bool CbMatcherContext::ReadMatches(HMMDict& dictionary, MatchNetwork& network,
+                                   std::vector<RuleUse>& rules) {
+  while (AskHost(callbacks_->pfadvance, "pfadvance")) {
+    if (!AskHost(callbacks_->pfhasnextresult, "pfhasnextresult")) return true;
+    Check(callbacks_->pfnextresult(user_.get()), "pfnextresult");
+    AddMatch(BorrowMatch(), dictionary, network, rules);
+  }
+  return false;
 }
 
 // A match with a word that nobody can pronounce is left out: the others may still be what was said.

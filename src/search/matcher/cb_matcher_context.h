@@ -8,9 +8,14 @@
 //   pfgiveresults  (pfadvance  pfhasnextresult  pfnextresult  pfborrowmatcherresult)*  pffinished
 //
 // A match with a word that can't be said is left out, and the logger told. Without matches nothing
-// is heard. When a function of the host fails, so does the run, with the function's name.
+// is heard.
 //
-// Usually it stands in a slot of another grammar, and may stand in several.
+// A function that returns anything but 0 has failed. That ends the search at once: no other function
+// is called, not even pffinished, and the recogniser throws a CallbackError with the function's
+// name. Everything else that ends the questions is told to the host by pffinished.
+//
+// Usually it stands in a slot of another grammar, and may stand in several. Who is put there while a
+// recogniser runs is asked from its next Start on; until then his grammar is heard as it is.
 #pragma once
 
 #include <cstddef>
@@ -69,7 +74,8 @@ class ICbMatcherCallbacks {
   virtual ~ICbMatcherCallbacks() = default;
 
   // In the place of the former ones. `release`, which may be null, gets the user pointer when the
-  // context needs it no more.
+  // context needs it no more. ArgError when a function is null, StateError when it is called from one
+  // of them.
   virtual void SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
                             void (*release)(void* user)) = 0;
 };
@@ -146,6 +152,8 @@ class CbMatcherContext final : public FstContext,
 
   bool AskHost(std::uint32_t (*function)(void*, std::uint32_t*), const char* name) const;
   std::span<const MatchRecord> BorrowMatch() const;
+  // False: the host gives up.
+  bool ReadMatches(HMMDict& dictionary, MatchNetwork& network, std::vector<RuleUse>& rules);
   void AddMatch(std::span<const MatchRecord> match, HMMDict& dictionary, MatchNetwork& network,
                 std::vector<RuleUse>& rules);
   fst::Label LabelOf(const MatchRecord& record, std::span<const MatchRecord> group);
@@ -162,6 +170,7 @@ class CbMatcherContext final : public FstContext,
   MatchWords words_;
   Ref<Answer> answer_ = NewRef<Answer>();
   std::optional<CbMatcherCallbacks> callbacks_;
+  std::uint32_t nbrQuestions_ = 0;  // that the host is answering
   std::unique_ptr<void, std::function<void(void*)>> user_;
   EventLogger* logger_ = nullptr;
 };

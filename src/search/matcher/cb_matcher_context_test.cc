@@ -124,17 +124,46 @@ TEST(CbMatcherContext, TellsWhatCanBeDoneWithIt) {
   EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_READY);
 }
 
+constexpr CbMatcherCallbacks kHost = {
+    .pfgiveresults = [](void*, NBestResult*, IResult*, const LatticePath*,
+                        const MatchGroup*) -> std::uint32_t { return 0; },
+    .pfborrowmatcherresult = [](void*, const MatchRecord**, std::size_t*) -> std::uint32_t {
+      return 0;
+    },
+    .pfadvance = [](void*, std::uint32_t*) -> std::uint32_t { return 0; },
+    .pffinished = [](void*) -> std::uint32_t { return 0; },
+    .pfunused = {},
+    .pfhasnextresult = [](void*, std::uint32_t*) -> std::uint32_t { return 0; },
+    .pfnextresult = [](void*) -> std::uint32_t { return 0; }};
+
 TEST(CbMatcherContext, GivesTheHostsDataBack) {
   int nbrReleased = 0;
   const auto release = [](void* user) { ++*static_cast<int*>(user); };
   {
     const auto matcher = Load(Store(OneWord(), {}));
-    matcher->SetCallbacks({}, &nbrReleased, release);
+    matcher->SetCallbacks(kHost, &nbrReleased, release);
     EXPECT_EQ(nbrReleased, 0);
-    matcher->SetCallbacks({}, &nbrReleased, release);
+    matcher->SetCallbacks(kHost, &nbrReleased, release);
     EXPECT_EQ(nbrReleased, 1);
   }
   EXPECT_EQ(nbrReleased, 2);
+}
+
+TEST(CbMatcherContext, NeedsAllFunctionsOfTheHost) {
+  const auto matcher = Load(Store(OneWord(), {}));
+  CbMatcherCallbacks hosts[6] = {kHost, kHost, kHost, kHost, kHost, kHost};
+  hosts[0].pfgiveresults = nullptr;
+  hosts[1].pfborrowmatcherresult = nullptr;
+  hosts[2].pfadvance = nullptr;
+  hosts[3].pffinished = nullptr;
+  hosts[4].pfhasnextresult = nullptr;
+  hosts[5].pfnextresult = nullptr;
+  int nbrReleased = 0;
+  for (const CbMatcherCallbacks& host : hosts) {
+    const auto release = [](void* user) { ++*static_cast<int*>(user); };
+    EXPECT_THROW(matcher->SetCallbacks(host, &nbrReleased, release), ArgError) << &host - hosts;
+  }
+  EXPECT_EQ(nbrReleased, 0) << "still the host's";
 }
 
 }  // namespace

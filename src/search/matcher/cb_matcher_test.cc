@@ -9,12 +9,17 @@
 
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
+#include "context/word_transcription.h"
 #include "platform/error.h"
 #include "result/n_best_result.h"
+#include "search/all_contexts.h"
 #include "search/search_factory.h"
 #include "testing/full_grammar.h"
+#include "testing/grammar_builder.h"
+#include "testing/hear.h"
 #include "testing/matcher_host.h"
 #include "testing/matrix_scores.h"
+#include "testing/neighbour_model.h"
 #include "testing/phrases.h"
 
 namespace tessal {
@@ -32,8 +37,7 @@ constexpr Score kBad = 300;
 
 // "play [what] now" and "call [who]", with each letter a phone of its own. In a loop they may follow
 // each other.
-testing::GrammarData CommandGrammar(bool isLoop = false) {
-  testing::GrammarData data;
+testing::GrammarData CommandGrammar(bool isLoop = false, testing::GrammarData data = {}) {
   constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
   constexpr std::uint32_t kEntry = kInner | fst::FSTFlagStateLabelsSlot;
   constexpr std::uint32_t kFinal = kInner | fst::FSTFlagStateIsFinal;
@@ -43,7 +47,7 @@ testing::GrammarData CommandGrammar(bool isLoop = false) {
   data.fst.AddState(3, kFinal);
   data.fst.AddState(4, kEntry);
   data.fst.SetInitialState(0);
-  data.AddWord("?");
+  data.AddWord("");
   data.AddWordArc(0, data.AddWord("play", 1), 1);
   data.AddWordArc(2, data.AddWord("now", 2), 3);
   data.AddWordArc(0, data.AddWord("call", 3), 4);
@@ -233,12 +237,14 @@ TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
   for (const char* const function : {"pfgiveresults", "pfadvance", "pfhasnextresult",
                                      "pfnextresult", "pfborrowmatcherresult", "pffinished"}) {
     host_.failing = function;
+    const std::uint32_t nbrFinished = host_.nbrFinished;
     try {
       Recognise(*commands, ".play.ana.now.");
       ADD_FAILURE() << function;
     } catch (const CallbackError& error) {
       EXPECT_STREQ(error.what(), function);
     }
+    EXPECT_EQ(host_.nbrFinished - nbrFinished, host_.failing == "pffinished" ? 1u : 0u) << function;
     host_.failing.clear();
     EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ") << function;
   }
@@ -249,10 +255,74 @@ TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
     EXPECT_EQ(host_.nbrFinished, nbrFinished + 1);
   }
   host_.patience = 1000;
+  // Of what the engine doesn't take the host hears.
   host_.matches.push_back({{"nowhere", {}, 0, MatchRecord::Rule}});
+  const std::uint32_t nbrFinished = host_.nbrFinished;
   EXPECT_THROW(Recognise(*commands, ".play.ana.now."), CallbackError);
+  EXPECT_EQ(host_.nbrFinished, nbrFinished + 1);
   host_.matches.pop_back();
+  host_.onQuestion = [&] { EXPECT_THROW(host_.Serve(*matcher), StateError); };
   EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+}
+
+// The grammar's own words sound as they do beside each other, or beside a pause.
+TEST_F(CbMatcherTest, HearsWordsBesideTheirNeighbours) {
+  const std::string letters = "abcdefghijklmnopqrstuvwxy";
+  const Ref<AcMod> model = testing::LoadNeighbourModel(letters);
+  testing::GrammarData data = CommandGrammar(true, testing::GrammarData(model, "." + letters));
+  const PhoneId pause = model->BorrowPhoneticTree().pausePhone;
+  std::uint32_t word = 0;
+  for (const std::string text : {"play", "now", "call"}) {
+    std::vector<PhoneId> phones;
+    for (const char letter : text) phones.push_back(static_cast<PhoneId>(letter - 'a' + 1));
+    data.transcriptions->Set(
+        ++word, MakeWordTranscription({TranscriptionType::Phones, {}, phones}, pause, *data.dict));
+  }
+  const std::vector<std::byte> stored =
+      testing::StoreGrammar(std::move(data), testing::Form::Compiled);
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const Ref<ICtx> commands =
+      MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(stored, memory), memory), model);
+  const testing::GrammarSpec spec{.words = {{"anna", {"ana"}}, {"bob", {"bob"}}},
+                                  .phrases = {"anna", "bob"}};
+  const auto matcher = testing::MakeMatcher(*testing::MakeGrammar(model, spec), model);
+  host_.Serve(*matcher);
+  host_.matches = {{{"Anna", {"ana"}}}, {{"Bob", {"bob"}}}};
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", matcher, false);
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", testing::MakeGrammar(model, spec),
+                                                      false);
+  for (const char* const said : {"#play#ana#now call#bob#", "#play#bob#now#call#ana#"}) {
+    SCOPED_TRACE(said);
+    MatrixScores::Matrix matrix = testing::Say(*model, said);
+    for (std::vector<Score>& row : matrix) {
+      // The phone sounds a little like itself beside others, too.
+      constexpr std::ptrdiff_t kFirst = 3, kNbrUnits = 16;
+      const std::ptrdiff_t unit = std::ranges::find(row, kGood) - row.begin();
+      if (unit < kFirst) continue;
+      std::fill_n(row.begin() + unit - (unit - kFirst) % kNbrUnits, kNbrUnits, Score{60});
+      row[static_cast<std::size_t>(unit)] = kGood;
+    }
+    MatrixScores scores(matrix);
+    const auto first = factory_.CreateDecoder(SetupFor(commands, scores));
+    testing::Decode(*first, scores);
+    const Ref<ICtx> prepared =
+        factory_.CreateSecondPassBuilder(commands->GetKind())->Build(*first, 5, kNoFrame);
+    ASSERT_TRUE(prepared);
+    const auto second = factory_.CreateDecoder(SetupFor(prepared, scores));
+    testing::Decode(*second, scores);
+    const Ref<IResult> result =
+        factory_.CreateResultBuilder(prepared->GetKind(), ResultType::NBest)
+            ->Build(*second, 1, kNoFrame);
+    NBestResult& heard = *result->As<NBestResult>();
+    ASSERT_EQ(heard.GetNbrHypotheses(), 1u);
+    heard.TransformHypotheses(*factory_.CreateHypInfo(*commands));
+    std::string exact;
+    for (const NBestItem& item : heard.BorrowHypothesis(0).items) {
+      if (item.score == kGood * (item.endFrame - item.beginFrame)) exact += *item.text + ' ';
+    }
+    EXPECT_NE(exact.find("play "), std::string::npos) << exact;
+    EXPECT_NE(exact.find("now call "), std::string::npos) << exact;
+  }
 }
 
 // Each utterance brings new words, of new units.
