@@ -82,7 +82,7 @@ void NBestResult::MapFrames(const IFrameMapper& mapper) {
 
 void NBestResult::UpdateIsSpeech(std::uint32_t threshold) noexcept {
   if (hypotheses_.empty()) return;
-  if (threshold < hypotheses_[0].score) return RejectAsNotSpeech();
+  if (threshold >> (scoreShift_ & 31u) < hypotheses_[0].score) return RejectAsNotSpeech();
   isNotSpeech_ = false;
   if (status_ != Status::Stopped) status_ = Status::Normal;
 }

@@ -55,13 +55,16 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
   void SetStatus(Status status) noexcept { status_ = status; }
   void SetFxFrames(FxFrames frames) noexcept { fxFrames_ = frames; }
   void SetContrastMapScale(std::uint32_t scale) noexcept { contrastMapScale_ = scale; }
+  // By so many bits the scores of hypotheses are coarser than the threshold of UpdateIsSpeech.
+  void SetScoreShift(std::uint32_t shift) noexcept { scoreShift_ = shift; }
   // Applied to every hypothesis.
   void TransformHypotheses(IHypothesisTransform& transform);
 
   // --- what a recogniser adds ---
   // Sets all times from frames. It also moves the front end's frames, so it runs once.
   void MapFrames(const IFrameMapper& mapper);
-  // Scores above `threshold` are no speech. Without hypotheses nothing changes.
+  // A best hypothesis whose score is above `threshold` is no speech. Without hypotheses nothing
+  // changes.
   void UpdateIsSpeech(std::uint32_t threshold) noexcept;
   void RejectAsNotSpeech() noexcept;
   // 0: none; 1: no speech in time; 2; 3: the search was stopped.
@@ -140,6 +143,7 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
   std::uint32_t fxEOSTimeMs_ = kNoFrame;
   std::uint32_t latencyMs_ = 0;
   std::uint32_t contrastMapScale_ = 0;
+  std::uint32_t scoreShift_ = 0;
 };
 
 // The result of a search that found no sentence. `context` may be null.

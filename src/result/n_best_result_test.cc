@@ -5,6 +5,7 @@
 #include "platform/error.h"
 #include "result/tag_result.h"
 #include "result/time_mapper.h"
+#include "testing/ctx_double.h"
 
 namespace tessal {
 namespace {
@@ -87,6 +88,22 @@ TEST(NBestResultTest, Verdicts) {
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Yes);
   result->SetTimeoutState(1);
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Timeout);
+}
+
+// Between the two thresholds of the context nobody is sure.
+TEST(NBestResultTest, TheContextSaysWhatIsInItsGrammar) {
+  using enum NBestResult::IsInGrammar;
+  const Ref<CtxDouble> context = NewRef<CtxDouble>();
+  context->Config().SetParam(ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 7000);
+  context->Config().SetParam(ZR_CTX_PARAM_LOWCONF_THRESHOLD, 3000);
+  for (const auto& [conf, verdict] : {std::pair{7000u, Yes}, std::pair{6999u, LowConfidence},
+                                      std::pair{3001u, LowConfidence}, std::pair{3000u, No}}) {
+    const Ref<NBestResult> result = NewRef<NBestResult>(1u, context);
+    NBestHypothesis hypothesis;
+    hypothesis.conf = conf;
+    ASSERT_TRUE(result->AddHypothesis(hypothesis));
+    EXPECT_EQ(result->GetIsInGrammar(), verdict) << conf;
+  }
 }
 
 TEST(NBestResultTest, EmptyResultTellsHowTheSearchEnded) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory_resource>
 
+#include "platform/wrap.h"
 #include "search/frame_scores.h"
 
 namespace tessal {
@@ -76,7 +77,7 @@ void PhoneLoopDP::PassOn() noexcept {
 }
 
 std::uint32_t PhoneLoopDP::GetLoopScore() const {
-  return (static_cast<std::uint32_t>(best_) + frameValues_) << scores_.GetScoreShift();
+  return ShiftLeft(static_cast<std::uint32_t>(best_) + frameValues_, scores_.GetScoreShift());
 }
 
 }  // namespace tessal

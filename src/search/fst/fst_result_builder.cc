@@ -341,6 +341,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
   }
   result->SetFxFrames({0, endOfSpeechFrame});
   result->SetContrastMapScale(search.model().GetHeader().confidenceScale);
+  result->SetScoreShift(search.model().GetHeader().scoreShift);
 
   const auto type = static_cast<ResultType>(root.Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
   if (type == ResultType::Lattice) {

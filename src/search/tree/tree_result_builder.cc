@@ -50,6 +50,7 @@ Ref<IResult> TreeResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypoth
   const std::vector<TreeWordEnd> best = search.FetchBest(nbrHypotheses);
   const auto result = NewRef<NBestResult>(best.size(), Ref<ICtx>(search.BorrowContext()));
   result->SetFxFrames({0, endOfSpeechFrame});
+  result->SetScoreShift(search.model().GetHeader().scoreShift);
   if (search.IsStopped()) {
     result->SetTimeoutState(3);
     result->SetStatus(NBestResult::Status::Stopped);

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/wrap.h"
 #include "result/n_best_result.h"
 #include "result/tag_result.h"
 #include "search/wordpair/word_pair_decoder.h"
@@ -60,7 +61,8 @@ class HypothesisMaker {
     return (grammar_.words()[element.place.word].flags & WordPairContext::kIsShown) != 0;
   }
   std::uint32_t ToScore(std::int64_t cost) const {
-    return static_cast<std::uint32_t>(std::max<std::int64_t>(cost, 0)) << header_.scoreShift;
+    return ShiftLeft(static_cast<std::uint32_t>(std::max<std::int64_t>(cost, 0)),
+                     header_.scoreShift);
   }
   static std::uint32_t ToConfidence(std::int32_t confidence) {
     return static_cast<std::uint32_t>(std::max(confidence, 0));
