@@ -424,6 +424,60 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
   EXPECT_EQ(result->GetIsSpeech(), NBestResult::IsSpeech::Yes);
 }
 
+// However coarse the scores of the model are, and whichever search gives the result.
+TEST_F(RecognizerSearchTest, TellsSpeechOnAnyScale) {
+  spec_.AddWakeUpSymbols();
+  const testing::GrammarSpec phrases{.words = {{"two", {"to"}, 11}, {"cat", {"kat"}, 12}},
+                                     .phrases = {"two cat", "cat"}};
+  for (const std::uint16_t shift : {0, 3}) {
+    spec_.scoreShift = shift;
+    spec_.unitGroups = {.boundaryState = 1,
+                        .entryPenalty = 100u >> shift,
+                        .startScore = 1000u >> shift,
+                        .group = 0,
+                        .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
+    const Ref<AcMod> model = testing::LoadModel(spec_);
+    const Ref<ICtx> list = testing::MakeWordList(model, phrases);
+    list->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+    const Ref<ICtx> grammars[] = {testing::MakeGrammar(model, phrases),
+                                  testing::MakeLexTree(model, phrases), list};
+    for (const Ref<ICtx>& grammar : grammars) {
+      Recognizer recognizer(searches_);
+      recognizer.AddCtx(grammar);
+      recognizer.Open();
+      recognizer.SetAudioType(type_);
+      for (const auto& [said, isSpeech] : {std::pair("#tokat#", true), {"#nelson", false}}) {
+        const auto result = Recognise(recognizer, MakeFrames(1, said, 21, 5));
+        ASSERT_TRUE(result);
+        EXPECT_EQ(result->GetIsSpeech() == NBestResult::IsSpeech::Yes, isSpeech)
+            << said << ", shift " << shift << ", kind " << std::hex << grammar->GetKind();
+      }
+    }
+  }
+}
+
+// Where an utterance ends in the middle of what is scored together, nothing is heard of the rest.
+TEST_F(RecognizerSearchTest, LearnsTheSameHoweverManyFramesAreScoredTogether) {
+  std::vector<std::vector<std::uint8_t>> expected;
+  for (const ParamValue batchSize : {1u, 4u, 24u}) {
+    const Ref<AcMod> model = testing::LoadModel(spec_);
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+    recognizer.AddCtx(
+        testing::MakeGrammar(model, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    std::vector<std::vector<std::uint8_t>> learnt;
+    for (const int nbrFrames : {24, 25, 31, 7}) {
+      Recognise(recognizer, MakeFrames(1, "##ttoo##", nbrFrames));
+      const auto mean = model->BorrowAdaptationVector();
+      learnt.emplace_back(mean.begin(), mean.end());
+    }
+    if (expected.empty()) expected = learnt;
+    EXPECT_EQ(learnt, expected) << batchSize;
+  }
+}
+
 // A voice whose features are a little smaller than those of the model fits better and better.
 TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
   const auto grammar =

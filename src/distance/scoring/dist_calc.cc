@@ -147,7 +147,7 @@ void DistCalc::BeginUse() {
   SetBatchSize(GetBatchSize());
   if (model_->AddUser()) handBackMean_ = true;
   if (family_ == ModelFamily::Mixtures) model_->CopyAdaptationVector(mean_.values());
-  lastFrameIndex_ = kNoFrame;
+  lastFrameIndex_ = lastRecorded_ = kNoFrame;
 }
 
 void DistCalc::EndUse() {

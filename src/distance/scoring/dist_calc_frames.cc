@@ -92,9 +92,12 @@ FrameWindow DistCalc::LocateFrame(std::uint32_t f, std::uint32_t flags, std::uin
                                   bool reuse) {
   const bool backward = (flags & kFrameBackward) != 0;
   if ((flags & kFrameRecording) != 0) {
-    const bool goesOn = reuse || (lastFrameIndex_ != kNoFrame && flags == lastFlags_ &&
-                                  (backward ? f < lastFrameIndex_ : f > lastFrameIndex_));
+    // Other passes may have gone through earlier frames in between.
+    const bool goesOn = reuse || (lastRecorded_ != kNoFrame && flags == recordingFlags_ &&
+                                  (backward ? f < lastRecorded_ : f > lastRecorded_));
     if (!goesOn) history_.Forget();
+    lastRecorded_ = f;
+    recordingFlags_ = flags;
     replayEnd_ = kNoFrame;
     anchorFrame_ = anchorFrame_ == kNoFrame ? f : std::max(anchorFrame_, f);
   } else {
@@ -156,8 +159,11 @@ void DistCalc::StartBatch(const FrameFeatures& frame, std::uint32_t flags, bool 
     const bool recording = (flags & kFrameRecording) != 0;
     if (changes_.Check(frame.vectors[0], recording, adjacent)) selections_.Clear();
     if (recording && adaptationOn_ && !frame.noAdapt) {
+      // What stands for missing frames teaches nothing.
+      const std::uint32_t nbrFrames = windowSize_ - std::min(frame.nbrMissing, windowSize_);
       for (std::uint32_t k = 0; k < windowSize_; k++) {
-        mean_.Update(features_.Plain() + k * features_.stride());
+        const std::uint32_t ahead = (k + windowSize_ - block_.currentRowIndex) % windowSize_;
+        if (ahead < nbrFrames) mean_.Update(features_.Plain() + k * features_.stride());
       }
     }
   }

@@ -187,6 +187,24 @@ TEST(DistCalcTest, LaterPassesReplayTheGroups) {
   EXPECT_FALSE(replayed(40, 0));
 }
 
+// Searches take turns: one that looks back leaves what is recorded for the others.
+TEST(DistCalcTest, TheRecordingGoesOnBehindOtherPasses) {
+  DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
+  calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 5);
+  const std::vector<Vector> frames = RandomFrames(9, 64, 24);
+  for (std::uint32_t f = 0; f < 50; f++) {
+    if (f == 17 || f == 35) {
+      for (std::uint32_t back = 0; back < 10; back++) SetFrame(calculator, frames, back, 0);
+      SetFrame(calculator, frames, 12, kFrameBackward);
+    }
+    SetFrame(calculator, frames, f, kFrameRecording);
+  }
+  for (std::uint32_t f = 0; f < 50; f++) {
+    SetFrame(calculator, frames, f, 0);
+    EXPECT_EQ(calculator.FetchFrameScores().currentRow[3], SCORE_NOT_COMPUTED) << f;
+  }
+}
+
 TEST(DistCalcTest, BackwardPassesReplayTheGroupsOfEachUtterance) {
   DistCalcSingleSet calculator(LoadModel(GroupModel().spec), kMemory);
   for (const std::uint32_t length : {10u, 40u, 20u}) {

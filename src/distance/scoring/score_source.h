@@ -31,6 +31,7 @@ struct FrameFeatures {
   // The vector of the frame, then those of the frames that follow in the direction of processing,
   // as many as GetBatchSize() says. No vector: nothing is set.
   std::span<const std::uint8_t* const> vectors;
+  std::uint32_t nbrMissing = 0;  // of these, the last ones: there are no such frames
   std::uint32_t frameIndex = 0;
   std::uint32_t flags = 0;
   std::uint32_t framesPerStep = 1;

@@ -118,37 +118,36 @@ void DecoderNode::Advance(std::uint32_t frames) noexcept {
   if (maxFrames_ != 0 && position_ >= maxFrames_) decoder_->Stop();
 }
 
-// The window of a step: its first frame and those that follow in the direction of the search. Where
-// there are none, frames of zeros stand for them.
-void DecoderNode::CollectFrames(std::uint32_t flags, std::uint32_t step) {
+// The window begins with the first frame of the step; the others follow in the direction of the
+// search. Where there are none, frames of zeros stand for them.
+FrameFeatures DecoderNode::CollectFrames(std::uint32_t flags, std::uint32_t step) {
   const std::uint32_t first = step * framesPerStep_;
   const bool isBackward = (flags & kFrameBackward) != 0;
+  FrameFeatures window;
+  window.frameIndex = first;
+  window.flags = flags;
+  window.framesPerStep = framesPerStep_;
   vectors_.clear();
-  noAdapt_ = false;
   const std::uint32_t count = WindowSize();
   for (std::uint32_t i = 0; i < count; ++i) {
     const std::uint32_t frame = isBackward ? first - i : first + i;
     if (frame >= available_) {  // also before the first one: the difference has wrapped around
       vectors_.push_back(zeroFrame_.data());
+      ++window.nbrMissing;
       continue;
     }
     const auto* const item = reinterpret_cast<const std::uint8_t*>(setup_.frames->ItemN(frame));
     vectors_.push_back(item);
     if (setup_.flagOffset < setup_.frames->itemSize() && item[setup_.flagOffset] != 0) {
-      noAdapt_ = true;
+      window.noAdapt = true;
     }
   }
+  window.vectors = vectors_;
+  return window;
 }
 
 bool DecoderNode::ScoreFrames(std::uint32_t flags, std::uint32_t step) {
-  CollectFrames(flags, step);
-  FrameFeatures frame;
-  frame.vectors = vectors_;
-  frame.frameIndex = step * framesPerStep_;
-  frame.flags = flags;
-  frame.framesPerStep = framesPerStep_;
-  frame.noAdapt = noAdapt_;
-  return scores_->SetFrameFeatures(frame);
+  return scores_->SetFrameFeatures(CollectFrames(flags, step));
 }
 
 void DecoderNode::Decode() {

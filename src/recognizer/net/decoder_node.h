@@ -95,7 +95,8 @@ class DecoderNode : public SearchNode {
   std::uint32_t WindowSize() const noexcept {
     return scores_ != nullptr ? scores_->GetBatchSize() : framesPerStep_;
   }
-  void CollectFrames(std::uint32_t flags, std::uint32_t step);
+  // The window of a step, good until the next one.
+  FrameFeatures CollectFrames(std::uint32_t flags, std::uint32_t step);
 
   bool usesPrefetcher_;
   std::uint32_t framesPerStep_;
@@ -105,7 +106,6 @@ class DecoderNode : public SearchNode {
   bool isFirstStep_ = true;
   std::vector<const std::uint8_t*> vectors_;
   std::vector<std::uint8_t> zeroFrame_;
-  bool noAdapt_ = false;
 };
 
 }  // namespace tessal
