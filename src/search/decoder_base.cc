@@ -1,5 +1,7 @@
 #include "search/decoder_base.h"
 
+#include <algorithm>
+
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
 
@@ -18,7 +20,7 @@ void DecoderBase::Start(std::uint32_t firstFrame) {
   frameLimit_ = kNoFrame;
   if (context_ && context_->Config().HasParam(ZR_CTX_PARAM_MAXDURATION)) {
     const ParamValue ms = context_->Config().GetParam(ZR_CTX_PARAM_MAXDURATION);
-    if (ms != 0) frameLimit_ = audioType_.Timing().MsToFrames(ms);
+    if (ms != 0) frameLimit_ = std::max(audioType_.Timing().MsToFrames(ms), 1u);
   }
   firstFrame_ = firstFrame;
   nbrFramesDone_ = 0;

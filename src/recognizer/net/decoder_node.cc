@@ -52,7 +52,8 @@ void DecoderNode::Start() {
     ParamValue silence = ParamOr(config, ZR_CTX_PARAM_TSILENCE_FX, 0);
     if (silence == 0) silence = ParamOr(config, ZR_CTX_PARAM_MAXDURATION, 0);
     if (silence != 0) silenceMs_ = std::max(silence, kMinSilenceMs);
-    maxFrames_ = ParamOr(config, kMaxSearchMs, 0) / frameShiftMs_;
+    const ParamValue most = ParamOr(config, kMaxSearchMs, 0);
+    if (most != 0) maxFrames_ = std::max(most / frameShiftMs_, 1u);
   }
   isFirstStep_ = true;
   available_ = 0;

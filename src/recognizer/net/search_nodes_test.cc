@@ -5,6 +5,7 @@
 #include <memory_resource>
 #include <vector>
 
+#include "context/fst_ctx_params.h"
 #include "recognizer/net/search_net.h"
 #include "testing/ctx_double.h"
 #include "testing/matrix_scores.h"
@@ -41,6 +42,28 @@ TEST(SecondPassNodeTest, HasFramesScoredOnlyForSearchesThatListen) {
     EXPECT_EQ(reports[0].frame, kNbrFrames);
     EXPECT_EQ(scores.GetFrameIndex(), usesScores ? kNbrFrames - 1 : 0) << "the last one scored";
   }
+}
+
+TEST(ForwardNodeTest, NoLimitIsShorterThanAFrame) {
+  FrameArray frames(8, std::pmr::new_delete_resource());
+  const Ref<CtxDouble> context = NewRef<CtxDouble>();
+  context->params().AddPublicParam(kMaxSearchMs, 10, ParameterCheck_NoCheck);
+  testing::ScriptedSearches searches;
+  searches.scripts[context.get()] = {"words", {.usesScores = false}};
+  NodeReports reports;
+  SearchNetSetup setup;
+  setup.services = &searches;
+  setup.frames = &frames;
+  setup.decoderType.SetPCM16(16000, 30);
+  setup.reports = &reports;
+  SearchNet net(setup, false);
+  const Ref<SearchNode> node = net.MakeContextNode(context);
+  for (int i = 0; i < 5 && !node->IsFinished(); ++i) {
+    std::fill_n(frames.Append(), 8, std::byte{0});
+    node->Step();
+  }
+  // It is stopped behind the first frame, and notices it at the second one.
+  EXPECT_EQ(searches.TakeLog(), "words.Start words.Frame*2 words.Finish words.Release");
 }
 
 }  // namespace

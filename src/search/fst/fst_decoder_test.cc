@@ -314,6 +314,21 @@ TEST_F(FstSearchTest, WakeUpWordsEndInSilence) {
   }
 }
 
+// However long frames are, a search hears one at least.
+TEST_F(FstSearchTest, NoLimitIsShorterThanAFrame) {
+  const auto grammar = MakeGrammar({"one"});
+  grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 10);
+  MatrixScores scores(Say("on#", 1));
+  DecoderSetup setup = SetupFor(grammar, scores);
+  setup.audioType = AudioType();
+  setup.audioType.SetPCM16(16000, 30);
+  const auto search = factory_.CreateDecoder(setup);
+  search->Start(0);
+  EXPECT_FALSE(search->IsFinished());
+  testing::Decode(*search, scores);
+  EXPECT_TRUE(search->IsFinished());
+}
+
 // A search that ends before it has begun.
 TEST_F(FstSearchTest, LeavesTheGrammarToItsHost) {
   const auto grammar = MakeGrammar({"one cat"});
