@@ -99,6 +99,13 @@ NBestHypothesis UnsetHypothesis() {
   return hypothesis;
 }
 
+// Without frames the times in the text stand.
+NBestItem UnsetItem() {
+  NBestItem item;
+  item.beginFrame = item.endFrame = kNoFrame;
+  return item;
+}
+
 struct ScoreList {
   Place place;
   const FrameScoresKeys& keys;
@@ -288,7 +295,7 @@ void NBestReader::Store(const JSONToken& token) {
         hypotheses_.push_back(UnsetHypothesis());
       } else if (place_ == Place::Item) {
         openItems_.push_back({.index = hypotheses_.back().items.size()});
-        hypotheses_.back().items.emplace_back();
+        hypotheses_.back().items.push_back(UnsetItem());
       }
       break;
     case Kind::ObjectEnd:

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "result/n_best_result.h"
+#include "result/time_mapper.h"
 #include "testing/line_log.h"
 
 namespace tessal {
@@ -33,9 +34,22 @@ TEST(JSONNBestResultBuilderTest, ReadsWhatTheTextLeavesOpen) {
   expected.minLongWordConf = 10000;
   expected.items.resize(1);
   expected.items[0].conf = 0xFFFFFFFF;
+  expected.items[0].beginFrame = expected.items[0].endFrame = kNoFrame;
   EXPECT_EQ(hypothesis, expected);
   EXPECT_EQ(holder->BorrowCtx(), nullptr);
   EXPECT_EQ(Read(holder, R"({"_resultType":"NBest"})").GetNbrHypotheses(), 0u);
+}
+
+// Results of a host's own recogniser have no frames. Whoever maps them all the same leaves the times.
+TEST(JSONNBestResultBuilderTest, TimesWithoutFramesStay) {
+  const Ref<IResult> holder = JSONNBestResultBuilder().Parse(
+      Item(R"("_type":"terminal","_orthography":"one","_beginTimeMs":510,"_endTimeMs":790)"));
+  ResultTimeMapper mapper;
+  mapper.SetTiming({16000, 160});
+  mapper.SetFrameOffset(7);
+  holder->As<NBestResult>()->MapFrames(mapper);
+  EXPECT_EQ(holder->GetTimesMs().beginMs, 510u);
+  EXPECT_EQ(holder->GetTimesMs().endMs, 790u);
 }
 
 TEST(JSONNBestResultBuilderTest, TagsBecomeTwoMarkers) {
