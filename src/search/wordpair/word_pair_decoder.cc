@@ -97,7 +97,11 @@ void WordPairDP::OnStart() {
   normaliser_ = 0;
   total_ = 0;
   nbrFinalFrames_ = nbrActive_ = 0;
+  beginsWithWord_ = false;
   if (grammar_.words().empty() || !grammar_.IsEnabled(0)) return;
+  // The first unit of a pause may last no frame. Words are said from the first unit on.
+  beginsWithWord_ = (grammar_.words()[0].flags & WordPairContext::kIsShown) != 0;
+  if (beginsWithWord_) return;
   ForEachPronunciation(VisitOf(0), [&](const auto&, Slot* slots, std::uint16_t) {
     slots[0].cost = 0;
     ++nbrActive_;
@@ -144,6 +148,7 @@ std::uint32_t WordPairDP::Step(std::uint32_t frame) {
   isBestFinal_ = false;
   EndWords(frame);
   Advance(frame);
+  if (frame == 0 && beginsWithWord_) Enter(0, 0, WordHistory::kNone);
   for (const WordEnd& end : wordEnds_) {
     wordEndOf_[end.word] = kNone;
     EnterFollowers(end);
@@ -209,21 +214,24 @@ void WordPairDP::Advance(std::uint32_t frame) {
 
 void WordPairDP::EnterFollowers(const WordEnd& end) {
   for (std::uint32_t pair = pairsOf_[end.word]; pair < pairsOf_[end.word + 1]; ++pair) {
-    const std::uint32_t follower = pairs_[pair].word;
-    const WordPairContext::Word& word = grammar_.words()[follower];
-    const std::int64_t entering = std::int64_t{end.cost} + word.penalty - normaliser_;
-    std::size_t first = 0;
-    for (const std::vector<UnitId>& units : word.pronunciations) {
-      const std::int64_t cost = entering + frameScores_.Of(units[0]);
-      if (cost <= threshold_) {
-        Slot& slot = VisitOf(pair).slots[first];
-        if (cost < slot.cost) {
-          slot = {static_cast<Cost>(cost), end.node};
-          Note(slot.cost, follower);
-        }
+    const std::int32_t penalty = grammar_.words()[pairs_[pair].word].penalty;
+    Enter(pair, std::int64_t{end.cost} + penalty - normaliser_, end.node);
+  }
+}
+
+void WordPairDP::Enter(std::uint32_t pair, std::int64_t entering, WordHistory::NodeId back) {
+  const std::uint32_t word = pairs_[pair].word;
+  std::size_t first = 0;
+  for (const std::vector<UnitId>& units : grammar_.words()[word].pronunciations) {
+    const std::int64_t cost = entering + frameScores_.Of(units[0]);
+    if (cost <= threshold_) {
+      Slot& slot = VisitOf(pair).slots[first];
+      if (cost < slot.cost) {
+        slot = {static_cast<Cost>(cost), back};
+        Note(slot.cost, word);
       }
-      first += units.size();
     }
+    first += units.size();
   }
 }
 

@@ -95,6 +95,8 @@ class WordPairDP final : public DecoderBase {
   void EndWords(std::uint32_t frame);
   void Advance(std::uint32_t frame);
   void EnterFollowers(const WordEnd& end);
+  // `entering`: what it costs before the first unit is heard. `back`: where the path comes from.
+  void Enter(std::uint32_t pair, std::int64_t entering, WordHistory::NodeId back);
   void Note(Cost cost, std::uint32_t word) noexcept;
   void DropIdle();
 
@@ -102,6 +104,7 @@ class WordPairDP final : public DecoderBase {
   bool maySkipUnits_;
   std::uint16_t scoreShift_;
   bool recordsUnits_ = false;
+  bool beginsWithWord_ = false;  // and not with a pause
 
   // Pair 0 is the first word at the begin of the utterance; the others are sorted by their first
   // word.

@@ -231,6 +231,27 @@ TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
   EXPECT_EQ(tags->BorrowScoreTotals().size(), said.size() + 1);
 }
 
+// Also the first one, however little it sounds like the begin of the utterance.
+TEST_F(WordPairSearchTest, EachStateOfAWordLastsAFrame) {
+  MakeModel(false);
+  const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+  NBestHypothesis hypothesis;
+  NBestItem& item = hypothesis.items.emplace_back();
+  item.endFrame = 4;
+  item.states = {unit(0), unit(1)};
+  const Ref<ICtx> context = factory_.CreateAlignmentContext(model_, hypothesis);
+  MatrixScores scores(Say({unit(1), unit(1), unit(1), unit(7)}));
+  const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+  testing::Decode(*search, scores);
+  const Ref<IResult> result = factory_.CreateResultBuilder(context->GetKind(), ResultType::Tag)
+                                  ->Build(*search, 1, kNoFrame);
+  std::vector<std::uint32_t> ends;
+  for (const TagRecord& record : result->As<ITagResult>()->BorrowHypothesis(0)) {
+    if (record.type == TagType::State) ends.push_back(record.endFrame);
+  }
+  EXPECT_EQ(ends, (std::vector<std::uint32_t>{1, 3, 4}));
+}
+
 // Two pronunciations of a word and a pause that isn't shown make one sentence; other words another.
 TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
   MakeModel(false);
