@@ -1,8 +1,10 @@
 // The recogniser with the real searches, against an exact one.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <functional>
+#include <map>
 
 #include "context/fst_context.h"
 #include "context/layered_fst_context.h"
@@ -127,6 +129,68 @@ TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
       }
     }
   }
+}
+
+// The same phrases as a grammar, a word list and a lexical tree. What results say of the words is
+// the same, whatever a word costs.
+TEST_F(RecognizerSearchTest, ResultsDontDependOnTheKindOfGrammar) {
+  spec_.wordPenalty = 200;
+  // Silence, and twice any speech.
+  spec_.groups = {{3}, {4, 5, 6, 7, 8, 9, 10, 11}};
+  spec_.groupStates = {
+      {{.group = 0, .offset = 0}}, {{.group = 1, .offset = 80}}, {{.group = 1, .offset = 80}}};
+  spec_.referenceState = spec_.garbageState = 1;
+  spec_.anySpeechState = 2;
+  spec_.AddWakeUpSymbols();
+  model_ = testing::LoadModel(spec_);
+  const testing::GrammarSpec phrases{
+      .words = {{"two", {"to"}, 11}, {"cat", {"kat", "ka"}, 12}, {"tall", {"tal"}, 13}},
+      .phrases = {"two cat", "cat two", "tall", "tall cat two", "two tall", "tall two"}};
+  const Ref<ICtx> grammars[] = {testing::MakeGrammar(model_, phrases),
+                                testing::MakeWordList(model_, phrases),
+                                testing::MakeLexTree(model_, phrases)};
+  using Words = std::vector<std::array<std::uint32_t, 5>>;
+  std::size_t nbrCompared = 0;
+  for (const char* const said :
+       {"##ttoo##kkaatt##", "##ttaall##", "##ttoottaall##", "##ttaall##kkaa##ttoo##"}) {
+    const Frames frames = MakeFrames(1, said, 3 * static_cast<int>(std::strlen(said)));
+    std::map<std::string, Words> expected;  // what the grammar says of each phrase
+    for (const Ref<ICtx>& grammar : grammars) {
+      grammar->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+      grammar->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 5);
+      Recognizer recognizer(searches_);
+      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+      recognizer.AddCtx(grammar);
+      recognizer.Open();
+      recognizer.SetAudioType(type_);
+      const Ref<NBestResult> result = Recognise(recognizer, frames);
+      ASSERT_TRUE(result);
+      ASSERT_NE(result->GetNbrHypotheses(), 0u);
+      std::uint32_t lastConf = 10000;
+      for (std::size_t i = 0; i != result->GetNbrHypotheses(); ++i) {
+        const NBestHypothesis& hypothesis = result->BorrowHypothesis(i);
+        const std::string text = result->FetchHypothesisText(i).value_or("?");
+        SCOPED_TRACE(std::string(said) + " " + text);
+        EXPECT_LE(hypothesis.conf, lastConf);
+        lastConf = hypothesis.conf;
+        Words words;
+        std::uint32_t score = 0;
+        std::uint32_t end = 0;
+        for (const NBestItem& item : hypothesis.items) {
+          EXPECT_GE(item.beginFrame, end);
+          EXPECT_GT(end = item.endFrame, item.beginFrame);
+          score += item.score;
+          words.push_back({item.beginFrame, item.endFrame, item.score, item.lmScore, item.conf});
+        }
+        EXPECT_LE(end, hypothesis.endFrame);
+        EXPECT_LE(score, hypothesis.score);
+        const auto [known, isNew] = expected.try_emplace(text, words);
+        EXPECT_EQ(words, known->second);
+        nbrCompared += isNew ? 0 : 1;
+      }
+    }
+  }
+  EXPECT_GE(nbrCompared, 8u);
 }
 
 TEST_F(RecognizerSearchTest, HearsSpelledLetters) {

@@ -76,9 +76,11 @@ class HypothesisMaker {
     item.beginFrame = begin;
     item.endFrame = element.frame;
     if (begin != element.frame) {
-      item.conf = ToConfidence(Confidence_OfSegment(
-          header_.scoreShift, header_.confidenceScale, search_.totals().reference(),
-          static_cast<std::uint32_t>(score), begin, element.frame));
+      // Only the sound counts. The penalty would ruin short words.
+      const auto sound = static_cast<std::uint32_t>(score - word.penalty);
+      item.conf = ToConfidence(Confidence_OfSegment(header_.scoreShift, header_.confidenceScale,
+                                                    search_.totals().reference(), sound, begin,
+                                                    element.frame));
     }
     item.score = ToScore(score - penalty);
     item.lmScore = penalty;
