@@ -9,6 +9,7 @@
 namespace tessal {
 namespace {
 
+// As those of first searches: what one of them has heard, a second one mustn't lose.
 constexpr std::int32_t kMostBeam = 2500;
 constexpr std::int32_t kMargin = 512;
 
@@ -62,8 +63,7 @@ void BeamControl::Adapt(std::uint32_t nbrActive, std::uint32_t nbrFramesDone) no
 WordPairDP::WordPairDP(const DecoderSetup& setup)
     : DecoderBase(setup),
       grammar_(*setup.context->QueryInterface<WordPairContext>()),
-      maySkipUnits_(model().GetHeader().maySkipUnits),
-      scoreShift_(model().GetHeader().scoreShift) {}
+      maySkipUnits_(model().GetHeader().maySkipUnits) {}
 
 void WordPairDP::ReadPairs() {
   if (changesRead_ == grammar_.CountChanges()) return;
@@ -93,7 +93,7 @@ void WordPairDP::OnStart() {
   ReadPairs();
   IConfig& config = BorrowContext()->Config();
   recordsUnits_ = config.GetParam(ZR_CTX_PRIVPARAM_ALIGNMENT) != 0;
-  beam_.Start(kMostBeam >> scoreShift_, config.GetParam(ZR_CTX_PARAM_MAXACTIVE));
+  beam_.Start(kMostBeam, config.GetParam(ZR_CTX_PARAM_MAXACTIVE));
   normaliser_ = 0;
   total_ = 0;
   nbrFinalFrames_ = nbrActive_ = 0;
@@ -143,7 +143,7 @@ std::uint32_t WordPairDP::Step(std::uint32_t frame) {
   nBest_.reset();
   frameScores_.Fetch(*scores_);
   beam_.Adapt(nbrActive_, nbrFramesDone());
-  threshold_ = beam_.beam() + (kMargin >> scoreShift_);
+  threshold_ = beam_.beam() + kMargin;
   best_ = kIdle;
   isBestFinal_ = false;
   EndWords(frame);

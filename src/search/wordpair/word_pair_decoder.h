@@ -102,7 +102,6 @@ class WordPairDP final : public DecoderBase {
 
   WordPairContext& grammar_;
   bool maySkipUnits_;
-  std::uint16_t scoreShift_;
   bool recordsUnits_ = false;
   bool beginsWithWord_ = false;  // and not with a pause
 

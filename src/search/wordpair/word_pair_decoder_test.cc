@@ -25,8 +25,9 @@ constexpr std::uint32_t kShown = WordPairContext::kIsShown;
 
 class WordPairSearchTest : public ::testing::Test {
  protected:
-  void MakeModel(bool maySkipUnits) {
+  void MakeModel(bool maySkipUnits, std::uint16_t scoreShift = 0) {
     testing::ModelSpec spec;
+    spec.scoreShift = scoreShift;
     spec.phones = {"a", "e", "k", "l", "n", "o", "s", "#"};
     spec.nbrDirectStates = 8;
     spec.maySkipUnits = maySkipUnits;
@@ -288,6 +289,31 @@ TEST_F(WordPairSearchTest, ListsEachSentenceOnce) {
   EXPECT_EQ(recognise(), "12[1,4) 13[5,7) 700");
   context->SetEnabled(0, false);
   EXPECT_EQ(recognise(), "");
+}
+
+// What a first search has heard counts, although it was said badly in between. The units in which a
+// model scores don't matter.
+TEST_F(WordPairSearchTest, KeepsWordsThatFallFarBehind) {
+  for (const std::uint16_t shift : {0, 1, 2}) {
+    MakeModel(false, shift);
+    const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
+    const auto context = NewRef<WordPairContext>(model_, 1u);
+    context->AddWord({0, 1, 0, {{unit(7)}}, {1, 2}});
+    context->AddWord({11, kShown, 0, {{unit(0), unit(1)}}, {3}});
+    context->AddWord({12, kShown, 0, {{unit(0), unit(2)}}, {3}});
+    context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
+    std::vector<UnitId> said(23, unit(1));
+    std::fill_n(said.begin(), 10, unit(2));
+    said[0] = unit(7);
+    said[1] = unit(0);
+    said.back() = unit(7);
+    MatrixScores scores(Say(said));
+    const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+    testing::Decode(*search, scores);
+    const Ref<IResult> result = factory_.CreateResultBuilder(context->GetKind(), ResultType::NBest)
+                                    ->Build(*search, 1, kNoFrame);
+    EXPECT_EQ(result->As<NBestResult>()->BorrowHypothesis(0).items.at(0).label, 11u) << shift;
+  }
 }
 
 // With a second pause there are more ways to say each sentence. They aren't listed, so the list
