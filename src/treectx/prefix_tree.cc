@@ -65,6 +65,11 @@ void PrefixTree::ReserveChildren(NodeId parent, std::uint32_t count) {
   sizeClasses_[parent] = static_cast<std::uint8_t>(sizeClass);
 }
 
+void PrefixTree::ShrinkToFit() {
+  nodes_.shrink_to_fit();
+  sizeClasses_.shrink_to_fit();
+}
+
 void PrefixTree::MoveNode(NodeId from, NodeId to) noexcept {
   nodes_[to] = nodes_[from];
   nodes_[from] = Node{};

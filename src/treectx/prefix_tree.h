@@ -60,6 +60,8 @@ class PrefixTree {
   NodeId AddChild(NodeId parent, EntryId entry, std::uint32_t value = kNoValue);
   // Makes room for so many children in all, so that adding them moves none.
   void ReserveChildren(NodeId parent, std::uint32_t count);
+  // Gives memory back that only more nodes would need.
+  void ShrinkToFit();
   void SetValue(NodeId node, std::uint32_t value) noexcept { nodes_[node].value = value; }
   // For another dictionary: every entry becomes newEntries[entry]. REQUIRES: none becomes higher,
   // and different ones remain different.

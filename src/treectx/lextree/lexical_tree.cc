@@ -248,6 +248,7 @@ LexicalTree::LexicalTree(std::span<const std::byte> section, const HMMDict& dict
     if (isWordEnd) MarkWordEnd(node);
     announce(node, nbrChildren);
   }
+  nodes_.ShrinkToFit();
 }
 
 std::vector<LexicalTree::WordEndId> LexicalTree::WriteBuffer(ByteWriter& out) const {

@@ -204,6 +204,7 @@ WordTree WordTree::Read(std::span<const std::byte> section, const HMMDict& dicti
   ByteReader nodes(in.Bytes(nbrNodeBytes), "Damaged word tree");
   tree.ReadNodes(nodes, nbrRootChildren, dictionary, nbrWords);
   in.Check(nodes.AtEnd() && tree.nodes_.GetNbrNodes() == nbrNodes);
+  tree.nodes_.ShrinkToFit();
   return tree;
 }
 
