@@ -34,12 +34,17 @@ bool IsPooled(std::size_t size, std::size_t alignment) noexcept {
 
 }  // namespace
 
-BlockPool::~BlockPool() {
+BlockPool::~BlockPool() { Release(); }
+
+void BlockPool::Release() noexcept {
   while (chunks_ != nullptr) {
     Chunk* const chunk = chunks_;
     chunks_ = chunk->next;
     upstream_->deallocate(chunk, chunk->size, kAlignment);
   }
+  free_.fill(nullptr);
+  rest_ = nullptr;
+  restSize_ = 0;
 }
 
 void* BlockPool::do_allocate(std::size_t size, std::size_t alignment) {

@@ -8,7 +8,7 @@
 namespace tessal {
 
 // Blocks that were given back are kept for others of about the same size; all go at once, at the
-// end. For one thread. Unlike the pool of the standard library, it can still be used after memory
+// end or by Release(). For one thread. Unlike the pool of the standard library, it can still be used after memory
 // has run out.
 class BlockPool final : public std::pmr::memory_resource {
  public:
@@ -17,6 +17,8 @@ class BlockPool final : public std::pmr::memory_resource {
   ~BlockPool() override;
   BlockPool(const BlockPool&) = delete;
   BlockPool& operator=(const BlockPool&) = delete;
+  // Keeps no memory. REQUIRES: all blocks were given back.
+  void Release() noexcept;
 
  private:
   struct Free {

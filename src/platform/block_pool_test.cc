@@ -53,6 +53,10 @@ TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
     EXPECT_GT(nbrFailures, 100u);
     EXPECT_LT(upstream.bytesInUse(), 2 * most) << "blocks aren't used again";
     for (const Block& block : blocks) pool.deallocate(block.bytes, block.size, 16);
+    pool.Release();
+    EXPECT_EQ(upstream.bytesInUse(), 0u);
+    upstream.FailAfter(SIZE_MAX);
+    pool.deallocate(pool.allocate(100, 16), 100, 16);
   }
   EXPECT_EQ(upstream.bytesInUse(), 0u);
 }

@@ -422,6 +422,8 @@ bool FstSearchSpace<N>::Close() {
 template <std::uint32_t N>
 void FstSearchSpace<N>::Release() noexcept {
   FreeAll();
+  memory_.Release();
+  lattice_ = SearchLattice();
   settings_.network = SearchFst();
 }
 

@@ -72,7 +72,7 @@ class IFstSearchSpace {
   virtual bool IsLimitExceeded() const noexcept = 0;
   // Places in the network in which a path was, added up over all steps: the work done.
   virtual std::uint64_t GetNbrSlotsVisited() const noexcept = 0;
-  // Lets the network go. The lattice stays.
+  // Lets the network go, the lattice and all memory.
   virtual void Release() noexcept = 0;
 };
 
