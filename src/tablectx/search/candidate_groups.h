@@ -37,9 +37,9 @@ class CandidateGrouper {
 
   // Those within the beam from the best one that is left; that with the highest limit first.
   CandidateGroups MakeNext();
-  // Whether a row of the blocks that are left may have a better score.
-  bool MayExceed(std::int64_t score) const noexcept {
-    return !blocks_.empty() && blocks_.front().score > score;
+  // No row of the blocks that are left has a better score.
+  std::int64_t GetBestScore() const noexcept {
+    return blocks_.empty() ? INT64_MIN : blocks_.front().score;
   }
 
  private:

@@ -74,7 +74,7 @@ void FuzzySearch::Run() {
     } else {
       scorer.FlattenGroups(groups, partition_, candidates);
     }
-  } while (readsCells && grouper.MayExceed(scorer.GetBestRowScore()));
+  } while (readsCells && scorer.IsBest(grouper.GetBestScore()));
   SortCandidates(candidates);
   PruneByBeam(candidates, settings.beam);
   MergeCandidates(candidates, table_, arena);

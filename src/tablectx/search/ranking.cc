@@ -25,16 +25,12 @@ auto MeaningOf(const FuzzySearchItem& item) {
                         : std::string_view());
 }
 
-bool HasLesserMeaning(const FuzzySearchItem& a, const FuzzySearchItem& b) {
-  return MeaningOf(a) < MeaningOf(b);
-}
-
 bool HaveSameScore(const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
   return a.score == b.score && a.domainValue == b.domainValue && a.items.size() == b.items.size();
 }
 
 bool HasLesserItems(const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
-  return std::ranges::lexicographical_compare(a.items, b.items, HasLesserMeaning);
+  return HasLesserMeaning(a.items, b.items);
 }
 
 // One candidate with the rows of all of them. REQUIRES: there is one, and their items are equal.
@@ -96,6 +92,10 @@ class DomainValues {
 };
 
 }  // namespace
+
+bool HasLesserMeaning(std::span<const FuzzySearchItem> a, std::span<const FuzzySearchItem> b) {
+  return std::ranges::lexicographical_compare(a, b, {}, MeaningOf, MeaningOf);
+}
 
 void SortCandidates(FuzzyCandidates& candidates) {
   std::ranges::stable_sort(candidates, [](const FuzzySearchCandidate& a,

@@ -2,10 +2,14 @@
 #pragma once
 
 #include <memory_resource>
+#include <span>
 
 #include "tablectx/search/row_scorer.h"
 
 namespace tessal {
+
+// An order of sentences. Those of which neither comes first say the same of their rows.
+bool HasLesserMeaning(std::span<const FuzzySearchItem> a, std::span<const FuzzySearchItem> b);
 
 // The best score first; then by domain value and number of words.
 void SortCandidates(FuzzyCandidates& candidates);

@@ -5,21 +5,13 @@
 
 #include "platform/wrap.h"
 #include "tablectx/search/arena.h"
+#include "tablectx/search/ranking.h"
 
 namespace tessal {
 namespace {
 
-constexpr std::int64_t kWorstRowScore = -9999;  // rows that score no more are dropped
-constexpr std::size_t kFirstRows = 1000;        // to be scored before all others
+constexpr std::size_t kFirstRows = 1000;  // to be scored before all others
 constexpr std::size_t kSampleRows = 20;
-
-// Chains of the same words in the same columns are one.
-bool ComesBefore(std::span<const FuzzySearchItem> a, std::span<const FuzzySearchItem> b) {
-  const auto meaningOf = [](const FuzzySearchItem& item) {
-    return std::tuple(item.cellKey, item.indexedWord, item.word, item.kind);
-  };
-  return std::ranges::lexicographical_compare(a, b, {}, meaningOf, meaningOf);
-}
 
 }  // namespace
 
@@ -29,8 +21,7 @@ RowScorer::RowScorer(IFuzzySearchCtx& table, const WordFields& fields,
       fields_(fields),
       settings_(settings),
       arena_(arena),
-      beam_(settings.beam),
-      bestRowScore_(kWorstRowScore),
+      worstScore_(kWorstScore),
       cells_(table, fields, settings.penalty) {}
 
 void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
@@ -40,14 +31,14 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
   while (!groups.empty()) {
     std::size_t nbrGroups = 0;
     for (std::size_t nbrRows = 0; nbrGroups != groups.size() && nbrRows < nbrWanted; ++nbrGroups) {
-      if (groups[nbrGroups].limit <= GetWorstScore()) break;
+      if (groups[nbrGroups].limit <= worstScore_) break;
       nbrRows += partition[groups[nbrGroups].block].nbrRows;
     }
     if (nbrGroups == 0) return;
     const RowParts parts(groups.first(nbrGroups), table_, fields_, partition, arena_);
     for (std::uint32_t i = 0; i != nbrGroups; ++i) {
       const CandidateGroup& group = groups[i];
-      if (group.limit <= GetWorstScore()) return;
+      if (group.limit <= worstScore_) return;
       if (!group.HasRows()) {
         AddRowlessGroup(group, candidates);
         continue;
@@ -89,7 +80,7 @@ void RowScorer::RescoreRows(const FuzzySearchCandidate& candidate,
                             std::span<const std::uint32_t> rows, FuzzyCandidates& candidates) {
   const Items chains[] = {candidate.items};
   const std::int32_t score = candidate.score + candidate.penalty;
-  beam_ = 0;
+  worstScore_ = kWorstScore;
   std::vector<WordPlace> places;
   for (const FuzzySearchItem& item : candidate.items) {
     if (item.kind != FuzzyWordKind::FUZZYWORD_ROW) continue;
@@ -101,10 +92,30 @@ void RowScorer::RescoreRows(const FuzzySearchCandidate& candidate,
 }
 
 void RowScorer::ScorePart(const CandidateGroup& group, const RowPart& part) {
+  const std::size_t nbrScored = scored_.size();
   if (!cells_.SetPlaces(part.places)) {
     ScoreByCells(group.chains, group.score, part.rows, part.places);
   } else if (ScoreRows(group.chains, group.score, part.rows)) {
     part.SetPlaces(scored_.back().chain);
+  }
+  for (const Scored& scored : std::span(scored_).subspan(nbrScored)) Remember(scored);
+}
+
+void RowScorer::Remember(const Scored& scored) {
+  const auto isBetter = [](const Scored& a, const Scored& b) {
+    return a.score != b.score ? a.score > b.score : HasLesserMeaning(a.chain, b.chain);
+  };
+  const auto place = std::ranges::lower_bound(bestCandidates_, scored, isBetter);
+  if (place == bestCandidates_.end() || isBetter(scored, *place)) {
+    bestCandidates_.insert(place, scored);
+  }
+  const std::size_t nbrWanted = std::max(settings_.maxNBest, 1u);
+  if (bestCandidates_.size() > nbrWanted) bestCandidates_.pop_back();
+  if (bestCandidates_.size() == nbrWanted) {
+    worstScore_ = std::max(worstScore_, bestCandidates_.back().score - 1);
+  }
+  if (settings_.beam > 0) {
+    worstScore_ = std::max(worstScore_, bestCandidates_.front().score - settings_.beam);
   }
 }
 
@@ -123,7 +134,8 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
   const std::int64_t bestScore = std::ranges::max(read, {}, &Scored::score).score;
   const auto votesFor = [&](const Scored& scored) {
     const auto isSame = [&](const Scored& other) {
-      return !ComesBefore(scored.chain, other.chain) && !ComesBefore(other.chain, scored.chain);
+      return !HasLesserMeaning(scored.chain, other.chain) &&
+             !HasLesserMeaning(other.chain, scored.chain);
     };
     return std::pair(std::ranges::count_if(read, isSame),
                      std::ranges::count_if(read, [&](const Scored& other) {
@@ -137,7 +149,7 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
 
 bool RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
                           std::span<const std::uint32_t> rows) {
-  std::int64_t limit = score - GetWorstScore();
+  std::int64_t limit = score - worstScore_;
   const Items* best = nullptr;
   for (const Items& chain : chains) {
     const auto penalty = cells_.FindPenalty(chain, limit);
@@ -152,18 +164,17 @@ bool RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
     if (chain[i].kind == FuzzyWordKind::FUZZYWORD_ROW) chain[i].cellKey = cellKeys_[i];
   }
   scored_.push_back({score - limit, chain, rows});
-  bestRowScore_ = std::max(bestRowScore_, score - limit);
   return true;
 }
 
 void RowScorer::AddScored(std::int32_t score, std::int32_t blockScore,
                           FuzzyCandidates& candidates) {
   std::ranges::stable_sort(scored_, [](const Scored& a, const Scored& b) {
-    return a.score != b.score ? a.score > b.score : ComesBefore(a.chain, b.chain);
+    return a.score != b.score ? a.score > b.score : HasLesserMeaning(a.chain, b.chain);
   });
-  for (auto first = scored_.begin(); first != scored_.end() && first->score > GetWorstScore();) {
+  for (auto first = scored_.begin(); first != scored_.end() && first->score > worstScore_;) {
     const auto end = std::find_if(first, scored_.end(), [&](const Scored& scored) {
-      return scored.score != first->score || ComesBefore(first->chain, scored.chain);
+      return scored.score != first->score || HasLesserMeaning(first->chain, scored.chain);
     });
     FuzzySearchCandidate candidate{.score = Saturate<std::int32_t>(first->score),
                                    .penalty = Saturate<std::int32_t>(score - first->score),
@@ -195,10 +206,6 @@ void RowScorer::AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& ca
                           .blockScore = group.blockScore,
                           .items = chain});
   }
-}
-
-std::int64_t RowScorer::GetWorstScore() const noexcept {
-  return beam_ == 0 ? kWorstRowScore : std::max(kWorstRowScore, bestRowScore_ - beam_);
 }
 
 void SetCandidateRows(FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,

@@ -33,7 +33,10 @@ class RowScorer {
   // Each row with the chain that fits it best. Leaves out what can't come near the best row.
   void RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
                           FuzzyCandidates& candidates);
-  std::int64_t GetBestRowScore() const noexcept { return bestRowScore_; }
+  // Whether a row with this score would come first.
+  bool IsBest(std::int64_t score) const noexcept {
+    return score > (bestCandidates_.empty() ? kWorstScore : bestCandidates_.front().score);
+  }
   // All chains with all rows of their groups, without penalties.
   void FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
                      FuzzyCandidates& candidates) const;
@@ -43,6 +46,7 @@ class RowScorer {
 
  private:
   using Items = ChainAligner::Items;
+  static constexpr std::int64_t kWorstScore = -9999;  // rows that score no more are never wanted
   // Rows and the chain that fits them best.
   struct Scored {
     std::int64_t score;
@@ -61,15 +65,15 @@ class RowScorer {
   void AddScored(std::int32_t score, std::int32_t blockScore, FuzzyCandidates& candidates);
   std::span<const std::uint32_t> JoinRows(std::span<const Scored> scored) const;
   void AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& candidates) const;
-  // Rows that score no more aren't wanted.
-  std::int64_t GetWorstScore() const noexcept;
+  // What is among the best ones tells which rows needn't be looked for any more.
+  void Remember(const Scored& scored);
 
   IFuzzySearchCtx& table_;
   const WordFields& fields_;
   const FuzzySettings& settings_;
   std::pmr::memory_resource* arena_;
-  std::int64_t beam_;  // 0: every row is wanted
-  std::int64_t bestRowScore_;
+  std::int64_t worstScore_;             // rows that score no more aren't wanted
+  std::vector<Scored> bestCandidates_;  // different ones, as many as are wanted
   CellFit cells_;
   std::vector<std::uint32_t> cellKeys_;  // of the best chain of the rows at hand
   std::vector<Scored> scored_;           // of the group at hand
