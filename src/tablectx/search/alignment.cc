@@ -20,9 +20,6 @@ constexpr std::size_t kMaxChains = 1000;  // of one call
 
 constexpr std::uint32_t kSilence = 5;  // frames on both sides of the utterance
 
-// The grammar has one state where there is none.
-constexpr fst::StateId kNoGrammar = 0;
-
 auto OrderOf(const FuzzySearchItem& item) {
   const FuzzySearchWord& word = *item.word;
   return std::tie(word.startFrame, word.endFrame, word.firstPassWordId, word.wordId, item.cellKey,
@@ -36,10 +33,6 @@ bool IsChange(const FuzzySearchItem& a, const FuzzySearchItem& b) {
 // A word that has nothing in common with any other.
 FuzzySearchWord MakeBorder(std::uint32_t frame) {
   return {.startFrame = frame, .endFrame = frame, .duration = 10000};
-}
-
-std::uint64_t KeyOf(std::uint32_t node, fst::StateId state) {
-  return std::uint64_t{node} << 32 | state;
 }
 
 }  // namespace
@@ -127,8 +120,6 @@ std::int64_t ChainAligner::ComputeCost(const FuzzySearchItem& a, const FuzzySear
 ChainAligner::Scores ChainAligner::Align(Items items) {
   if (hasHost_ && !grammar_) return {};  // nothing can be said
   graph_.Clear();
-  fromNode_.clear();
-  fromState_.clear();
 
   std::vector<Node> rowNodes;
   for (const FuzzySearchItem& item : items) rowNodes.push_back(MakeNode(item, kNone));
@@ -140,13 +131,16 @@ ChainAligner::Scores ChainAligner::Align(Items items) {
 
   // From the last word to the first, so that it is known how a sentence goes on before anybody
   // asks: otherwise the calls would be as deep as a sentence is long.
-  const std::vector<Reached> states = FindStates();
+  FindStates();
+  fromNode_.assign(reached_.size() * nodes_.size(), {});
+  fromState_.assign(reached_.size() * nodes_.size(), {});
   for (std::uint32_t node = GetEnd(); node != 0; --node) {
-    for (const Reached& reached : states) {
-      if (reached.firstNode <= node) FindFromState(node, reached.state);
+    for (ReachedId state = 0; state != reached_.size(); ++state) {
+      if (reached_[state].firstNode > node) continue;
+      fromState_[state * nodes_.size() + node] = FindFromState(node, state);
     }
   }
-  const Found found = ChooseFollower(0, states.front().state);
+  const Found found = ChooseFollower(0, 0);
   Scores scores;
   if (found.any != kNever) scores.any = {found.any, found.anyPaths};
   if (found.withRow != kNever) scores.withRow = {found.withRow, found.rowPaths};
@@ -154,52 +148,65 @@ ChainAligner::Scores ChainAligner::Align(Items items) {
 }
 
 // The states in which the grammar may be before some word is taken.
-std::vector<ChainAligner::Reached> ChainAligner::FindStates() {
-  if (!grammar_) return {{kNoGrammar, 1}};
-  std::vector<Reached> states{{grammar_->GetInitialState(), 1}};
-  boost::unordered_flat_set<fst::StateId> known{states.front().state};
+void ChainAligner::FindStates() {
+  reached_.clear();
+  reachedIds_.clear();
+  if (!grammar_) {
+    reached_.push_back({nullptr, 1});
+    return;
+  }
+  const auto reach = [this](fst::StateId state, std::uint32_t firstNode) {
+    const auto id = static_cast<ReachedId>(reached_.size());
+    if (reachedIds_.emplace(state, id).second)
+      reached_.push_back({&grammar_->Get(state), firstNode});
+  };
+  reach(grammar_->GetInitialState(), 1);
   for (std::uint32_t node = 1; node != GetEnd(); ++node) {
     if (nodes_[node].label == kNone) continue;
-    for (std::size_t i = 0; i != states.size() && states[i].firstNode <= node; ++i) {
-      for (const GrammarSteps::Step& step :
-           grammar_->Get(states[i].state).FindSteps(nodes_[node].label)) {
-        if (known.insert(step.target).second) states.push_back({step.target, node + 1});
+    for (std::size_t i = 0; i != reached_.size() && reached_[i].firstNode <= node; ++i) {
+      for (const GrammarSteps::Step& step : reached_[i].steps->FindSteps(nodes_[node].label)) {
+        reach(step.target, node + 1);
       }
     }
   }
-  return states;
 }
 
-ChainAligner::Found ChainAligner::FindFromNode(std::uint32_t node, fst::StateId state) {
-  const std::uint64_t key = KeyOf(node, state);
-  if (const auto known = fromNode_.find(key); known != fromNode_.end()) return known->second;
-  return fromNode_[key] = ChooseFollower(node, state);
+const ChainAligner::Found& ChainAligner::FindFromNode(std::uint32_t node, ReachedId state) {
+  Found& found = fromNode_[state * nodes_.size() + node];
+  if (found.any == kUnknown) found = ChooseFollower(node, state);
+  return found;
 }
 
 // The loop in which everything happens: which word goes best behind this one?
-ChainAligner::Found ChainAligner::ChooseFollower(std::uint32_t node, fst::StateId state) {
+ChainAligner::Found ChainAligner::ChooseFollower(std::uint32_t node, ReachedId state) {
   const Node& from = nodes_[node];
   const bool isRow = from.item->kind == FUZZYWORD_ROW;
+  const std::int64_t evidence = from.item->word->evidence;
+  const Found* const fromState = &fromState_[state * nodes_.size()];
   Choice any;
   Choice withRow;
   const auto offer = [&](const Found& found, std::int64_t gain, std::uint32_t changes) {
-    if (found.any != kNever) any.Offer(gain + found.any, {found.anyPaths, changes, node});
-    if (found.withRow != kNever && !isRow) {
+    if (found.any > kNever) any.Offer(gain + found.any, {found.anyPaths, changes, node});
+    if (found.withRow > kNever && !isRow) {
       withRow.Offer(gain + found.withRow, {found.rowPaths, changes, node});
     }
+  };
+  // Most words are out of the question before it is known what they cost behind this one.
+  const auto mayBeBest = [&](const Found& found) {
+    return (found.any > kNever && evidence + found.any >= any.value()) ||
+           (found.withRow > kNever && !isRow && evidence + found.withRow >= withRow.value());
   };
   for (std::uint32_t next = node + 1; next != nodes_.size(); ++next) {
     const Node& to = nodes_[next];
     const bool isEnd = next == GetEnd();
     if (isEnd && node == 0) continue;  // something must have been said
-    if (grammar_ && !isEnd && to.label == kNone) continue;
-    const Found found = FindFromState(next, state);
+    const Found& found = fromState[next];
     // Several words of the row may fill a slot.
-    const bool staysInSlot =
-        grammar_ && isRow && to.item->kind == FUZZYWORD_ROW && from.label == to.label;
+    const bool staysInSlot = grammar_ && isRow && to.item->kind == FUZZYWORD_ROW &&
+                             from.label == to.label && to.label != kNone;
     const Found inSlot = staysInSlot ? FindFromNode(next, state) : Found();
-    if (found.any == kNever && inSlot.any == kNever) continue;
-    const std::int64_t gain = std::int64_t{from.item->word->evidence} - CostBetween(from, to);
+    if (!mayBeBest(found) && !mayBeBest(inSlot)) continue;
+    const std::int64_t gain = evidence - CostBetween(from, to);
     const std::uint32_t changes = !isEnd && IsChange(*from.item, *to.item) ? 1 : 0;
     offer(found, gain, changes);
     offer(inSlot, gain, changes);
@@ -214,24 +221,20 @@ ChainAligner::Found ChainAligner::ChooseFollower(std::uint32_t node, fst::StateI
   return best;
 }
 
-ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, fst::StateId state) {
+ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, ReachedId state) {
   const bool isEnd = node == GetEnd();
-  if (!grammar_) {
-    return isEnd ? Found{.any = 0, .withRow = kNever} : FindFromNode(node, kNoGrammar);
-  }
-  const std::uint64_t key = KeyOf(node, state);
-  if (const auto known = fromState_.find(key); known != fromState_.end()) return known->second;
+  if (!grammar_) return isEnd ? Found{.any = 0, .withRow = kNever} : FindFromNode(node, state);
 
   Choice any;
   Choice withRow;
-  const GrammarSteps::State& steps = grammar_->Get(state);
+  const GrammarSteps::State& steps = *reached_[state].steps;
   if (isEnd) {
     for (const GrammarSteps::End& end : steps.ends) {
       any.Offer(-end.cost, {PathGraph::kEnd, 0, 0, end.markers});
     }
-  } else {
+  } else if (nodes_[node].label != kNone) {
     for (const GrammarSteps::Step& step : steps.FindSteps(nodes_[node].label)) {
-      const Found found = FindFromNode(node, step.target);
+      const Found& found = FindFromNode(node, GetReached(step.target));
       if (found.any != kNever) {
         any.Offer(found.any - step.cost, {found.anyPaths, 0, 0, step.markers});
       }
@@ -243,7 +246,7 @@ ChainAligner::Found ChainAligner::FindFromState(std::uint32_t node, fst::StateId
   Found best{.any = any.value(), .withRow = withRow.value()};
   best.anyPaths = any.AddTo(graph_);
   best.rowPaths = withRow.AddTo(graph_);
-  return fromState_[key] = best;
+  return best;
 }
 
 std::vector<ChainAligner::Items> ChainAligner::FetchChains(const Best& best) {

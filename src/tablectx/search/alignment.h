@@ -55,17 +55,19 @@ class ChainAligner {
   };
   struct Found {
     PathGraph::NodeId anyPaths = 0, rowPaths = 0;
-    std::int64_t any = kNever, withRow = kNever;
+    std::int64_t any = kUnknown, withRow = kUnknown;
   };
   // A state of the grammar, and the first word that may follow in it.
   struct Reached {
-    fst::StateId state;
+    const GrammarSteps::State* steps;  // null: there is no grammar
     std::uint32_t firstNode;
   };
+  using ReachedId = std::uint32_t;  // in reached_
   class Choice;
 
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
   static constexpr std::int64_t kNever = INT64_MIN / 4;
+  static constexpr std::int64_t kUnknown = kNever - 1;  // nobody has asked yet
 
   Node MakeNode(const FuzzySearchItem& item, std::uint32_t extra) const;
   void OpenGrammar();
@@ -73,12 +75,13 @@ class ChainAligner {
   std::int64_t ComputeCost(const FuzzySearchItem& a, const FuzzySearchItem& b) const;
   std::uint32_t GetEnd() const noexcept { return static_cast<std::uint32_t>(nodes_.size() - 1); }
 
-  std::vector<Reached> FindStates();
+  void FindStates();
+  ReachedId GetReached(fst::StateId state) const { return reachedIds_.find(state)->second; }
   // The best way from a word that was just taken, with the grammar now in `state`.
-  Found FindFromNode(std::uint32_t node, fst::StateId state);
+  const Found& FindFromNode(std::uint32_t node, ReachedId state);
   // The best way on that begins with a word, or with the end.
-  Found FindFromState(std::uint32_t node, fst::StateId state);
-  Found ChooseFollower(std::uint32_t node, fst::StateId state);
+  Found FindFromState(std::uint32_t node, ReachedId state);
+  Found ChooseFollower(std::uint32_t node, ReachedId state);
   void AddMarkers(GrammarSteps::Markers markers, std::vector<FuzzySearchItem>& chain) const;
   void AddItem(const Node& node, std::vector<FuzzySearchItem>& chain) const;
 
@@ -101,8 +104,10 @@ class ChainAligner {
   // Of the last call.
   std::vector<Node> nodes_;  // start, words by their frames, end
   PathGraph graph_;
-  using Memory = boost::unordered_flat_map<std::uint64_t, Found>;
-  Memory fromNode_, fromState_;
+  std::vector<Reached> reached_;
+  boost::unordered_flat_map<fst::StateId, ReachedId> reachedIds_;
+  // By state, and there by node.
+  std::vector<Found> fromNode_, fromState_;
 };
 
 }  // namespace tessal
