@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "platform/error.h"
+#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -77,11 +78,39 @@ ResamplingFilter Design(const Row& row) {
   return filter;
 }
 
-// Vector code, since the loop has whole vectors. REQUIRES: a multiple of kVector.
-std::int32_t Multiply(const std::int16_t* a, const std::int16_t* b, std::size_t size) noexcept {
-  std::int32_t sum = 0;
-  for (std::size_t i = 0; i < size / kVector * kVector; ++i) sum += a[i] * b[i];
-  return sum;
+// Where the filter is: the first sample that a coefficient meets, and the phase that meets it.
+struct FilterPlace {
+  std::size_t at;
+  std::uint32_t phase;
+};
+
+// Writes as many samples as can be made of the history, and returns how many.
+// REQUIRES: room for all; the history goes on for kVector samples behind its end.
+TESSAL_VECTOR_CLONES
+std::size_t RunFilter(const PolyphaseFilter& filter, std::span<const std::int16_t> history,
+                      FilterPlace place, std::int16_t* out) noexcept {
+  const std::size_t lastTap = (filter.nbrTaps - 1) / filter.up;
+  const std::size_t nbrLongPhases = (filter.nbrTaps - 1) % filter.up + 1;
+  const std::uint32_t step = filter.down / filter.up, rest = filter.down % filter.up;
+  const std::int32_t half = filter.shift == 0 ? 0 : 1 << (filter.shift - 1);
+  std::size_t count = 0;
+  while (place.at + lastTap < history.size() + (place.phase < nbrLongPhases ? 0 : 1)) {
+    const std::int16_t* const taps = &filter.phases[place.phase * filter.nbrTapsOfPhase];
+    const std::int16_t* const samples = history.data() + place.at;
+    std::int32_t sum = half;
+    // Whole vectors, so that the compiler needs no other code.
+    for (std::size_t i = 0; i < filter.nbrTapsOfPhase / kVector * kVector; ++i) {
+      sum += taps[i] * samples[i];
+    }
+    out[count++] = Saturate<std::int16_t>(sum >> filter.shift);
+    place.at += step;
+    if (place.phase < rest) {
+      place.phase += filter.up;
+      ++place.at;
+    }
+    place.phase -= rest;
+  }
+  return count;
 }
 
 const ResamplingFilter& FilterOf(std::size_t row) {
@@ -167,15 +196,13 @@ void SubSampler::SetAudioType(const AudioType& type) {
 }
 
 void SubSampler::UseFilter(const ResamplingFilter& filter) {
-  up_ = filter.up;
-  down_ = filter.down;
-  shift_ = filter.shift;
-  nbrTaps_ = filter.coefficients.size();
-  nbrTapsOfPhase_ = (nbrTaps_ + up_ - 1) / up_;
-  nbrTapsOfPhase_ = (nbrTapsOfPhase_ + kVector - 1) / kVector * kVector;
-  phases_.assign(nbrTapsOfPhase_ * up_, 0);
-  for (std::size_t k = 0; k < nbrTaps_; ++k) {
-    phases_[k % up_ * nbrTapsOfPhase_ + k / up_] = filter.coefficients[k];
+  const std::size_t nbrTaps = filter.coefficients.size();
+  const std::size_t nbrTapsOfPhase =
+      ((nbrTaps + filter.up - 1) / filter.up + kVector - 1) / kVector * kVector;
+  filter_ = {filter.up, filter.down, filter.shift, nbrTaps, nbrTapsOfPhase, {}};
+  filter_.phases.resize(nbrTapsOfPhase * filter.up);
+  for (std::size_t k = 0; k < nbrTaps; ++k) {
+    filter_.phases[k % filter.up * nbrTapsOfPhase + k / filter.up] = filter.coefficients[k];
   }
 }
 
@@ -184,7 +211,9 @@ void SubSampler::ConvertType() {
   // Stands unless all goes well.
   problem_ = Problem::NoRate;
   message_ = "Frames of this length can't be converted";
-  const auto convert = [this](std::uint32_t x) { return std::uint64_t{x} * up_ / down_; };
+  const auto convert = [this](std::uint32_t x) {
+    return std::uint64_t{x} * filter_.up / filter_.down;
+  };
   const auto shift = static_cast<std::uint16_t>(convert(inputType_.GetFrameShift()));
   if (shift == 0) return;
   AudioType type = inputType_;
@@ -239,7 +268,7 @@ void SubSampler::Start() {
   }
   consumer_->Start();
   // The filter begins in the middle, so that nothing is delayed: before the first sample are zeros.
-  historySize_ = isIdentity_ ? 0 : (nbrTaps_ - 1) / 2 / up_;
+  historySize_ = isIdentity_ ? 0 : (filter_.nbrTaps - 1) / 2 / filter_.up;
   history_.assign(historySize_, 0);
   historyBegin_ = 0;
   nextOutput_ = 0;
@@ -264,7 +293,8 @@ void SubSampler::SetFrameOffset(std::uint32_t frames) {
     return;
   }
   const std::uint64_t samples =
-      (std::uint64_t{frames} * inputType_.GetFrameShift() * up_ + down_ / 2) / down_;
+      (std::uint64_t{frames} * inputType_.GetFrameShift() * filter_.up + filter_.down / 2) /
+      filter_.down;
   consumer_->SetFrameOffset(static_cast<std::uint32_t>(samples / outputType_.GetFrameShift()));
 }
 
@@ -292,7 +322,7 @@ void SubSampler::Notify(Notice notice, std::uint32_t value) {
 
 bool SubSampler::IsAllConverted() const noexcept {
   return nbrFramesIn_ * inputType_.GetFrameShift() <=
-         nbrFramesOut_ * outputType_.GetFrameShift() * down_ / up_;
+         nbrFramesOut_ * outputType_.GetFrameShift() * filter_.down / filter_.up;
 }
 
 // Nothing stands for a frame of zeros.
@@ -319,35 +349,29 @@ void SubSampler::Convert(std::span<const std::byte> frame) {
   }
 
   // Samples stand at the multiples of L; the first one that a coefficient meets decides the phase.
-  const std::uint64_t offset = (nbrTaps_ - 1) / 2 % up_;
-  const std::uint64_t first = (nextOutput_ + up_ - 1 - offset) / up_;
-  auto phase = static_cast<std::uint32_t>(first * up_ + offset - nextOutput_);
-  auto at = static_cast<std::size_t>(first - historyBegin_);
-  const std::size_t lastTap = (nbrTaps_ - 1) / up_, nbrLongPhases = (nbrTaps_ - 1) % up_ + 1;
-  const std::uint32_t step = down_ / up_, rest = down_ % up_;
-  const std::int32_t half = shift_ == 0 ? 0 : 1 << (shift_ - 1);
-  const std::size_t outputShift = outputType_.GetFrameShift();
-  const bool hasSide = !frame.empty() && (input_.speechProbKind != 0 || input_.frameInfoKind != 0);
-  for (;; nextOutput_ += down_) {
-    if (at + lastTap - (phase < nbrLongPhases ? 0 : 1) >= historySize_) break;
-    const std::int32_t sum =
-        half + Multiply(&phases_[phase * nbrTapsOfPhase_], &history_[at], nbrTapsOfPhase_);
-    if (hasSide) {
-      SideValues& side = side_[std::min<std::size_t>(ready_.size() / outputShift, 1)];
+  const std::uint32_t up = filter_.up;
+  const std::uint64_t offset = (filter_.nbrTaps - 1) / 2 % up;
+  const std::uint64_t first = (nextOutput_ + up - 1 - offset) / up;
+  const FilterPlace place{static_cast<std::size_t>(first - historyBegin_),
+                          static_cast<std::uint32_t>(first * up + offset - nextOutput_)};
+  const std::size_t nbrReady = ready_.size();
+  ready_.resize(nbrReady + (historySize_ + 1) * up / filter_.down + 1);
+  const std::size_t nbrNew =
+      RunFilter(filter_, {history_.data(), historySize_}, place, ready_.data() + nbrReady);
+  ready_.resize(nbrReady + nbrNew);
+  nextOutput_ += nbrNew * std::uint64_t{filter_.down};
+
+  if (!frame.empty() && (input_.speechProbKind != 0 || input_.frameInfoKind != 0)) {
+    const std::size_t outputShift = outputType_.GetFrameShift();
+    for (std::size_t i = nbrReady; i < ready_.size(); ++i) {
+      SideValues& side = side_[std::min<std::size_t>(i / outputShift, 1)];
       ++side.count;
       side.mostProb = std::max(side.mostProb, prob);
       for (int bit = 0; bit < 8; ++bit) side.nbrBits[bit] += info >> bit & 1;
     }
-    ready_.push_back(Saturate<std::int16_t>(sum >> shift_));
-    at += step;
-    if (phase < rest) {
-      phase += up_;
-      ++at;
-    }
-    phase -= rest;
   }
   const auto needed = static_cast<std::size_t>(
-      std::min<std::uint64_t>(nextOutput_ / up_ - historyBegin_, historySize_));
+      std::min<std::uint64_t>(nextOutput_ / filter_.up - historyBegin_, historySize_));
   historySize_ -= needed;
   std::memmove(history_.data(), history_.data() + needed, 2 * historySize_);
   historyBegin_ += needed;

@@ -35,6 +35,13 @@ struct ResamplingFilter {
   std::vector<std::int16_t> coefficients;  // their sum is about L * 2^shift
 };
 
+// The same, ready for use: phase by phase, each filled up with zeros to whole vectors.
+struct PolyphaseFilter {
+  std::uint32_t up = 1, down = 1, shift = 0;
+  std::size_t nbrTaps = 0, nbrTapsOfPhase = 0;
+  std::vector<std::int16_t> phases{};
+};
+
 class SubSampler final : public ChainBlock, public ConfigObject {
  public:
   SubSampler();
@@ -89,11 +96,7 @@ class SubSampler final : public ChainBlock, public ConfigObject {
   Problem problem_ = Problem::NoInput;
   std::string message_;
 
-  // The filter, phase by phase; each begins at a multiple of kVector, filled up with zeros.
-  std::uint32_t up_ = 1, down_ = 1, shift_ = 0;
-  std::size_t nbrTaps_ = 0, nbrTapsOfPhase_ = 0;
-  std::vector<std::int16_t> phases_;
-
+  PolyphaseFilter filter_;
   std::vector<std::int16_t> history_;  // input samples that are still needed, and some room
   std::size_t historySize_ = 0;
   std::uint64_t historyBegin_ = 0;   // of the first of them, in input samples
