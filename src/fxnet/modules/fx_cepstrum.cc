@@ -18,12 +18,15 @@ TESSAL_VECTOR_CLONES
 void MultiplyRows(const std::int16_t* weights, std::size_t nbrRows,
                   const std::array<std::int16_t, kMostBands>& values,
                   std::int16_t* result) noexcept {
+  // Cut in a loop of their own, which leaves this one to vectors.
+  std::array<std::int32_t, kMostBands> sums;
   for (std::size_t row = 0; row < nbrRows; ++row, weights += kMostBands) {
-    std::uint32_t sum = 1u << (kShift - 1);
-    for (std::size_t j = 0; j < kMostBands; ++j) {
-      sum += static_cast<std::uint32_t>(weights[j] * values[j]);
-    }
-    result[row] = Saturate<std::int16_t>(static_cast<std::int32_t>(sum) >> kShift);
+    std::int32_t sum = 0;
+    for (std::size_t j = 0; j < kMostBands; ++j) sum += weights[j] * values[j];
+    sums[row] = sum;
+  }
+  for (std::size_t row = 0; row < nbrRows; ++row) {
+    result[row] = Saturate<std::int16_t>((sums[row] + (1 << (kShift - 1))) >> kShift);
   }
 }
 

@@ -21,24 +21,22 @@ constexpr std::int16_t kHighestLevel = 1800;
 constexpr std::uint32_t kNoiseShape = 65535;  // the same for all bins
 
 struct PowerSums {
-  std::uint64_t total = 0, band = 0;
-  std::uint32_t largest = 0;
+  std::uint64_t total;
+  std::uint32_t largest;
 };
-// The bins of the band are [first, last].
+// The sum is kept in two halves: words of 64 bits would take twice as many vectors.
 TESSAL_VECTOR_CLONES
-PowerSums ComputePowers(const TransformBin* bins, std::size_t first, std::size_t last,
-                        std::uint32_t* __restrict__ powers) noexcept {
-  PowerSums sums;
+PowerSums ComputePowers(const TransformBin* bins, std::uint32_t* __restrict__ powers) noexcept {
+  std::uint32_t low = 0, high = 0, largest = 0;
   for (std::size_t k = 0; k < kNbrTransformBins; ++k) {
-    powers[k] = static_cast<std::uint32_t>(bins[k].re * bins[k].re) +
-                static_cast<std::uint32_t>(bins[k].im * bins[k].im);
+    const std::uint32_t power = static_cast<std::uint32_t>(bins[k].re * bins[k].re) +
+                                static_cast<std::uint32_t>(bins[k].im * bins[k].im);
+    powers[k] = power;
+    largest = std::max(largest, power);
+    low += power & 0xffff;
+    high += power >> 16;
   }
-  for (std::size_t k = 0; k < kNbrTransformBins; ++k) {
-    sums.largest = std::max(sums.largest, powers[k]);
-    sums.total += powers[k];
-  }
-  for (std::size_t k = first; k <= last; ++k) sums.band += powers[k];
-  return sums;
+  return {low + (std::uint64_t{high} << 16), largest};
 }
 
 // Rounds, unless that would take more than half a word.
@@ -161,14 +159,16 @@ void FxSpectrum::AddNoise(Bins& bins, std::int32_t& exponent) noexcept {
 void FxSpectrum::WritePowers(const Bins& bins, std::int32_t exponent, std::int32_t* out) noexcept {
   std::int32_t e = 2 * exponent;
   auto* const powers = reinterpret_cast<std::uint32_t*>(out + 1);
-  const PowerSums sums =
-      ComputePowers(bins.data(), settings_.firstLevelBin, settings_.lastLevelBin, powers);
+  const PowerSums sums = ComputePowers(bins.data(), powers);
   largestLogPower_ = std::max(largestLogPower_, LogOf(sums.total, e));
   // The floor is a power, the sums are scaled like the bins.
   const std::uint64_t floor = e < 0    ? std::uint64_t{settings_.levelFloor} << std::min(-e, 31)
                               : e < 32 ? settings_.levelFloor >> e
                                        : 0;
-  NoteLevel(LogOf(sums.band + floor, e));
+  std::uint64_t level = sums.total + floor;
+  for (std::size_t k = 0; k < settings_.firstLevelBin; ++k) level -= powers[k];
+  for (std::size_t k = settings_.lastLevelBin + 1; k < kNbrBins; ++k) level -= powers[k];
+  NoteLevel(LogOf(level, e));
 
   const int excess = FxMath_BitLength(sums.largest) + 1 - settings_.powerBits;
   ShiftRight(powers, excess);
