@@ -210,7 +210,25 @@ std::unique_ptr<FxModule> MakeNormaliser(const FxConfigData& data) {
   return normaliser;
 }
 
-// The modules on the way to the default features, each with what the ones before gave.
+// With a model's matrix, for all values of a frame.
+std::unique_ptr<FxModule> MakeTransform() {
+  constexpr std::uint16_t kNbrInputs = 102, kNbrOutputs = 34;
+  testing::FrontEndSpec model;
+  model.lda.emplace();
+  model.lda->nbrOutputs = kNbrOutputs;
+  model.lda->firstShift = 8;
+  model.lda->weights.assign(kNbrOutputs * (kNbrInputs + 1), 7);
+  auto transform = std::make_unique<FxLinearTransform>(0);
+  // It looks at the queue that it gets its frames from.
+  std::uint32_t nbrAppended = 0;
+  FrameQueue queue(1, &nbrAppended);
+  queue.SetFrameSize(kNbrInputs);
+  transform->ConnectInput(0, queue, 0);
+  transform->SetMatrix(testing::ReadModelSections(model)->lda);
+  return transform;
+}
+
+// The modules on the way to features, each with what the ones before gave.
 class Path {
  public:
   Path(const FxConfigData& data, std::span<const std::int16_t> sound) {
@@ -236,7 +254,8 @@ class Path {
          &clean[0]});
     const auto& cepstra = Add("cepstrum", Make<FxCepstrum>(), {&clean[0]});
     const auto& deltas = Add("derivatives", Make<FxDeltas>(), {&cepstra[0]});
-    Add("normaliser", MakeNormaliser(data), {&deltas[0]});
+    const auto& normalised = Add("normaliser", MakeNormaliser(data), {&deltas[0]});
+    Add("matrix", MakeTransform(), {&normalised[0]});
   }
 
   std::deque<Stage> stages;
@@ -260,7 +279,7 @@ void MeasureModules(Path& path) {
   Measure(rows);
   double all = 0;
   for (const Row& row : rows) all += row.best;
-  std::printf("Modules on the way to the default features, each alone:\n");
+  std::printf("Modules on the way to features, each alone:\n");
   for (const Row& row : rows) {
     std::printf("  %-34s %8.0f ns %5.1f %%\n", row.name.c_str(), row.best, 100 * row.best / all);
   }

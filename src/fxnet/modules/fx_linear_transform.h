@@ -31,6 +31,9 @@ class FxLinearTransform final : public FxModule {
   const std::size_t blockSize_;
   Ref<const LdaMatrix> matrix_;
   std::vector<Range> ranges_;  // of the values that are used
+  // Those values, and the rows that they are multiplied with, filled up to whole vectors.
+  std::vector<std::int16_t> values_, rows_;
+  std::vector<std::uint32_t> sums_;
   // Frames often repeat: then so does the result.
   std::vector<std::uint8_t> lastInput_, lastOutput_;
 };
