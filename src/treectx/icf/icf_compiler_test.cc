@@ -298,16 +298,24 @@ TEST(IcfCompilerTest, MakesGrammarsThatCanBeStored) {
   rules.ActivateRule("g#start");
   EXPECT_EQ(SaidIn(*grammar), expected);
 
-  // More phrases for a rule.
+  // More phrases for a rule, also for one that had none.
   const auto more = NewRef<ListContext>(Model(), ListIds::Both, 32);
   const TranscriptionItem item{TranscriptionType::Text, "eb", {}};
   const ListCtxEntry entry{"Eve", {0, 11}, std::span(&item, 1)};
   ASSERT_TRUE(more->AddEntries(std::span(&entry, 1)).complete);
   more->Commit();
+  const std::multiset<Said> eve = Expected({.words = {{"Eve", {"eb"}, 11}}, .phrases = {"Eve"}},
+                                           Model()->BorrowPhoneticTree().anyPhone);
+  GrammarSpec empty = kGrammar;
+  empty.phrases.clear();
+  const auto emptyGrammar = SaveAndLoad<LayeredFstContext>(
+      *Compile<SimpleFstContext>(MakeIcf(*Model(), empty, true), kToFst));
+  EXPECT_THAT(SaidIn(*emptyGrammar), ::testing::IsEmpty());
+  emptyGrammar->QueryInterface<ICtxHostSlots>()->AddGuest("g#phrases", more, false);
+  EXPECT_EQ(SaidIn(*emptyGrammar), eve);
   grammar->QueryInterface<ICtxHostSlots>()->AddGuest("g#phrases", more, false);
   std::multiset<Said> expectedWithEve = expected;
-  expectedWithEve.merge(Expected({.words = {{"Eve", {"eb"}, 11}}, .phrases = {"Eve"}},
-                                 Model()->BorrowPhoneticTree().anyPhone));
+  expectedWithEve.insert(eve.begin(), eve.end());
   EXPECT_EQ(SaidIn(*grammar), expectedWithEve);
 
   EXPECT_EQ(SaidIn(*SaveAndLoad<LexTreeContext>(*Compile<LexTreeContext>(spec, kToLexTree))),

@@ -31,14 +31,19 @@ Ref<FstTranscriptions> MakeTranscriptions(const IcfGrammar& grammar, PhoneId any
   return transcriptions;
 }
 
+// The label by which results know a rule.
+fst::Label LabelOf(const RuleDef& rule, std::span<const RuleDef> names) {
+  return fst::kLabelTagBit |
+         static_cast<fst::Label>(std::ranges::find(names, rule) - names.begin());
+}
+
 // The label by which results know the start rule that begins at a node.
 std::vector<fst::Label> LabelStartRules(const FstCtxBnfInfo& rules, std::span<const RuleDef> names,
                                         std::uint32_t nbrNodes) {
   std::vector<fst::Label> labels(nbrNodes, fst::FST_LABEL_EPSILON);
   for (const FstCtxBnfInfo::Grammar& grammar : rules.grammars()) {
     for (const FstCtxBnfInfo::Grammar::StartRule& rule : grammar.startRules) {
-      const auto name = std::ranges::find(names, RuleDef{grammar.name, rule.name});
-      const auto label = fst::kLabelTagBit | static_cast<fst::Label>(name - names.begin());
+      const fst::Label label = LabelOf({grammar.name, rule.name}, names);
       for (const BnfNode& node : rule.nodes) {
         if (node.node < nbrNodes && labels[node.node] == fst::FST_LABEL_EPSILON) {
           labels[node.node] = label;
@@ -47,6 +52,26 @@ std::vector<fst::Label> LabelStartRules(const FstCtxBnfInfo& rules, std::span<co
     }
   }
   return labels;
+}
+
+// A host may fill a rule that has no phrases. Until then an arc that nobody can take leads to what
+// follows the rule, or it would be dropped with all that can't be reached.
+void AddSlotArcs(const IcfGrammar& grammar, const FstCtxBnfInfo& rules,
+                 std::span<const RuleDef> names, fst::FSTFlatBuilder& builder) {
+  const auto isRule = [&](NodeId node) {
+    return node < grammar.GetNbrNodes() && grammar.IsRule(node);
+  };
+  for (const FstCtxBnfInfo::Grammar& named : rules.grammars()) {
+    for (const FstCtxBnfInfo::Grammar::Rule& rule : named.rules) {
+      const fst::Label label = LabelOf({named.name, rule.name}, names);
+      for (const FstCtxBnfInfo::Grammar::Place& place : rule.places) {
+        const NodeId entry = place.entry.node;
+        const NodeId exit = place.exit.node;
+        if (entry == exit || !isRule(entry) || !isRule(exit)) continue;
+        builder.AddArc(entry, {exit, fst::kLabelNoInput, label, 0});
+      }
+    }
+  }
 }
 
 // The network of words: behind a node the search is in the state of the same number.
@@ -77,6 +102,7 @@ Ref<fst::FSTFlat> MakeSyntax(const IcfGrammar& grammar, const FstCtxBnfInfo& rul
     if (place != nullptr && place->entry.node == node) flags |= fst::FSTFlagStateLabelsSlot;
     builder.AddState(node, flags);
   }
+  AddSlotArcs(grammar, rules, names, builder);
   return builder.Finish();
 }
 
@@ -104,7 +130,7 @@ Ref<fst::FSTFlat> Minimize(const IcfGrammar& grammar, fst::FSTFlat& network,
     const fst::FSTState state = smallest->FetchState(id, fst::kQueryAny);
     builder.AddState(id, state.flags(), state.finalWeight());
     for (const fst::FSTArc& arc : state.Arcs()) {
-      if (arc.input == fst::kLabelNoInput) {
+      if (arc.input == fst::kLabelNoInput && arc.target == id) {
         states[arc.output & ~fst::kLabelTagBit] = id;
       } else {
         builder.AddArc(id, arc);
