@@ -33,14 +33,16 @@ Context::Context(Ref<AcMod> model, WordStrings words)
 }
 
 Context::Context(Ref<AcMod> model, const BlockStreamReader& stream,
-                 std::shared_ptr<IStringPool> hostPool)
+                 const std::shared_ptr<IStringPool>& hostPool)
     : ConfigObject(std::pmr::new_delete_resource()), acMod_(std::move(model)) {
   AddCommonParams();
   if (acMod_) {
     const Dependency dependency = acMod_->GetDependencyInfo();
     stream.CheckDependency(dependency.type, dependency.identity);
+  } else if (const auto identity = stream.FetchDependency(BINBLOCKACMOD_STREAMTYPE)) {
+    missingModel_ = *identity;
   }
-  words_ = WordStrings(stream, std::move(hostPool));
+  words_ = WordStrings(stream, hostPool);
 }
 
 void Context::AddCommonParams() {
@@ -76,6 +78,7 @@ void Context::ArchiveParams(BlockStreamWriter& writer) const {
 void Context::ArchiveDependencies(BlockStreamWriter& writer) const {
   std::vector<Dependency> dependencies;
   if (acMod_) dependencies.push_back(acMod_->GetDependencyInfo());
+  if (missingModel_) dependencies.push_back({BINBLOCKACMOD_STREAMTYPE, *missingModel_});
   const std::optional<std::string> signature = words_.GetPoolSignature();
   if (signature) dependencies.push_back({BINBLOCKCTX_SECTIONID_STRINGPOOL, *signature});
   writer.WriteDependencies(dependencies);

@@ -51,7 +51,8 @@ class Context : public ICtx, protected ConfigObject {
   // `model` may be null. Adds the parameters that every context has.
   Context(Ref<AcMod> model, WordStrings words);
   // With the texts of a stored grammar. `hostPool` may be null.
-  Context(Ref<AcMod> model, const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool);
+  Context(Ref<AcMod> model, const BlockStreamReader& stream,
+          const std::shared_ptr<IStringPool>& hostPool);
 
   // Takes the stored parameters over, if there are any.
   void LoadParams(const BlockStreamReader& stream);
@@ -67,6 +68,8 @@ class Context : public ICtx, protected ConfigObject {
   virtual ParamValue ComputeMaxActive() { return params_.GetFactoryParam(ZR_CTX_PARAM_MAXACTIVE); }
 
   Ref<AcMod> acMod_;
+  // The identity of the model for which a grammar was stored that was loaded without one.
+  std::optional<std::string> missingModel_;
   Ref<ICtx> parent_;
   bool isLoaded_ = false;
 };

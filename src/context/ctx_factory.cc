@@ -1,13 +1,15 @@
 #include "context/ctx_factory.h"
 
 #include "context/context.h"
+#include "context/guest_fst_ctx.h"
 #include "platform/error.h"
 
 namespace tessal {
 namespace {
 
-// Real grammars have two or three; damaged ones could go on until the stack is full.
-constexpr std::uint32_t kMaxDepth = 16;
+// A table may have a grammar with all the guests that it can have. Damaged streams could go on until
+// the stack is full.
+constexpr std::uint32_t kMaxDepth = kMaxGuestDepth + 1;
 
 }  // namespace
 
@@ -29,9 +31,7 @@ Ref<ICtx> CtxFactory::CreateAtDepth(const BlockStreamReader& stream, const Ref<A
   }
   const std::function<Ref<ICtx>(const BlockStreamReader&)> loadGuest =
       [&](const BlockStreamReader& guest) {
-        // Guests may bring texts of their own along.
-        const bool needsPool = WordStrings::NeedHostPool(guest);
-        return CreateAtDepth(guest, model, needsPool ? strings : nullptr, depth + 1);
+        return CreateAtDepth(guest, model, strings, depth + 1);
       };
   return creator->second({stream, model, strings, loadGuest});
 }

@@ -20,7 +20,7 @@ class CtxFactory {
   struct Source {
     const BlockStreamReader& stream;
     const Ref<AcMod>& model;                      // null: none
-    const std::shared_ptr<IStringPool>& strings;  // the host's; null: the stream has its own
+    const std::shared_ptr<IStringPool>& strings;  // for texts that the stream hasn't; may be null
     // Makes the contexts that stand inside this one. Good as long as the call.
     const std::function<Ref<ICtx>(const BlockStreamReader&)>& loadGuest;
   };

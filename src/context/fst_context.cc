@@ -64,9 +64,9 @@ FstContext::FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state)
 }
 
 FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
-                       std::shared_ptr<IStringPool> hostPool, std::uint32_t state,
+                       const std::shared_ptr<IStringPool>& hostPool, std::uint32_t state,
                        bool readsNetworks)
-    : Context(std::move(model), stream, std::move(hostPool)), state_(state) {
+    : Context(std::move(model), stream, hostPool), state_(state) {
   AddParams();
   const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
   // Without a model nobody can search the grammar, and it needs no dictionary.

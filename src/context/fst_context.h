@@ -81,7 +81,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   // Reads texts, dictionary and ids of a stored context, and with them its parameters and networks
   // unless a derived class does that in a way of its own.
   FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
-             std::shared_ptr<IStringPool> hostPool, std::uint32_t state, bool readsNetworks = true);
+             const std::shared_ptr<IStringPool>& hostPool, std::uint32_t state,
+             bool readsNetworks = true);
 
   bool IsUsed(CtxUse use) const noexcept {
     return uses_->counts[static_cast<std::size_t>(use)] != 0;

@@ -18,6 +18,9 @@
 
 namespace tessal {
 
+// So many grammars may stand inside each other in a grammar; real ones have two or three.
+inline constexpr std::uint32_t kMaxGuestDepth = 16;
+
 // A grammar, as somebody sees it. All of it is shared: it stays good when the grammar changes.
 struct CtxView {
   Ref<fst::FST> fst;                              // null: there is no grammar
@@ -32,6 +35,7 @@ struct CtxView {
   std::uint32_t ruleIdLimit = 1;  // no label of a rule, a slot or a tag is larger
   std::uint32_t nbrIds = 0;
   std::uint32_t nbrStrings = 0;
+  std::uint32_t guestDepth = 0;  // how many grammars stand inside each other in this one
 };
 
 // For what somebody holds on to a grammar. Uses are brackets, may be nested, and reach everything

@@ -491,8 +491,9 @@ TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
   EXPECT_GT(nbrLoaded, 50);
 }
 
-// The texts of the host stand in a pool outside, those of the guest with the guest.
-TEST_P(LayersTest, SavedGuestsHaveTheirOwnTexts) {
+// The texts of the outermost and of the innermost grammar stand in a pool outside, those of the one
+// between them with it.
+TEST_P(LayersTest, SavedGuestsFindTheirTexts) {
   GrammarData data;
   data.words = WordStrings::OwnPool();
   data.AddWord("?");
@@ -518,12 +519,48 @@ TEST_P(LayersTest, SavedGuestsHaveTheirOwnTexts) {
     const BlockStreamReader stream(OpenBytes(bytes), kMemory);
     return factory.Create(stream, LetterModel(), pool);
   };
-  const Ref<ICtx> host = load(out.bytes());
-  host->QueryInterface<ICtxGuestMerge>()->AddGuest(
-      LoadGrammar(StoreGrammar(GrammarWithOneWord(), GetParam())), ICtxGuestMerge::kStoredGuests);
-  const Texts texts = TextsOf(*host);
-  EXPECT_THAT(texts, ElementsAre("<tag>=0:1 rome=0:7", "oslo=0:8"));
-  EXPECT_EQ(TextsOf(*load(SaveGrammar(static_cast<LayeredFstContext&>(*host)))), texts);
+  const Ref<ICtx> outer = load(out.bytes());
+  const Ref<ICtx> middle = LoadGrammar(StoreGrammar(GrammarWithOneWord(), GetParam()));
+  const auto merge = [](ICtx& host, const Ref<ICtx>& guest) {
+    host.QueryInterface<ICtxGuestMerge>()->AddGuest(guest, ICtxGuestMerge::kStoredGuests);
+  };
+  merge(*middle, load(out.bytes()));
+  merge(*outer, middle);
+  for (const Ref<ICtx>& grammar : {middle, outer}) {
+    const Texts texts = TextsOf(*grammar);
+    EXPECT_THAT(texts, ElementsAre("<tag>=0:1 rome=0:7", "oslo=0:8"));
+    EXPECT_EQ(TextsOf(*load(SaveGrammar(static_cast<LayeredFstContext&>(*grammar)))), texts);
+  }
+}
+
+// Who edits grammars need not have their models.
+TEST_P(LayersTest, SavedWithoutAModelTheyStillBelongToIt) {
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}};
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const auto load = [&](std::span<const std::byte> bytes, const Ref<AcMod>& model) {
+    return factory.Create(BlockStreamReader(OpenBytes(bytes), kMemory), model);
+  };
+  const Ref<ICtx> bare = load(StoreGrammar(FullGrammar(expected.tuples), GetParam()), nullptr);
+  const auto saved = SaveGrammar(static_cast<LayeredFstContext&>(*bare));
+  EXPECT_EQ(TextsOf(*load(saved, LetterModel())), expected.Phrases());
+}
+
+// Whatever could be built can be loaded.
+TEST(GuestDepthTest, IsLimitedWhereGuestsAreAdded) {
+  fst::TestRandom random(2);
+  const auto stored = StoreGrammar(ListGrammar(random, "tag"), Form::Words);
+  Ref<LayeredFstContext> grammar = LoadGrammar(stored);
+  for (std::uint32_t depth = 0; depth < kMaxGuestDepth; ++depth) {
+    const Ref<LayeredFstContext> outer = LoadGrammar(stored);
+    outer->QueryInterface<ICtxGuestMerge>()->AddGuest(grammar, ICtxGuestMerge::kStoredGuests);
+    grammar = outer;
+  }
+  EXPECT_EQ(TextsOf(*LoadGrammar(SaveGrammar(*grammar))), TextsOf(*grammar));
+  const Ref<LayeredFstContext> outer = LoadGrammar(stored);
+  EXPECT_THROW(outer->QueryInterface<ICtxGuestMerge>()->AddGuest(grammar, 0), LimitError);
+  EXPECT_EQ(grammar->GetState(), kCtxStateReady);
 }
 
 // Twice as many take twice as much work, not four times.

@@ -63,17 +63,12 @@ WordStrings WordStrings::FromPool(std::shared_ptr<IStringPool> pool,
   return strings;
 }
 
-WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool)
-    : pool_(std::move(hostPool)) {
+WordStrings::WordStrings(const BlockStreamReader& stream,
+                         const std::shared_ptr<IStringPool>& hostPool) {
   const bool hasPool = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   const std::optional<Buffer> flatList =
       stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kVersion);
-  if (pool_ != nullptr) {
-    if (hasPool) throw DataError("Unexpected internal string pool section exists in the buffer!");
-    if (flatList) {
-      throw DataError("Unexpected internal flat list string map exists in the buffer!");
-    }
-  } else if (flatList) {
+  if (flatList) {
     if (hasPool) throw DataError("Cannot have both: flat list and string pool section.");
     isFlatList_ = true;
     texts_ = ReadFlatStringList(flatList->bytes());
@@ -81,6 +76,9 @@ WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStrin
     pool_ =
         std::make_shared<StringPool>(*stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0));
     ownsPool_ = true;
+  } else if (stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP) ||
+             stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL)) {
+    pool_ = hostPool;
   }
   if (const auto keys = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion)) {
     if (pool_ == nullptr) {
@@ -90,12 +88,6 @@ WordStrings::WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStrin
     keys_ = ReadIdArray(keys->bytes());
   }
   if (pool_ != nullptr) CheckSignature(stream);
-}
-
-bool WordStrings::NeedHostPool(const BlockStreamReader& stream) {
-  return stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL).has_value() &&
-         !stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL) &&
-         !stream.HasSection(BINBLOCKCTX_SECTIONID_FLATLIST);
 }
 
 void WordStrings::CheckSignature(const BlockStreamReader& stream) {

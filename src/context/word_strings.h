@@ -37,14 +37,12 @@ class WordStrings {
   // With a pool that came with the keys of its words and now belongs to them.
   static WordStrings FromPool(std::shared_ptr<IStringPool> pool, std::vector<std::uint32_t> keys);
 
-  // From the sections of a stored grammar. With a pool of the host, the stream must not have texts
-  // of its own, and its keys must be good for the pool.
-  WordStrings(const BlockStreamReader& stream, std::shared_ptr<IStringPool> hostPool);
-
-  // Whether the texts of a stored grammar stand in a pool that isn't stored with it.
-  static bool NeedHostPool(const BlockStreamReader& stream);
+  // From the sections of a stored grammar. `hostPool`, which may be null, is taken only where the
+  // stream has keys without a pool of its own; then these must be good for it.
+  WordStrings(const BlockStreamReader& stream, const std::shared_ptr<IStringPool>& hostPool);
 
   bool HasStrings() const noexcept { return pool_ != nullptr || isFlatList_; }
+  bool HasHostPool() const noexcept { return pool_ != nullptr && !ownsPool_; }
   std::uint32_t size() const noexcept;
   std::optional<std::string> Fetch(std::uint32_t word) const;
   // Returns the new word. REQUIRES: HasStrings().

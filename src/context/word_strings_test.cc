@@ -147,7 +147,7 @@ TEST(WordStringsTest, WordsOfAnotherPoolGetKeysOfThisOne) {
     std::uint32_t key = 0;
     EXPECT_THROW(WordStrings::FlatList().ImportKeys(imported.Read(), {&key, 1}), DataError);
     EXPECT_THROW(strings.Add("d"), CallbackError);
-    EXPECT_THROW(WordStrings(imported.Read(), pool), DataError);
+    EXPECT_FALSE(WordStrings(imported.Read(), pool).HasHostPool());
     EXPECT_EQ(strings.GetPoolSignature(), "host");
   }
   EXPECT_EQ(host.lent, 0);

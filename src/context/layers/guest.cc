@@ -102,6 +102,9 @@ bool CtxLayerGuests::Report(const std::optional<Problem>& problem, OnProblem onP
 Guest CtxLayerGuests::Admit(Ref<ICtx> ctx, std::uint32_t group) const {
   Guest guest;
   guest.stay = std::make_shared<GuestStay>(std::move(ctx));
+  if (guest.stay->view().guestDepth >= kMaxGuestDepth) {
+    throw LimitError("Too many guest contexts inside each other");
+  }
   guest.group = group;
   for (std::uint32_t i = 0; i < nbrLoads_; ++i) guest.stay->BeginUse(CtxUse::Recognizer);
   return guest;
@@ -141,7 +144,9 @@ void CtxLayerGuests::ShowGuests(const std::vector<Guest>& guests, CtxView& view)
   if (NbrWords(view) != 0) view.nbrStrings = view.nbrIds = last.firstWord + last.nbrWords;
   view.ruleIdLimit = fst::kLabelTagBit | (last.firstLabel + last.nbrLabels - 1);
   for (const Guest& guest : guests) {
-    if (guest.stay->view().kind == CTXKIND_CBMATCHER) view.kind = CTXKIND_CBMATCHER;
+    const CtxView& shown = guest.stay->view();
+    if (shown.kind == CTXKIND_CBMATCHER) view.kind = CTXKIND_CBMATCHER;
+    view.guestDepth = std::max(view.guestDepth, shown.guestDepth + 1);
   }
 }
 

@@ -88,7 +88,7 @@ LexTreeContext::LexTreeContext(const CtxFactory::Source& source)
     : Context(source.model, CheckType(source.stream), source.strings),
       parts_(LexTreeParts::Read(source.stream, BorrowAcMod())),
       lease_(NewRef<Lease>()) {
-  if (source.strings != nullptr && !HasStrings()) throw DataError("Missing string hashes in FSM");
+  if (words_.HasHostPool() && !HasStrings()) throw DataError("Missing string hashes in FSM");
   if (HasStrings() && !words_.HasStrings()) {
     throw DataError("Corrupted buffer, internal string pool section is missing!");
   }
