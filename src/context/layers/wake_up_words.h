@@ -17,6 +17,7 @@
 #include "distance/lexicon/hmm_dict.h"
 #include "distance/model/ac_mod.h"
 #include "fst/views/build.h"
+#include "platform/host_text.h"
 #include "platform/param_db.h"
 
 namespace tessal {
@@ -45,7 +46,7 @@ inline constexpr ParamId kWuwType = 0x6ff1e649;
 // and a "#" means nothing.
 struct WuwPhrases {
   std::span<const std::string_view> phrases;
-  std::string_view spellings;  // of the words of each phrase, with blanks between them
+  HostText spellings;  // of the words of each phrase, with blanks between them
 };
 
 class ICtxWuw {

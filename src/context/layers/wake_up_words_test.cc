@@ -106,7 +106,7 @@ TEST(WakeUpWordsTest, SomethingMayFollow) {
 
 TEST(WakeUpWordsTest, SpellingsComeInSeveralCalls) {
   const auto ctx = Make({WuwType::Alone, false, true});
-  Add(*ctx, {"a_b"}, "Ah Be");
+  Add(*ctx, {"a_b"}, std::string_view("Ah Be\0 x", 8));  // the size of a buffer, not of the text
   EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
   Add(*ctx, {"c_d"}, "Ce");
   ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr);

@@ -33,6 +33,7 @@
 #include "context/list/word_table.h"
 #include "distance/lexicon/transcription_expansion.h"
 #include "fst/toolkit/incremental_minimization.h"
+#include "platform/host_text.h"
 
 namespace tessal {
 
@@ -57,7 +58,7 @@ struct ListCtxEntry {
     Word = 0,
     Tag = 1,  // opens a tag or, with the same name and user id, closes it
   };
-  std::optional<std::string_view> spelling;
+  std::optional<HostText> spelling;
   CtxUserId userId;
   std::span<const TranscriptionItem> items;  // how it is said; any of them will do
   std::uint32_t kind = Word;

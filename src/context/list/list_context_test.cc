@@ -352,7 +352,8 @@ TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
 
 TEST(ListContextEditingTest, WordTablesHaveTheStatedBytes) {
   const auto list = MakeList(ListIds::Both, 32);
-  const Element word{"ab", {5, 7}, {"a"}};
+  // Some hosts give the size of a buffer for the length of the text in it.
+  const Element word{std::string("ab\0c", 4), {5, 7}, {"a"}};
   WithEntries({word}, true, [&](const auto& entries) { return list->AddEntries(entries); });
   const Element same{"ab", {6, 7}, {"b"}};
   WithEntries({same}, true, [&](const auto& entries) { return list->AddEntries(entries); });

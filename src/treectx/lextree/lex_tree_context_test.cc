@@ -71,7 +71,9 @@ auto WithWords(const std::vector<Word>& words, const Use& use) {
   }
   std::vector<LexTreeWord> parts;
   for (std::size_t i = 0; i != words.size(); ++i) {
-    parts.push_back({words[i].text, words[i].userId, items[i]});
+    // With the zero at the end of the text, which some hosts count, too.
+    const std::string_view text(words[i].text.c_str(), words[i].text.size() + 1);
+    parts.push_back({text, words[i].userId, items[i]});
   }
   return use(std::span<const LexTreeWord>(parts));
 }

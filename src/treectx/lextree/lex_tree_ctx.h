@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string_view>
 #include <vector>
 
 #include "context/ctx.h"
@@ -16,6 +15,7 @@
 #include "distance/lexicon/transcription_expansion.h"
 #include "distance/model/ctx_stream_info.h"
 #include "distance/phones/transcription.h"
+#include "platform/host_text.h"
 #include "treectx/lextree/lexical_tree.h"
 #include "treectx/lextree/rule_names.h"
 #include "treectx/lextree/word_network.h"
@@ -63,7 +63,7 @@ class ILexTreeCtx {
 
 // One word of a phrase.
 struct LexTreeWord {
-  std::optional<std::string_view> text;
+  std::optional<HostText> text;
   std::uint32_t userId = WordNetwork::kNoId;  // all ones: none
   std::span<const TranscriptionItem> items;   // how it is said; any of them will do
 };

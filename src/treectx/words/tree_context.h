@@ -9,13 +9,13 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "context/context.h"
 #include "context/ctx_factory.h"
 #include "context/layers/fst_update.h"
 #include "distance/lexicon/transcription_expansion.h"
+#include "platform/host_text.h"
 #include "treectx/words/tree_context_parts.h"
 #include "treectx/words/tree_ctx.h"
 
@@ -36,7 +36,7 @@ TreeContextParts MakeEmptyTreeParts(const AcMod& model, std::uint32_t options,
                                     std::uint32_t treeType, std::uint32_t maxWords);
 
 struct TreeCtxWord {
-  std::string_view text;
+  HostText text;
   std::uint32_t userId = 0xFFFFFFFF;         // all ones: none
   std::span<const TranscriptionItem> items;  // how it is said; any of them will do
 };

@@ -149,10 +149,12 @@ TEST(TreeContextTest, HasEveryWayToSayItsPhrasesAndNoOther) {
     EXPECT_EQ(HeardWaysOf(*loaded), HeardWaysOf(*list));
     EXPECT_EQ(Save(*loaded), Save(*list));
     const TranscriptionItem item{TranscriptionType::Text, "a e d c b", {}};
-    const TreeCtxWord word{"new", 7, {&item, 1}};
+    // Some hosts count the zero at the end of a text, too.
+    const TreeCtxWord word{std::string_view("new\0", 4), 7, {&item, 1}};
     ASSERT_TRUE(loaded->AddStrings({&word, 1}).complete);
     ASSERT_TRUE(list->AddStrings({&word, 1}).complete);
     EXPECT_EQ(HeardWaysOf(*loaded), HeardWaysOf(*list));
+    EXPECT_EQ(HeardWaysOf(*Load(Save(*loaded))), HeardWaysOf(*list));
   }
 }
 
