@@ -28,7 +28,7 @@ class Context : public ICtx, protected ConfigObject {
   AcMod* BorrowAcMod() const override { return acMod_.get(); }
   ICtx* BorrowParentCtx() const override { return parent_.get(); }
   void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
-  IConfig& Config() override { return *this; }
+  IFactoryConfig& Config() override { return *this; }
   // Hosts see the public parameters only.
   std::pmr::vector<ParamId> ListAllParams() const override {
     throw NotSupportedError("Context does not support IConfig_FetchAllParams");

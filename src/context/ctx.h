@@ -49,7 +49,7 @@ class ICtx : public RefCounted {
   virtual ICtx* BorrowParentCtx() const = 0;
   virtual void SetParentCtx(Ref<ICtx> parent) = 0;
 
-  virtual IConfig& Config() = 0;
+  virtual IFactoryConfig& Config() = 0;
 
   // 0: frames are searched from the first to the last; 1: backward.
   virtual std::uint32_t GetDecodingStrategy() const = 0;

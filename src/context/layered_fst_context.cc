@@ -121,7 +121,7 @@ LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,
                                      std::optional<std::string> base)
     : FstContext(std::move(model), FirstWords(), kCtxStateReady),
       extInfo_(std::make_shared<ExtInfo>()) {
-  params_.SetParam(kIsArchivable, 1);
+  params_.SetFactoryParam(kIsArchivable, 1);
   params_.SetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY,
                    params_.GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
   hmmDict_ = std::make_shared<HMMDict>(BorrowAcMod());

@@ -25,6 +25,13 @@ class IConfig {
   virtual std::pmr::vector<ParamId> ListAllParams() const = 0;
 };
 
+// The same for who may also change what parameters are reset to.
+class IFactoryConfig : public IConfig {
+ public:
+  // The current value stays. Read-only parameters, which aren't reset, are refused.
+  virtual void SetFactorySetting(ParamId id, ParamValue value) = 0;
+};
+
 // For a parameter that not every object has.
 inline ParamValue ParamOr(const IConfig& config, ParamId id, ParamValue otherwise) {
   return config.HasParam(id) ? config.GetParam(id) : otherwise;
@@ -32,10 +39,13 @@ inline ParamValue ParamOr(const IConfig& config, ParamId id, ParamValue otherwis
 
 // An IConfig over a database of its own. A derived class adds its parameters and may refuse changes
 // or act on them.
-class ConfigObject : public IConfig {
+class ConfigObject : public IFactoryConfig {
  public:
   ParamValue GetParam(ParamId id) const override { return params_.GetParam(id); }
   ParamValue GetFactorySetting(ParamId id) const override { return params_.GetFactoryParam(id); }
+  void SetFactorySetting(ParamId id, ParamValue value) override {
+    params_.SetFactorySetting(id, value);
+  }
   bool HasParam(ParamId id) const override { return params_.HasParam(id); }
   bool IsParamValueValid(ParamId id, ParamValue value) const override {
     return params_.IsParamValueValid(id, value);

@@ -88,6 +88,13 @@ void ParamDB::SetFactoryParam(ParamId id, ParamValue value) {
   param.set(value);
 }
 
+void ParamDB::SetFactorySetting(ParamId id, ParamValue value) {
+  Param& param = Get(id);
+  if (IsReadOnly(param.access)) throw ArgError("Parameter is read-only");
+  if (!param.check(value)) throw ArgError("Invalid parameter value");
+  param.factory = value;
+}
+
 void ParamDB::ResetParamToFactorySetting(ParamId id) {
   Param& param = Get(id);
   if (IsReadOnly(param.access)) throw ArgError("Parameter is read-only");
@@ -163,14 +170,17 @@ void ParamDB::LoadAllParamsFromBinaryBuffer(std::span<const std::byte> buffer) {
   const auto stored = ReadStoredParams(buffer, params_.get_allocator().resource());
   for (const StoredParam& param : stored) {
     const Param* known = Find(param.id);
-    if (known != nullptr && !known->check(param.value)) throw DataError(kDamaged);
+    if (known == nullptr) continue;
+    if (!known->check(param.value) || !known->check(param.factory)) throw DataError(kDamaged);
   }
   params_.reserve(params_.size() + stored.size());
   for (const StoredParam& param : stored) {
     if (!HasParam(param.id)) {
       Add(param.id, param.access, param.factory, ParameterCheck_NoCheck, nullptr);
     }
-    Get(param.id).set(param.value);
+    Param& known = Get(param.id);
+    known.factory = param.factory;
+    known.set(param.value);
   }
 }
 

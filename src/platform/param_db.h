@@ -84,8 +84,10 @@ class ParamDB {
   void SetParam(ParamId id, ParamValue value);
   // Also makes `value` the current one.
   void SetFactoryParam(ParamId id, ParamValue value);
+  // Leaves the current one as it is.
+  void SetFactorySetting(ParamId id, ParamValue value);
   void ResetParamToFactorySetting(ParamId id);
-  // All but the read-only ones: a stored value may have replaced their factory setting.
+  // All but the read-only ones.
   void ResetAllParamsToFactorySetting();
   void UpdateComputedParam(ParamId id);
   void UpdateAllComputedParams();
@@ -98,9 +100,9 @@ class ParamDB {
   // u32 value. `include` chooses what is written; without it everything is.
   Buffer WriteBinaryBuffer(bool (*include)(ParamId id) = nullptr) const;
 
-  // Takes over all parameters of a binary buffer: a known one gets the stored value, also when it
-  // is read-only; an unknown one is added with the stored access and without a check. Throws and
-  // changes nothing when the buffer is damaged or a value refused.
+  // Takes over all parameters of a binary buffer: a known one gets the stored value and factory
+  // setting, also when it is read-only; an unknown one is added with the stored access and without a
+  // check. Throws and changes nothing when the buffer is damaged or one of the two refused.
   void LoadAllParamsFromBinaryBuffer(std::span<const std::byte> buffer);
 
  private:

@@ -23,11 +23,17 @@ TEST(ParamDBTest, RefusedChangesLeaveEverythingAsItWas) {
   EXPECT_EQ(db.GetParam(3), 5u);
   EXPECT_EQ(db.GetParam(1), 64000u);
 
+  EXPECT_THROW(db.SetFactorySetting(3, 11), ArgError);
+  EXPECT_THROW(db.SetFactorySetting(1, 5), ArgError);
+
   db.SetParam(2, 9);
+  db.SetFactorySetting(3, 4);
   EXPECT_EQ(field, 9u);
   EXPECT_EQ(db.GetParam(2), 9u);
+  EXPECT_EQ(db.GetParam(3), 5u);
   db.ResetAllParamsToFactorySetting();
   EXPECT_EQ(field, 7u);
+  EXPECT_EQ(db.GetParam(3), 4u);
 
   EXPECT_EQ(db.ListAllParams(), (std::pmr::vector<ParamId>{3, 1, 2}));
   EXPECT_EQ(db.ListPublicParams(), (std::pmr::vector<ParamId>{3, 1}));
@@ -74,15 +80,18 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   db.AddPublicParam(1, 3, AtMostTen);
   db.LoadAllParamsFromBinaryBuffer(buffer.bytes());
   EXPECT_EQ(db.GetParam(1), 9u);
-  EXPECT_EQ(db.GetFactoryParam(1), 3u);
+  EXPECT_EQ(db.GetFactoryParam(1), 5u);
   EXPECT_EQ(db.GetParam(2), 8u);
   EXPECT_EQ(db.GetFactoryParam(2), 6u);
   EXPECT_EQ(db.GetAccess(2), ParamAccess::Private);
   EXPECT_FALSE(db.HasParam(3));
 
-  stored.SetParam(1, 11);
   ParamDB strict(std::pmr::new_delete_resource());
   strict.AddPublicParam(1, 3, AtMostTen);
+  stored.SetParam(1, 11);
+  EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(stored.WriteBinaryBuffer().bytes()), DataError);
+  stored.SetFactorySetting(1, 11);
+  stored.SetParam(1, 9);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(stored.WriteBinaryBuffer().bytes()), DataError);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(buffer.bytes().first(20)), DataError);
   ParamDB endless(std::pmr::new_delete_resource());

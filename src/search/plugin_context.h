@@ -59,7 +59,7 @@ class PluginContext final : public ICtx, public IPluginCtx, private ConfigObject
   AcMod* BorrowAcMod() const override { return nullptr; }
   ICtx* BorrowParentCtx() const override { return nullptr; }
   void SetParentCtx(Ref<ICtx>) override {}
-  IConfig& Config() override { return *this; }
+  IFactoryConfig& Config() override { return *this; }
   std::uint32_t GetDecodingStrategy() const override { return 0; }
   bool HasStrings() const override { return false; }
   bool HasIdMap() const override { return false; }
@@ -82,6 +82,8 @@ class PluginContext final : public ICtx, public IPluginCtx, private ConfigObject
   void Reset() noexcept override { isCancelled_ = isTimeout_ = false; }
 
  private:
+  // A plugin's settings are its host's: there are no others to go back to.
+  void SetFactorySetting(ParamId id, ParamValue value) override { SetParam(id, value); }
   void* QueryInterfaceById(InterfaceId id) override {
     return id == IPluginCtx::kInterfaceId ? static_cast<IPluginCtx*>(this) : nullptr;
   }

@@ -273,13 +273,13 @@ void TableContext::HandOverParams() {
   }
 }
 
-IConfig* TableContext::FindHolder(ParamId id) const {
+IFactoryConfig* TableContext::FindHolder(ParamId id) const {
   if (speech_ && speech_->Config().HasParam(id)) return &speech_->Config();
   if (fuzzy_->Config().HasParam(id)) return &fuzzy_->Config();
   return nullptr;
 }
 
-IConfig* TableContext::FindParamOwner(ParamId id) const {
+IFactoryConfig* TableContext::FindParamOwner(ParamId id) const {
   if (id != ZR_CTX_PRIVPARAM_RESULTTYPE) return FindHolder(id);
   // Without a second search, what the first one finds is the result.
   const IConfig* const holder = FindHolder(ZR_CTX_PRIVPARAM_SINGLEPASS);
@@ -296,6 +296,15 @@ ParamValue TableContext::GetParam(ParamId id) const {
 ParamValue TableContext::GetFactorySetting(ParamId id) const {
   const IConfig* const owner = FindParamOwner(id);
   return owner != nullptr ? owner->GetFactorySetting(id) : Context::GetFactorySetting(id);
+}
+
+void TableContext::SetFactorySetting(ParamId id, ParamValue value) {
+  IFactoryConfig* const owner = FindParamOwner(id);
+  if (owner != nullptr) {
+    owner->SetFactorySetting(id, value);
+  } else {
+    Context::SetFactorySetting(id, value);
+  }
 }
 
 bool TableContext::HasParam(ParamId id) const {

@@ -92,6 +92,7 @@ class TableContext final : public Context,
   // The contexts inside have parameters of their own, and each parameter one owner.
   ParamValue GetParam(ParamId id) const override;
   ParamValue GetFactorySetting(ParamId id) const override;
+  void SetFactorySetting(ParamId id, ParamValue value) override;
   bool HasParam(ParamId id) const override;
   bool IsParamValueValid(ParamId id, ParamValue value) const override;
   bool IsComputedParam(ParamId id) const override;
@@ -109,9 +110,9 @@ class TableContext final : public Context,
   void HandOverParams();
 
   // The context inside that has the parameter; null: none, so it is the table's own.
-  IConfig* FindHolder(ParamId id) const;
+  IFactoryConfig* FindHolder(ParamId id) const;
   // Who answers for a parameter; null: the table itself.
-  IConfig* FindParamOwner(ParamId id) const;
+  IFactoryConfig* FindParamOwner(ParamId id) const;
 
   std::vector<std::shared_ptr<Table>> GetTables() const;
   bool Refuse(const char* reason) const;

@@ -35,7 +35,7 @@ class CtxDouble : public ICtx {
   AcMod* BorrowAcMod() const override { return model_.get(); }
   ICtx* BorrowParentCtx() const override { return parent_.get(); }
   void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
-  IConfig& Config() override { return config_; }
+  IFactoryConfig& Config() override { return config_; }
   std::uint32_t GetDecodingStrategy() const override { return 0; }
   bool HasStrings() const override { return !words.empty(); }
   bool HasIdMap() const override { return false; }

@@ -27,7 +27,7 @@ class UserWordContext final : public ICtx, private ConfigObject {
   AcMod* BorrowAcMod() const override { return acMod_.get(); }
   ICtx* BorrowParentCtx() const override { return nullptr; }
   void SetParentCtx(Ref<ICtx>) override {}
-  IConfig& Config() override { return *this; }
+  IFactoryConfig& Config() override { return *this; }
   std::uint32_t GetDecodingStrategy() const override { return 0; }
   bool HasStrings() const override { return false; }
   bool HasIdMap() const override { return false; }

@@ -143,6 +143,16 @@ TEST(WakeUpWordsTest, SavedOnesComeBack) {
   const Ref<ICtx> loaded = factory.Create(stream, Model());
   EXPECT_EQ(testing::PhrasesOf(*loaded), testing::PhrasesOf(*ctx));
   EXPECT_EQ(loaded->Config().GetParam(kWuwType), 0x201u);
+
+  // A reset brings back what they were made with, and no more.
+  for (ICtx* const grammar : {static_cast<ICtx*>(ctx.get()), loaded.get()}) {
+    IConfig& config = grammar->Config();
+    config.SetParam(ZR_CTX_PARAM_TSILENCE_FX, 1000);
+    config.ResetAllParamsToFactorySetting();
+    EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_TSILENCE_FX), 400u);
+    EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXDURATION), 800u);
+  }
+  EXPECT_NE(ctx->QueryInterface<IArchivable>(), nullptr);
 }
 
 TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {

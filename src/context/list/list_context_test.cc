@@ -338,7 +338,7 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
 
 TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
   const auto list = MakeList();
-  IConfig& config = list->Config();
+  IFactoryConfig& config = list->Config();
   // As with a model that has a word penalty.
   list->Params().SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 40);
   config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
@@ -348,6 +348,16 @@ TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
   EXPECT_EQ(config.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE),
             ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
   EXPECT_EQ(config.GetParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY), 0u);
+
+  // Also when the list is saved, with what its host wants to go back to.
+  config.SetFactorySetting(ZR_CTX_PARAM_BEAM, 1500);
+  list->Commit();
+  const auto loaded = Load(Save(*list));
+  EXPECT_EQ(loaded->Config().GetParam(ZR_CTX_PARAM_BEAM), 2500u);
+  loaded->Config().ResetAllParamsToFactorySetting();
+  EXPECT_EQ(loaded->Config().GetParam(ZR_CTX_PARAM_BEAM), 1500u);
+  EXPECT_EQ(loaded->Config().GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE),
+            ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
 }
 
 TEST(ListContextEditingTest, WordTablesHaveTheStatedBytes) {

@@ -117,8 +117,8 @@ void CbMatcherContext::AddParams() {
   if (!params_.HasParam(kLetterPenalty)) {
     params_.AddPrivateParam(kLetterPenalty, 10, ParameterCheck_NoCheck);
   }
-  params_.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
-                   static_cast<ParamValue>(ResultType::SpelledLetters));
+  params_.SetFactoryParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                          static_cast<ParamValue>(ResultType::SpelledLetters));
 }
 
 // The grammar information names states of the network that is stored, which may be one of words.

@@ -60,6 +60,9 @@ TEST(CbMatcherContext, ComesBackFromItsStream) {
   EXPECT_EQ(again->Config().GetParam(kNbrMatchedPaths), 4u);
   EXPECT_EQ(again->Config().GetParam(kNbrPathsToMatch), 5u);
   EXPECT_EQ(testing::PhrasesOf(*again), testing::PhrasesOf(*matcher));
+  again->Config().ResetAllParamsToFactorySetting();
+  EXPECT_EQ(again->Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE),
+            static_cast<ParamValue>(ResultType::SpelledLetters));
 }
 
 TEST(CbMatcherContext, RefusesWhatItCantUse) {

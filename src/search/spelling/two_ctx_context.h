@@ -46,6 +46,7 @@ class TwoCtxContext final : public Context {
   // --- IConfig: there are no parameters ---
   ParamValue GetParam(ParamId) const override { RefuseParam(); }
   ParamValue GetFactorySetting(ParamId) const override { RefuseParam(); }
+  void SetFactorySetting(ParamId, ParamValue) override { RefuseParam(); }
   void SetParam(ParamId, ParamValue) override { RefuseParam(); }
   bool HasParam(ParamId) const override { return false; }
   bool IsParamValueValid(ParamId, ParamValue) const override { return false; }

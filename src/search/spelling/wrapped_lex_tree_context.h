@@ -32,7 +32,7 @@ class WrappedLexTreeContext final : public Context, public IArchivable {
 
   // --- ICtx ---
   std::uint32_t GetKind() const override { return CTXKIND_WRAPPEDLEXTREE; }
-  IConfig& Config() override { return letters_->Config(); }
+  IFactoryConfig& Config() override { return letters_->Config(); }
   bool HasStrings() const override { return letters_->HasStrings(); }
   std::optional<std::string> FetchString(std::uint32_t word) override {
     return letters_->FetchString(word);

@@ -104,10 +104,6 @@ TreeContext::TreeContext(const CtxFactory::Source& source)
         "BINBLOCKTREECONTEXT_VERSION_STRINGMAP");
   }
   LoadParams(source.stream);
-  // A list for tables remains one when all parameters are reset.
-  for (const ParamId id : {kTreeKeepsRoot, kTreeCollectsWordEnds}) {
-    params_.SetFactoryParam(id, GetParam(id));
-  }
 }
 
 void TreeContext::AddTreeParams(ParamValue isForTables) {
