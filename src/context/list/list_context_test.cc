@@ -225,6 +225,14 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
   EXPECT_FALSE(list->HasUserId({0, 1}));
   EXPECT_EQ(list->GetNbrStrings(), 1u);
   EXPECT_EQ(list->BorrowExtInfo(), nullptr);
+  // Without texts and ids of its own, a word is known by a label.
+  for (const std::uint32_t noLabel : {0u, 0xFFFFFFFEu, 0xFFFFFFFFu}) {
+    const Element nameless{"", {0, noLabel}, {"a"}};
+    const auto status = WithEntries({word, nameless}, false, [&](const auto& entries) {
+      return MakeList(ListIds::None)->AddEntries(entries);
+    });
+    EXPECT_EQ(status, (TranscriptionStatus{false, 1, std::nullopt})) << noLabel;
+  }
   // One bad pronunciation does no harm beside a good one.
   const Element halfBad{"word", {0, 1}, {"!", "a"}};
   EXPECT_TRUE(WithEntries({halfBad}, true, [&](const auto& entries) {

@@ -100,8 +100,7 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   for (std::size_t i = 0; i < phrase.size(); ++i) {
     const ListCtxEntry& entry = phrase[i];
     // Such an id would be no word's label.
-    const bool isNoLabel = !hasStrings_ && !hasIdMap_ &&
-                           (entry.userId.low == 0 || entry.userId.low == fst::FST_LABEL_EPSILON);
+    const bool isNoLabel = !hasStrings_ && !hasIdMap_ && !fst::IsWordLabel(entry.userId.low);
     if (isNoLabel || (hasStrings_ && !entry.spelling)) return Refuse(i);
     records.push_back({entry.items, entry.kind != ListCtxEntry::Word});
   }
