@@ -81,7 +81,9 @@ CtxIdMap::Entries::Entries(LazyBytes section) : bytes(std::move(section)) {
     in.Check(nbrOffsets == std::uint64_t{count} + 1 &&
              nbrOffsets <= (bytes.size() - kHeaderSize) / 4);
   } else {
-    in.Check(count * std::uint64_t{FixedSize(flags)} <= bytes.size() - kHeaderSize);
+    // Entries without bytes would cost a damaged map nothing.
+    const std::uint64_t size = FixedSize(flags);
+    in.Check(count == 0 || (size != 0 && count * size <= bytes.size() - kHeaderSize));
   }
 }
 

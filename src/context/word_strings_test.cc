@@ -268,13 +268,14 @@ TEST(CtxIdMapTest, ReadsEveryStoredForm) {
       EXPECT_EQ(WordsOf(*map), expected) << kCases[a].name << " and " << kCases[b].name;
     }
   }
-  EXPECT_THROW(CtxIdMap::FromStream(Stream([](BlockStreamWriter& writer) {
-                                      writer.WriteSection(
-                                          kCtxIdMapSection, kVersion,
-                                          Bytes({9, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0}));
-                                    }).Read(),
-                                    false),
-               DataError);
+  // More entries than there are bytes for, and entries that need none.
+  for (const int flags : {1, 0}) {
+    const Stream stream([&](BlockStreamWriter& writer) {
+      writer.WriteSection(kCtxIdMapSection, kVersion,
+                          Bytes({9, 0, 0, 0, 0, 0, 0, 0, flags, 0, 0, 0}));
+    });
+    EXPECT_THROW(CtxIdMap::FromStream(stream.Read(), false), DataError) << flags;
+  }
 }
 
 TEST(CtxIdMapTest, ReadsAnEntryOnce) {
