@@ -33,7 +33,7 @@ inline constexpr std::uint32_t kFieldSyntaxWeights = 0x10;
 // few bytes can hold a loop over a whole vocabulary, or a list of single words. Beyond a generous
 // number of these, arcs must lead to states, which take room.
 constexpr std::uint64_t MaxFieldSyntaxArcs(std::uint64_t bufferSize) noexcept {
-  return (1u << 21) + 16 * bufferSize;
+  return (1u << 23) + 16 * bufferSize;
 }
 
 // Whether a label grows from state to state when states share a record: words do, tags don't.

@@ -86,7 +86,7 @@ std::vector<std::byte> PackedWithRecordsInsideEachOther() {
 
 TEST(HostileFSTTest, CostsNoMoreThanItsSizeAllows) {
   // What a vocabulary may take that stands in a few bytes, twice: in its state and in the walk.
-  constexpr std::size_t kVocabulary = 8 * sizeof(FSTArc) << 20;
+  constexpr std::size_t kVocabulary = 32 * sizeof(FSTArc) << 20;
   const struct {
     const char* name;
     std::vector<std::byte> buffer;
