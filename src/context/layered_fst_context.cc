@@ -174,7 +174,7 @@ std::uint32_t LayeredFstContext::GetState() const {
     return hasActiveFields ? kCtxStateUpdatingFields : kCtxStateUpdating;
   }
   if (hasActiveFields) return kCtxStateFieldsActive;
-  return wakeUpWords_ && !wakeUpWords_->IsComplete() ? kCtxStateUnbuilt : kCtxStateReady;
+  return IsWaitingForWords() ? kCtxStateUnbuilt : kCtxStateReady;
 }
 
 bool LayeredFstContext::IsClosable() const {
@@ -227,6 +227,12 @@ void LayeredFstContext::SetParamByHost(ParamId id, ParamValue value) {
 }
 
 void* LayeredFstContext::QueryInterfaceById(InterfaceId id) { return top().QueryInterface(id); }
+
+Ref<fst::FST> LayeredFstContext::BuildSearchFst() {
+  if (IsWaitingForWords()) throw StateError(GetState(), "There are no wake-up words yet");
+  top().RefreshGuests();
+  return top().view().fst;
+}
 
 // Saving.
 

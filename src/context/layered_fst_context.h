@@ -52,6 +52,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   CtxUserId GetUserId(std::uint32_t word) override { return top().GetUserId(word); }
   void UnloadFromRecognizer() override;
   bool IsLoadedOnRecognizer() const override { return IsUsed(CtxUse::Recognizer); }
+  bool IsUsable() const override { return !IsWaitingForWords(); }
 
   // --- ICtxFst ---
   const HMMDict* BorrowHmmDict() const override { return top().view().hmmDict.get(); }
@@ -100,10 +101,8 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   template <class Layer, class... Args>
   Layer* Add(Args&&... args);
 
-  Ref<fst::FST> BuildSearchFst() override {
-    top().RefreshGuests();
-    return top().view().fst;
-  }
+  bool IsWaitingForWords() const { return wakeUpWords_ && !wakeUpWords_->IsComplete(); }
+  Ref<fst::FST> BuildSearchFst() override;
   CtxView DescribeGrammar() const override { return top().view(); }
   bool CanModifyParam(ParamId id) const override;
 

@@ -116,6 +116,7 @@ Ref<IResult> GateRec::FetchResult() {
 void GateRec::Arm() {
   CheckNotRunning();
   Require(context_ != nullptr, "The gate has no grammar");
+  Require(context_->IsUsable(), "The gate's grammar has no phrases");
   isArmed_ = true;
 }
 

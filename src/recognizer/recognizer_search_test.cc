@@ -587,16 +587,16 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
   const Ref<AcMod> model = testing::LoadModel(spec);
   const auto grammar = NewRef<LayeredFstContext>(model, WuwType{WuwType::BeforePause, false, false},
                                                  std::nullopt, std::nullopt);
-  const std::string_view phrase = "a.b_c";
-  const WuwPhrases phrases{{&phrase, 1}, {}};
-  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
-
   SearchFactory searches;
   const testing::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
   GateRec gate(searches, fst::MakeBufferReader(testing::BuildFxConfig(specs)));
   testing::ChainRecorder consumer;
-  EXPECT_TRUE(gate.CheckCtx(*grammar));
+  EXPECT_FALSE(gate.CheckCtx(*grammar));
   gate.SetCtx(grammar);
+  EXPECT_THROW(gate.Arm(), StateError);  // without phrases it would never open
+  const std::string_view phrase = "a.b_c";
+  const WuwPhrases phrases{{&phrase, 1}, {}};
+  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
   gate.SetConsumer(consumer);
   gate.Open();
   gate.SetAudioType(testing::FeatureTypeOf(*model));

@@ -207,6 +207,10 @@ void WakeUpWords::AddWords(const WuwPhrases* phrases) {
   if (isComplete_) throw StateError(kCtxStateReady, "The phrases are complete");
   target_.host.CheckCanChangeGrammar();
   if (phrases == nullptr && !type_.hasSpellings) throw ArgError("pWUW");
+  const bool isLast = phrases == nullptr || !type_.hasSpellings;
+  if (isLast && !hasPhrases_ && (phrases == nullptr || phrases->phrases.empty())) {
+    throw ArgError("pWUW : There are no phrases");
+  }
 
   std::vector<std::vector<Word>> paths;
   std::vector<std::vector<Word>> keywords;
@@ -214,7 +218,8 @@ void WakeUpWords::AddWords(const WuwPhrases* phrases) {
        phrases != nullptr ? phrases->phrases : std::span<const std::string_view>()) {
     const std::vector<std::string> words = WordsOf(phrase);
     auto path = MakePath(words, "wuw_X");
-    if (!path || path->empty()) throw ArgError("pWUW");
+    if (!path) throw ArgError("pWUW : A phrase can't be spoken");
+    if (path->empty()) throw ArgError("pWUW : A phrase has no words");
     if (type_.hasSpellings) {
       const std::vector<std::string> spellings = Split(phrases->spellings, ' ');
       const std::size_t spelled = std::min(spellings.size(), path->size());
@@ -239,7 +244,8 @@ void WakeUpWords::AddWords(const WuwPhrases* phrases) {
 
   for (const auto& path : paths) AddPath(kWordsBegin, path, kWordsEnd);
   for (const auto& path : keywords) AddPath(kKeywordsBegin, path, kEnd);
-  isComplete_ = !type_.hasSpellings || phrases == nullptr;
+  hasPhrases_ |= !paths.empty();
+  isComplete_ = isLast;
   // Also before that: the words of guests have numbers behind ours.
   onChange_();
 }

@@ -161,7 +161,17 @@ TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {
   for (const std::string_view bad : {"a_x", "", "_", "#"}) {
     EXPECT_THROW(Add(*ctx, {"a", bad}), ArgError) << bad;
   }
-  EXPECT_THROW(ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr), ArgError);
+  for (const bool hasSpellings : {false, true}) {
+    const auto silent = Make({WuwType::Alone, false, hasSpellings});
+    if (hasSpellings) {
+      Add(*silent, {});
+    } else {
+      EXPECT_THROW(Add(*silent, {}), ArgError);
+    }
+    EXPECT_THROW(silent->QueryInterface<ICtxWuw>()->AddWords(nullptr), ArgError);
+    EXPECT_FALSE(silent->IsUsable());
+    EXPECT_THROW(silent->FetchSearchFst(), StateError);
+  }
   EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
   // With it the grammar would have a factor, but nothing from which that counts.
   EXPECT_THROW(ctx->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2), NotSupportedError);
