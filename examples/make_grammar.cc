@@ -15,9 +15,9 @@
 
 #include "examples/recordings.h"
 #include "fst/stored_reader.h"
+#include "search/spelling/wrapped_lex_tree_context.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
-#include "testing/spelled_letters.h"
 #include "testing/word_list_builder.h"
 
 namespace {
@@ -45,8 +45,8 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
   } else if (kind == "lextree") {
     write(*tessal::testing::MakeLexTree(model, spec));
   } else if (kind == "letters") {
-    WriteFile(grammarPath,
-              tessal::testing::WrapLexTree(*tessal::testing::MakeLexTree(model, spec)));
+    write(
+        *tessal::NewRef<tessal::WrappedLexTreeContext>(tessal::testing::MakeLexTree(model, spec)));
   } else if (kind == "list") {
     if (spec.isLoop) throw std::runtime_error("a word list has no \"...\"");
     write(*tessal::testing::MakeWordList(model, spec));

@@ -17,6 +17,7 @@
 #include "search/fst/fst_decoder.h"
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
+#include "search/spelling/wrapped_lex_tree_context.h"
 #include "testing/chain_recorder.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
@@ -24,7 +25,6 @@
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
-#include "testing/spelled_letters.h"
 #include "testing/spoken_phones.h"
 #include "testing/word_list_builder.h"
 
@@ -200,7 +200,7 @@ TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
       testing::MakeLexTree(model_, {.words = {{"O", {"o"}}, {"K", {"ka"}}, {"L", {"el"}}},
                                     .phrases = {"O", "K", "L"},
                                     .isLoop = true});
-  const auto letters = testing::LoadWrappedLexTree(testing::WrapLexTree(*tree), model_);
+  const auto letters = NewRef<WrappedLexTreeContext>(tree);
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
   recognizer.AddCtx(letters);

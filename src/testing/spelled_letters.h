@@ -1,4 +1,4 @@
-// Grammars of letters for tests, and the sound of somebody who spells.
+// The sound of somebody who spells.
 #pragma once
 
 #include <cstdint>
@@ -7,31 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "search/all_contexts.h"
-#include "search/spelling/wrapped_lex_tree_context.h"
-#include "testing/lex_tree_builder.h"
+#include "distance/model/ac_mod.h"
 #include "testing/matrix_scores.h"
 
 namespace tessal::testing {
-
-// The phrases of a grammar may follow each other: those are the letters.
-inline std::vector<std::byte> WrapLexTree(LexTreeContext& letters) {
-  MemoryOutputStream out;
-  BlockStreamWriter writer(out, std::pmr::new_delete_resource(), kWrappedLexTreeCtxStream, 0x20000);
-  const Dependency model = letters.BorrowAcMod()->GetDependencyInfo();
-  writer.WriteDependencies({&model, 1});
-  letters.ArchiveAsDependency(writer);
-  writer.Close();
-  return {out.bytes().begin(), out.bytes().end()};
-}
-
-inline Ref<WrappedLexTreeContext> LoadWrappedLexTree(std::vector<std::byte> stored,
-                                                     const Ref<AcMod>& model) {
-  MemoryResource* const memory = std::pmr::new_delete_resource();
-  const BlockStreamReader stream(OpenMemoryReader(stored, memory), memory);
-  const Ref<ICtx> context = MakeCtxFactory().Create(stream, model);
-  return Ref<WrappedLexTreeContext>(context->QueryInterface<WrappedLexTreeContext>());
-}
 
 // What is heard for some frames: how well each phone fits, said on its own. "." is a pause. All
 // others score 150.

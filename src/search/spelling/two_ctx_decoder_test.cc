@@ -12,6 +12,8 @@
 #include <vector>
 
 #include "search/search_factory.h"
+#include "search/spelling/wrapped_lex_tree_context.h"
+#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "testing/spelled_letters.h"
 
@@ -27,8 +29,7 @@ Ref<WrappedLexTreeContext> MakeLetters(const Ref<AcMod>& model) {
       .words = {{"A", {"a"}, 10}, {"B", {"b"}, 20}, {"C", {"c"}, 30}, {"D", {"d"}, 40}},
       .phrases = {"A", "B", "C", "D"},
       .isLoop = true};
-  return testing::LoadWrappedLexTree(testing::WrapLexTree(*testing::MakeLexTree(model, spec)),
-                                     model);
+  return NewRef<WrappedLexTreeContext>(testing::MakeLexTree(model, spec));
 }
 
 // As a recogniser does it, in two passes.

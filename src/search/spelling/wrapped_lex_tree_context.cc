@@ -102,10 +102,19 @@ class SingleLetterMaker {
 
 }  // namespace
 
+WrappedLexTreeContext::WrappedLexTreeContext(Ref<LexTreeContext> letters)
+    : Context(Ref<AcMod>(letters->BorrowAcMod()), WordStrings()), letters_(std::move(letters)) {
+  Wrap();
+}
+
 WrappedLexTreeContext::WrappedLexTreeContext(const CtxFactory::Source& source)
     : Context(source.model, CheckType(source.stream), source.strings),
       letters_(LoadLetters(source)) {
-  if (BorrowAcMod() == nullptr) throw ArgError("acMod");
+  Wrap();
+}
+
+void WrappedLexTreeContext::Wrap() {
+  if (BorrowAcMod() == nullptr) throw ArgError("acMod : Letters can't be told apart without one");
   SetLetterParams();
   singleLetter_ = NewRef<WordPairContext>(Ref<AcMod>(BorrowAcMod()), ParamValue{1});
   singleLetter_->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);

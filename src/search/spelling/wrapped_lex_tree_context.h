@@ -23,6 +23,8 @@ class WrappedLexTreeContext final : public Context, public IArchivable {
  public:
   static constexpr InterfaceId kInterfaceId = CTXKIND_WRAPPEDLEXTREE;
 
+  // Takes the tree over, whose parameters become those of a spelling.
+  explicit WrappedLexTreeContext(Ref<LexTreeContext> letters);
   // DataError for a damaged stream, VersionError for one that is too new.
   explicit WrappedLexTreeContext(const CtxFactory::Source& source);
 
@@ -45,6 +47,7 @@ class WrappedLexTreeContext final : public Context, public IArchivable {
   bool IsReadyToArchive() const override { return !IsLoadedOnRecognizer(); }
 
  private:
+  void Wrap();
   void SetLetterParams();
   void* QueryInterfaceById(InterfaceId id) override;
 

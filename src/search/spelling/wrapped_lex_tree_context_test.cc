@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "platform/error.h"
+#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
-#include "testing/spelled_letters.h"
 #include "testing/word_list_builder.h"
 
 namespace tessal {
@@ -15,6 +15,15 @@ using ::testing::ElementsAre;
 
 class WrappedLexTreeContextTest : public ::testing::Test {
  protected:
+  Ref<WrappedLexTreeContext> Load(std::span<const std::byte> stored) const {
+    MemoryResource* const memory = std::pmr::new_delete_resource();
+    CtxFactory factory;
+    AddWrappedLexTreeContext(factory);
+    const BlockStreamReader stream(OpenMemoryReader(stored, memory), memory);
+    const Ref<ICtx> context = factory.Create(stream, model_);
+    return Ref<WrappedLexTreeContext>(context->QueryInterface<WrappedLexTreeContext>());
+  }
+
   const Ref<AcMod> model_ = testing::LoadNeighbourModel("abcd");
   const Ref<LexTreeContext> tree_ = testing::MakeLexTree(
       model_, {.words = {{"A", {"a"}, 10}, {"B", {"b", "b a"}, 20}, {"C", {"c"}, 30}},
@@ -23,9 +32,8 @@ class WrappedLexTreeContextTest : public ::testing::Test {
 };
 
 TEST_F(WrappedLexTreeContextTest, HasASmallGrammarOfOneLetter) {
-  const auto stored = testing::WrapLexTree(*tree_);
-  Ref<WrappedLexTreeContext> context = testing::LoadWrappedLexTree(stored, model_);
-  // The same when it is saved and loaded once more.
+  auto context = NewRef<WrappedLexTreeContext>(tree_);
+  // The same when it is saved and loaded.
   const auto again = testing::ArchiveToBytes(*context);
   for (int i = 0; i != 2; ++i) {
     const std::vector<WordPairContext::Word>& words = context->GetWordPairCtx().words();
@@ -41,12 +49,12 @@ TEST_F(WrappedLexTreeContextTest, HasASmallGrammarOfOneLetter) {
     }
     EXPECT_EQ(words[4].flags, WordPairContext::kEndsUtterance);
     EXPECT_EQ(words[4].pronunciations, words[0].pronunciations);
-    context = testing::LoadWrappedLexTree(again, model_);
+    context = Load(again);
   }
 }
 
 TEST_F(WrappedLexTreeContextTest, SharesItsParametersWithTheTree) {
-  const auto context = testing::LoadWrappedLexTree(testing::WrapLexTree(*tree_), model_);
+  const auto context = NewRef<WrappedLexTreeContext>(tree_);
   context->Config().SetParam(ZR_CTX_PARAM_BEAM, 1234);
   EXPECT_EQ(context->GetEmbeddedCtx().Config().GetParam(ZR_CTX_PARAM_BEAM), 1234u);
   EXPECT_EQ(context->Config().GetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS), 100u);
@@ -54,7 +62,7 @@ TEST_F(WrappedLexTreeContextTest, SharesItsParametersWithTheTree) {
 }
 
 TEST_F(WrappedLexTreeContextTest, IsLoadedOnce) {
-  const auto context = testing::LoadWrappedLexTree(testing::WrapLexTree(*tree_), model_);
+  const auto context = NewRef<WrappedLexTreeContext>(tree_);
   context->LoadOnRecognizer();
   EXPECT_TRUE(context->GetEmbeddedCtx().IsLoadedOnRecognizer());
   EXPECT_THROW(context->LoadOnRecognizer(), ArgError);
@@ -64,21 +72,25 @@ TEST_F(WrappedLexTreeContextTest, IsLoadedOnce) {
   context->LoadOnRecognizer();
 }
 
-// Cut or flipped anywhere, a stream gives a grammar or an error.
+// Every cut stream is refused. One that is otherwise damaged is too, or gives a grammar that can be
+// saved and loaded again.
 TEST_F(WrappedLexTreeContextTest, RefusesDamagedStreams) {
-  const std::vector<std::byte> stored = testing::WrapLexTree(*tree_);
-  const auto load = [&](std::vector<std::byte> bytes) {
-    try {
-      testing::LoadWrappedLexTree(std::move(bytes), model_);
-    } catch (const Error&) {
-    }
-  };
+  const auto stored = testing::ArchiveToBytes(*NewRef<WrappedLexTreeContext>(tree_));
+  int nbrLoaded = 0;
   for (std::size_t i = 0; i < stored.size(); i += 7) {
-    load({stored.begin(), stored.begin() + static_cast<std::ptrdiff_t>(i)});
+    EXPECT_THROW(Load(std::span(stored).first(i)), Error) << i;
     std::vector<std::byte> flipped = stored;
     flipped[i] ^= std::byte{0x55};
-    load(std::move(flipped));
+    Ref<WrappedLexTreeContext> context;
+    try {
+      context = Load(flipped);
+    } catch (const Error&) {
+      continue;
+    }
+    EXPECT_NO_THROW(Load(testing::ArchiveToBytes(*context))) << i;
+    ++nbrLoaded;
   }
+  EXPECT_GT(nbrLoaded, 10);
 }
 
 }  // namespace
