@@ -87,24 +87,30 @@ TEST(CbMatcherContext, RefusesWhatItCantUse) {
   }
 }
 
-// Damaged streams end in an error, or give a grammar that can be read.
+// Every cut stream is refused. One that is otherwise damaged is too, or gives a grammar that can be
+// read, saved and loaded again.
 TEST(CbMatcherContext, SurvivesDamage) {
   const std::vector<std::byte> stored = Store(OneWord(), {2, 2, 7});
+  int nbrLoaded = 0;
   for (std::size_t i = 0; i < stored.size(); ++i) {
-    for (const bool isCut : {false, true}) {
-      std::vector<std::byte> damaged = stored;
-      if (isCut) {
-        damaged.resize(i);
-      } else {
-        damaged[i] ^= std::byte{0x41};
-      }
-      try {
-        testing::PhrasesOf(*Load(damaged), 20, 1000);
-      } catch (const Error&) {
-      } catch (const std::runtime_error&) {  // too many phrases
-      }
+    EXPECT_THROW(Load(std::span(stored).first(i)), Error) << i;
+    std::vector<std::byte> damaged = stored;
+    damaged[i] ^= std::byte{0x41};
+    Ref<CbMatcherContext> matcher;
+    try {
+      matcher = Load(damaged);
+    } catch (const Error&) {
+      continue;
+    }
+    EXPECT_NO_THROW(Load(testing::ArchiveToBytes(*matcher))) << i;
+    ++nbrLoaded;
+    try {
+      testing::PhrasesOf(*matcher, 20, 1000);
+    } catch (const Error&) {
+    } catch (const std::runtime_error&) {  // too many phrases
     }
   }
+  EXPECT_GT(nbrLoaded, 100);
 }
 
 TEST(CbMatcherContext, TellsWhatCanBeDoneWithIt) {
