@@ -13,7 +13,7 @@ void RecordedAudio::CheckType() const {
 }
 
 void RecordedAudio::SetAudioType(const AudioType& type) {
-  if (type.GetFrameSizeBytes() == 0) throw ArgError("pIAudioType");
+  if (type.GetFrameSizeBytes() == 0) throw ArgError("pIAudioType : It has no format");
   utterances_.erase(utterances_.begin(), utterances_.end() - 1);
   Reset();
   type_ = type;

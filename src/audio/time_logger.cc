@@ -23,7 +23,8 @@ bool IsScheme(ParamValue value) noexcept { return value == 1 || value == 2; }
 
 TimeLogger::TimeLogger(const TimeLoggerSetup& setup)
     : ConfigObject(std::pmr::new_delete_resource()), setup_(setup) {
-  if (setup.clock == nullptr || setup.ticksPerSecond == 0) throw ArgError("clock");
+  if (setup.clock == nullptr || setup.ticksPerSecond == 0)
+    throw ArgError("clock : It has no function, or doesn't tick");
   params_.AddPublicParam(kTimeLoggerCpuFactor, kOne, IsPositive);
   params_.AddPublicParam(kTimeLoggerScheme, 1, IsScheme);
 }

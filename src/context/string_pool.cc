@@ -133,7 +133,7 @@ std::optional<std::string> StringPool::FetchString(std::uint32_t key) {
 
 std::uint32_t StringPool::GetKey(const std::string& text) {
   const auto found = keys_.find(text);
-  if (found == keys_.end()) throw ArgError("text");
+  if (found == keys_.end()) throw ArgError("text : The pool doesn't have it");
   return found->second;
 }
 

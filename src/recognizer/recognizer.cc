@@ -121,7 +121,7 @@ bool Recognizer::CheckCtx(ICtx& context) {
 }
 
 void Recognizer::AddCtx(Ref<ICtx> context) {
-  if (!context) throw ArgError("hCtx");
+  if (!context) throw ArgError("hCtx : There is no context");
   std::uint32_t next = 0;
   if (state_ == RECSTATE_IDLE || state_ == RECSTATE_CTXLOADED) {
     next = RECSTATE_CTXLOADED;
@@ -140,7 +140,7 @@ void Recognizer::AddCtx(Ref<ICtx> context) {
 void Recognizer::RemoveCtx(ICtx& context) {
   RequireIdleWithCtx();
   const auto found = std::ranges::find(contexts_, &context, &Ref<ICtx>::get);
-  if (found == contexts_.end()) throw ArgError("hCtx");
+  if (found == contexts_.end()) throw ArgError("hCtx : The context isn't loaded here");
   context.UnloadFromRecognizer();
   ReleaseNetwork();
   contexts_.erase(found);

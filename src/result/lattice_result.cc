@@ -74,7 +74,7 @@ LatticeResult::LatticeResult(ISearchLattice& lattice, const HMMDict& dict, Ref<I
 }
 
 const LatticeResult::State& LatticeResult::BorrowState(std::size_t index) const {
-  if (index >= states_.size()) throw ArgError("index");
+  if (index >= states_.size()) throw ArgError("index : The lattice has no such state");
   return states_[index];
 }
 

@@ -69,8 +69,10 @@ void AudioSource::ReleaseConsumer() {
 
 void AudioSource::SetAudioType(const AudioType& type) {
   CheckNotRunning();
-  if (!type.HasFormat()) throw ArgError("AudioType");
-  if (type.GetSamplingFrequency() == 0) throw ArgError("AudioType");
+  if (!type.HasFormat()) throw ArgError("AudioType : It has no format");
+  if (type.GetSamplingFrequency() == 0) {
+    throw ArgError("AudioType : It has no sampling frequency");
+  }
   AudioType native = type;
   native.SetNativeByteOrder();
   InBandDataDecoder decoder;

@@ -69,7 +69,7 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
 }
 
 void CtxLayerGuestMerge::AddGuests(std::span<const Ref<ICtx>> added, std::uint32_t group) {
-  if (group >= kNbrGroups) throw ArgError("group");
+  if (group >= kNbrGroups) throw ArgError("group : There are only 3");
   for (const Ref<ICtx>& ctx : added) CheckGuest(*ctx, OnProblem::Throw);
   if (added.empty()) return;
   host().CheckCanChangeGrammar();
@@ -79,7 +79,7 @@ void CtxLayerGuestMerge::AddGuests(std::span<const Ref<ICtx>> added, std::uint32
 }
 
 void CtxLayerGuestMerge::RemoveGroup(std::uint32_t group) {
-  if (group >= kNbrGroups) throw ArgError("group");
+  if (group >= kNbrGroups) throw ArgError("group : There are only 3");
   std::vector<Guest> changed = guests();
   if (std::erase_if(changed, [&](const Guest& guest) { return guest.group == group; }) == 0) return;
   host().CheckCanChangeGrammar();

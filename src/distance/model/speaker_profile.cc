@@ -69,7 +69,8 @@ void SpeakerProfile::Reset() noexcept {
 
 void SpeakerProfile::Update(const ITagResult* result, const FrameArray& frames, bool adapt) {
   if (result == nullptr || result->GetNbrHypotheses() == 0) return;
-  if (frames.itemSize() < dim_) throw ArgError("frames");
+  if (frames.itemSize() < dim_)
+    throw ArgError("frames : They have fewer features than the acoustic model");
   utterance_.Clear();
   LearnItems(*result, frames, adapt);
 

@@ -13,7 +13,7 @@ FSTBuild::FSTBuild(Ref<FSTStatePool> pool) : FST(FSTKIND_BUILD, std::move(pool))
 FSTBuild::Node& FSTBuild::FindOrAdd(StateId id) {
   const std::uint32_t found = ids_.Find(id);
   if (found != ids_.kNone) return nodes_[found];
-  if (id == kNoState) throw ArgError("state");
+  if (id == kNoState) throw ArgError("state : No state can have this id");
   nodes_.emplace_back(FSTStateDraft(*statePool(), id));
   try {
     ids_.FindOrAdd(id);

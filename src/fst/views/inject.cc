@@ -15,13 +15,14 @@ FSTInject::FSTInject(Ref<FST> host, std::uint32_t nbrGroups, std::uint16_t pause
       guestStates_(source()) {}
 
 FSTInject::Group& FSTInject::GetGroup(std::uint32_t group) {
-  if (group >= groups_.size()) throw ArgError("group");
+  if (group >= groups_.size()) throw ArgError("group : There is no such group");
   return groups_[group];
 }
 
 std::uint32_t FSTInject::GetInstance(std::uint32_t group, std::uint32_t instance) {
   const Group& owner = GetGroup(group);
-  if (instance >= owner.instances.size()) throw ArgError("instance");
+  if (instance >= owner.instances.size())
+    throw ArgError("instance : The group has no such instance");
   return owner.instances[instance];
 }
 

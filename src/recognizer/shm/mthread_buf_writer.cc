@@ -45,7 +45,8 @@ void MThreadBufWriter::SetSharedMemory(std::byte* data, std::uint64_t size) {
   CheckNotRunning();
   Require(!block_, "Shared memory was set already");
   SharedBlock block(data, size);
-  if (block.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK) throw DataError("pSharedMemory");
+  if (block.Get(Word::writerMark) == MTHREADBUF_WRITER_MARK)
+    throw DataError("pSharedMemory : Another writer has it");
   block_ = block;
   // A reader that is there may be in the middle of an utterance of the last writer. Numbers that
   // begin anew would give that one's number to the next, so they go on, and all until now is

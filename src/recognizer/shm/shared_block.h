@@ -80,7 +80,9 @@ class SharedBlock {
       : data_(data), size_(static_cast<std::uint32_t>(size)) {
     if (size < MTHREADBUF_HEADER_SIZE) throw LimitError("Shared memory too small");
     if (size > 0xFFFFFFFF) throw LimitError("Shared memory too large");
-    if (reinterpret_cast<std::uintptr_t>(data) % 4 != 0) throw ArgError("pSharedMemory");
+    if (reinterpret_cast<std::uintptr_t>(data) % 4 != 0) {
+      throw ArgError("pSharedMemory : It doesn't begin at a multiple of 4");
+    }
   }
   explicit operator bool() const noexcept { return data_ != nullptr; }
   std::uint32_t size() const noexcept { return size_; }

@@ -30,7 +30,9 @@ SharedBlockReader::Hold::~Hold() { block_.Set(Half::readerHoldUtterance, 0); }
 
 void SharedBlockReader::SetMemory(std::byte* data, std::uint64_t size) {
   SharedBlock block(data, size);
-  if (block.Get(Word::readerMark) == MTHREADBUF_READER_MARK) throw ArgError("pSharedMemory");
+  if (block.Get(Word::readerMark) == MTHREADBUF_READER_MARK) {
+    throw ArgError("pSharedMemory : Another reader has it");
+  }
   block_ = block;
   block_.Set(Half::readerInside, 0);
   block_.Set(Word::readerMark, MTHREADBUF_READER_MARK);
@@ -113,7 +115,9 @@ bool SharedBlockReader::IsAbortPending() const noexcept {
 bool SharedBlockReader::BeginUtterance() {
   TakeUtterance();
   if (IsAbortPending()) return false;
-  if (!HasRoomFor(frameSize_)) throw DataError("pSharedMemory");
+  if (!HasRoomFor(frameSize_)) {
+    throw DataError("pSharedMemory : It has no room for the frames");
+  }
   return true;
 }
 
@@ -150,7 +154,7 @@ void SharedBlockReader::TakeUtterance() {
   if (isSound) {
     DiscardRest(done);
   } else if (!IsAbortPending()) {  // else it is being written anew
-    throw DataError("pSharedMemory");
+    throw DataError("pSharedMemory : The places of the reader are damaged");
   }
 }
 

@@ -12,8 +12,8 @@ namespace tessal {
 namespace {
 
 const SingleThreadRec::Setup& Check(const SingleThreadRec::Setup& setup) {
-  if (setup.services == nullptr) throw ArgError("services");
-  if (setup.tables == nullptr) throw ArgError("tables");
+  if (setup.services == nullptr) throw ArgError("services : There are no searches");
+  if (setup.tables == nullptr) throw ArgError("tables : The front end has no tables");
   return setup;
 }
 
@@ -241,7 +241,7 @@ bool SingleThreadRec::HasUserWords() const {
 
 void SingleThreadRec::AddCtx(Ref<ICtx> context) {
   RequireIdle();
-  if (!context) throw ArgError("hCtx");
+  if (!context) throw ArgError("hCtx : There is no context");
   const bool isPlugin = context->BorrowAcMod() == nullptr;
   Require(!isPlugin || !Has(kStrHasPolledPlugins), "Plugins came by polling");
   Load(std::move(context), false);
@@ -273,7 +273,7 @@ void SingleThreadRec::RemoveCtx(ICtx& context) {
   RequireGrammar();
   const auto found = std::ranges::find_if(
       contexts_, [&](const Loaded& loaded) { return loaded.context.get() == &context; });
-  if (found == contexts_.end()) throw ArgError("hCtx");
+  if (found == contexts_.end()) throw ArgError("hCtx : The context isn't loaded here");
   const Loaded loaded = *found;
   Unload(loaded);
   contexts_.erase(found);

@@ -161,7 +161,7 @@ class SlotFiller {
  private:
   // Good until the next call.
   std::span<const std::span<const std::uint32_t>> FetchCells(std::uint32_t row) {
-    if (!main_.FetchEntry(row, row_)) throw ArgError("row");
+    if (!main_.FetchEntry(row, row_)) throw ArgError("row : The table has no such row");
     cells_.clear();
     for (std::uint32_t i = 0; i != main_.GetNbrColumns(); ++i) cells_.push_back(row_[i]);
     return cells_;

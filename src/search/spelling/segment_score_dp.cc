@@ -21,7 +21,7 @@ std::string NameOf(PhoneId phone, const AcModPhonemeSet& phones) {
 
 SegmentScoreDP::SegmentScoreDP(const DecoderSetup& setup) : DecoderBase(setup) {
   ICbMatcherCtx* const letters = setup.context->QueryInterface<ICbMatcherCtx>();
-  if (letters == nullptr) throw ArgError("hCtx");
+  if (letters == nullptr) throw ArgError("hCtx : The context doesn't tell what letters there are");
   const IConfig& config = setup.context->Config();
   const auto type = static_cast<ResultType>(config.GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
   if (type != ResultType::NBest && type != ResultType::SpelledLetters) {

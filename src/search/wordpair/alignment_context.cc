@@ -34,7 +34,9 @@ Ref<WordPairContext> MakeAlignmentContext(Ref<AcMod> model, const NBestHypothesi
   for (const NBestItem& item : hypothesis.items) {
     if (item.kind != ItemKind::Word || item.states.empty()) continue;
     for (const std::uint16_t state : item.states) {
-      if (StateIndex(state) >= header.NbrStates()) throw ArgError("hypothesis");
+      if (StateIndex(state) >= header.NbrStates()) {
+        throw ArgError("hypothesis : It has states that the acoustic model hasn't");
+      }
     }
     if (item.beginFrame > lastEnd) {
       addPause(context->words().empty() ? WordPairContext::kBeginsUtterance : 0);

@@ -11,7 +11,7 @@ LetterPenaltyMap::LetterPenaltyMap(std::string_view letters,
                                    std::span<const std::uint32_t> penalties) {
   const std::string_view text = letters;
   for (const std::uint32_t penalty : penalties) {
-    if (letters.empty()) throw ArgError("penalties");
+    if (letters.empty()) throw ArgError("penalties : There are more than letters");
     const std::size_t offset = text.size() - letters.size();
     const std::optional<char32_t> letter = TakeUtf8Character(letters);
     if (!letter) {

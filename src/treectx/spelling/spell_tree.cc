@@ -88,7 +88,8 @@ CtxUserId SpellTree::CheckId(CtxUserId id) const {
 void SpellTree::AddStrings(std::span<const std::string_view> names,
                            std::span<const CtxUserId> ids) {
   CheckIsEdited();
-  if (!ids.empty() && ids.size() != names.size()) throw ArgError("ids");
+  if (!ids.empty() && ids.size() != names.size())
+    throw ArgError("ids : There must be one for each name, or none");
   for (std::size_t i = 0; i < names.size(); ++i) {
     const CtxUserId id = CheckId(ids.empty() ? CtxUserId() : ids[i]);
     if (names[i].empty()) throw DataError("Input strings array contains empty string");
