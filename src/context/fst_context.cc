@@ -288,14 +288,14 @@ Ref<fst::FST> FstContext::BuildSearchFst() {
   return scaled_;
 }
 
-Ref<fst::FST> FstContext::FetchNetwork(bool forHost) {
+Ref<fst::FST> FstContext::FetchNetwork(bool forHostGrammar) {
   const Ref<fst::FST> network = BuildSearchFst();
   if (network == nullptr) return nullptr;
   if (guard_ == nullptr || guard_->BorrowComponentFst(0) != network.get()) {
     guard_ = NewRef<Guard>(network, uses_);
   }
   // States that are read from a file are worth keeping, those of networks in memory aren't. But a
-  // cache that a host has got stays where it is.
+  // cache that a host grammar has got stays where it is.
   const std::uint32_t size = std::max(GetSearchCacheSize(), GetWantedCacheSize());
   if (size == 0 && cache_ == nullptr) return guard_;
   if (cache_ == nullptr || cache_->BorrowComponentFst(0) != guard_.get()) {
@@ -303,7 +303,7 @@ Ref<fst::FST> FstContext::FetchNetwork(bool forHost) {
   }
   if (!IsSearched() && cache_->size() != size) cache_->Resize(size);
   RefreshCache();
-  return forHost && !KeepsSearchStates() ? guard_ : cache_;
+  return forHostGrammar && !KeepsSearchStates() ? guard_ : cache_;
 }
 
 void FstContext::RefreshCache() {
@@ -314,7 +314,7 @@ void FstContext::RefreshCache() {
 }
 
 void FstContext::BeginUse(CtxUse use) {
-  // A guest that stands here and elsewhere in the same host may just have been reset from there.
+  // A guest that stands here and elsewhere in the same host grammar may just have been reset from there.
   if (use == CtxUse::Search) RefreshCache();
   ++Uses(use);
 }
@@ -327,7 +327,7 @@ SearchFst FstContext::FetchSearchFst() {
   return SearchFst(std::move(network), NewRef<Lease>(*this));
 }
 
-// What a host takes in.
+// What a host grammar takes in.
 
 CtxView FstContext::DescribeGrammar() const {
   CtxView view;

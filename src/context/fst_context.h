@@ -66,7 +66,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override { --Uses(use); }
   bool Contains(const ICtx&) const override { return false; }
-  void SetParamByHost(ParamId id, ParamValue value) override { SetParam(id, value); }
+  void SetParamByHostGrammar(ParamId id, ParamValue value) override { SetParam(id, value); }
 
   bool IsSearched() const noexcept { return IsUsed(CtxUse::Search); }
 
@@ -97,7 +97,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
 
   // The network that is searched, weights scaled; null without a grammar. Layers put theirs on top.
   virtual Ref<fst::FST> BuildSearchFst();
-  // What a host sees of the grammar beside the network.
+  // What host grammars see of this one beside the network.
   virtual CtxView DescribeGrammar() const;
   // How much the weights of the grammar count; 128: as they are. NotSupportedError when there is a
   // factor but nothing from which it counts.
@@ -140,7 +140,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   std::uint32_t GetWantedCacheSize() const;
   bool KeepsSearchStates() const { return params_.GetParam(kKeepSearchStates) != 0; }
   // The network with its guard and, where it is worth it, its cache. Null without a grammar.
-  Ref<fst::FST> FetchNetwork(bool forHost);
+  Ref<fst::FST> FetchNetwork(bool forHostGrammar);
   // Drops the states that were kept if the network has changed since, or given them other ids.
   void RefreshCache();
 

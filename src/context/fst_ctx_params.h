@@ -70,10 +70,11 @@ inline constexpr ParamId kGivesSpelledLetters = 0x3c1724b0;
 
 // With kReadFstOnDemand: the states that a search has fetched outlive the utterance. 0.
 inline constexpr ParamId kKeepSearchStates = 0x59385170;
-inline constexpr ParamId kGuestCacheSize = 0x28099a25;  // 0 states, when hosts search it. Private
+inline constexpr ParamId kGuestCacheSize =
+    0x28099a25;  // 0 states, when host grammars search it. Private
 inline constexpr ParamId kCompilerCacheSize = 0xa5e6c2ec;  // 50 states. Private
 
-// Whether a grammar may be saved by others than hosts that have it as a guest. 0; private.
+// Whether a grammar may be saved by others than host grammars that have it as a guest. 0; private.
 inline constexpr ParamId kIsArchivable = 0x4934d5dd;
 
 // --- nothing here reads these ---

@@ -49,7 +49,7 @@ enum class CtxUse : std::uint8_t {
 inline constexpr std::size_t kNbrCtxUses = 4;
 
 // Texts that say why a guest may not come in.
-inline constexpr EventId kMergeRefused = 0x4a2429d9;  // merged into its host
+inline constexpr EventId kMergeRefused = 0x4a2429d9;  // merged into its host grammar
 inline constexpr EventId kSlotRefused = 0x40b7c36c;   // into a slot
 
 // A guest, and the value that it has for a parameter.
@@ -82,7 +82,7 @@ class IGuestFstCtx {
   virtual bool Contains(const ICtx& ctx) const = 0;
 
   // Sets a parameter that a guest follows, although nobody else can change it meanwhile.
-  virtual void SetParamByHost(ParamId id, ParamValue value) = 0;
+  virtual void SetParamByHostGrammar(ParamId id, ParamValue value) = 0;
   // Adds all grammars inside that get the parameter when it is set here. A guest comes before those
   // that stand in it.
   virtual void ListFollowers(ParamId, std::vector<GuestParam>&) const {}

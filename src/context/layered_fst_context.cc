@@ -158,7 +158,7 @@ void LayeredFstContext::AddLayer(std::unique_ptr<CtxLayer> layer) {
 
 template <class Layer, class... Args>
 Layer* LayeredFstContext::Add(Args&&... args) {
-  auto layer = std::make_unique<Layer>(top(), static_cast<ICtxLayerHost&>(*this),
+  auto layer = std::make_unique<Layer>(top(), static_cast<ICtxLayerOwner&>(*this),
                                        std::forward<Args>(args)...);
   Layer* const added = layer.get();
   AddLayer(std::move(layer));
@@ -198,7 +198,7 @@ void LayeredFstContext::BeginUpdate() {
   BeginUse(CtxUse::Update);
 }
 
-// Hosts that have the grammar as a guest keep it in an update of their own.
+// Host grammars keep their guests in an update of their own.
 void LayeredFstContext::CommitUpdate() {
   if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
@@ -212,18 +212,18 @@ bool LayeredFstContext::CanModifyParam(ParamId id) const {
     return state != kCtxStateLoaded && !isUpdating && FstContext::CanModifyParam(id);
   }
   if (id != kLmFactor && id != kFirstPassLmFactor) return FstContext::CanModifyParam(id);
-  return state != kCtxStateLoaded && (!isUpdating || isSetByHost_);
+  return state != kCtxStateLoaded && (!isUpdating || isSetByHostGrammar_);
 }
 
-void LayeredFstContext::SetParamByHost(ParamId id, ParamValue value) {
-  isSetByHost_ = true;
+void LayeredFstContext::SetParamByHostGrammar(ParamId id, ParamValue value) {
+  isSetByHostGrammar_ = true;
   try {
     SetParam(id, value);
   } catch (...) {
-    isSetByHost_ = false;
+    isSetByHostGrammar_ = false;
     throw;
   }
-  isSetByHost_ = false;
+  isSetByHostGrammar_ = false;
 }
 
 void* LayeredFstContext::QueryInterfaceById(InterfaceId id) { return top().QueryInterface(id); }

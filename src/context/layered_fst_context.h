@@ -29,7 +29,7 @@ class CtxLayerFields;      // layers/fields.h
 class CtxLayerGuestMerge;  // layers/guest_merge.h
 class CtxLayerHostSlots;   // layers/host_slots.h
 
-class LayeredFstContext : public FstContext, public IArchivable, private ICtxLayerHost {
+class LayeredFstContext : public FstContext, public IArchivable, private ICtxLayerOwner {
  public:
   // Reads a stored grammar, with the guests that are stored in its slots and merged into it.
   explicit LayeredFstContext(const CtxFactory::Source& source);
@@ -75,7 +75,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override {
     top().ListFollowers(id, found);
   }
-  void SetParamByHost(ParamId id, ParamValue value) override;
+  void SetParamByHostGrammar(ParamId id, ParamValue value) override;
   void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 
   // --- IArchivable ---
@@ -118,7 +118,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   std::shared_ptr<FieldInfo> fieldInfo_;
   std::unique_ptr<WakeUpWords> wakeUpWords_;
   EventLogger* logger_ = nullptr;
-  bool isSetByHost_ = false;
+  bool isSetByHostGrammar_ = false;
 
   std::unique_ptr<Data> data_;
   std::vector<std::unique_ptr<CtxLayer>> layers_;  // the innermost first

@@ -23,8 +23,8 @@ ExtInfoLookupChain::TagName ExtInfoLookupChain::LookupTag(std::optional<std::str
 }
 
 std::optional<std::string_view> ExtInfoLookupChain::GetRuleName(std::uint32_t index) const {
-  const auto& host = entries_.front().lookup;
-  return namesRules_ && host ? host->GetRuleName(index) : std::nullopt;
+  const auto& hostGrammar = entries_.front().lookup;
+  return namesRules_ && hostGrammar ? hostGrammar->GetRuleName(index) : std::nullopt;
 }
 
 }  // namespace tessal

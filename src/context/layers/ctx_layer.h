@@ -154,9 +154,9 @@ class CtxLayer : public CtxLink {
 };
 
 // What layers ask of the context that owns them.
-class ICtxLayerHost {
+class ICtxLayerOwner {
  public:
-  virtual ~ICtxLayerHost() = default;
+  virtual ~ICtxLayerOwner() = default;
   virtual ICtx& AsCtx() = 0;
   // By how much the weights of the grammar count; 128: as they are.
   virtual std::int32_t ComputeScoreFactor() = 0;

@@ -85,7 +85,7 @@ void CtxLayerFields::Admit(std::uint32_t field, std::span<const fst::StateId> st
 }
 
 void CtxLayerFields::DropSearchStates() {
-  const IConfig& config = host_.AsCtx().Config();
+  const IConfig& config = owner_.AsCtx().Config();
   const auto isSet = [&](ParamId id) { return config.HasParam(id) && config.GetParam(id) != 0; };
   if (!isSet(kReadFstOnDemand) || !isSet(kKeepSearchStates)) return;
   SetParam(kKeepSearchStates, 0);

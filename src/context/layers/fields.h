@@ -59,7 +59,7 @@ class ICtxFieldActivation {
 // Another grammar, or other field information, begins without activation.
 class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
  public:
-  CtxLayerFields(CtxLink& inner, ICtxLayerHost& host) : CtxLayer(inner), host_(host) {}
+  CtxLayerFields(CtxLink& inner, ICtxLayerOwner& owner) : CtxLayer(inner), owner_(owner) {}
 
   void* QueryInterface(InterfaceId id) override;
   // While it is, the context says so in its state.
@@ -106,7 +106,7 @@ class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
   void DropSearchStates();
   void KeepSearchStatesAgain();
 
-  ICtxLayerHost& host_;
+  ICtxLayerOwner& owner_;
   Ref<fst::FSTPartial> partial_;  // null: there are no fields
   std::vector<FieldStatus> status_;
   std::optional<std::uint32_t> current_;

@@ -63,8 +63,8 @@ std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest) 
     return Problem{"Guest context doesn't have an iCtxFst interface.", Arg,
                    "hGuestCtx, is not an Fst context."};
   }
-  ICtx& self = host_.AsCtx();
-  // One that has the host inside would have itself inside.
+  ICtx& self = owner_.AsCtx();
+  // One that has this grammar inside would have itself inside.
   if (&guest == &self || asGuest->Contains(self)) {
     return Problem{"Guest context is the same as host context.", Arg, options_.selfRefused};
   }
@@ -91,7 +91,7 @@ std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest) 
 bool CtxLayerGuests::Report(const std::optional<Problem>& problem, OnProblem onProblem) const {
   if (!problem) return true;
   if (onProblem == OnProblem::Log) {
-    if (EventLogger* const logger = host_.logger())
+    if (EventLogger* const logger = owner_.logger())
       logger->LogText(options_.event, problem->logged);
     return false;
   }
@@ -110,13 +110,13 @@ Guest CtxLayerGuests::Admit(Ref<ICtx> ctx, std::uint32_t group) const {
   return guest;
 }
 
-void CtxLayerGuests::Place(Guest& guest, const Guest* last, const CtxView& host) {
+void CtxLayerGuests::Place(Guest& guest, const Guest* last, const CtxView& hostGrammar) {
   const CtxView& view = guest.stay->view();
-  const std::uint64_t nbrHostWords = NbrWords(host);
+  const std::uint64_t nbrHostWords = NbrWords(hostGrammar);
   const std::uint64_t firstWord =
       last != nullptr ? std::uint64_t{last->firstWord} + last->nbrWords : nbrHostWords;
   const std::uint64_t firstLabel =
-      last != nullptr ? std::uint64_t{last->firstLabel} + last->nbrLabels : NbrLabels(host);
+      last != nullptr ? std::uint64_t{last->firstLabel} + last->nbrLabels : NbrLabels(hostGrammar);
   const std::uint32_t nbrWords = nbrHostWords != 0 ? NbrWords(view) : 0;
   const std::uint32_t nbrLabels = NbrLabels(view);
   if (firstWord + nbrWords > kMaxRange || firstLabel + nbrLabels > kMaxRange) {
@@ -129,9 +129,9 @@ void CtxLayerGuests::Place(Guest& guest, const Guest* last, const CtxView& host)
 }
 
 std::shared_ptr<const IExtInfoLookup> CtxLayerGuests::MakeLookup(const std::vector<Guest>& guests,
-                                                                 const CtxView& host,
+                                                                 const CtxView& hostGrammar,
                                                                  bool namesRules) {
-  std::vector<ExtInfoLookupChain::Entry> entries{{host.lookup, 0}};
+  std::vector<ExtInfoLookupChain::Entry> entries{{hostGrammar.lookup, 0}};
   for (const Guest& guest : guests) {
     entries.push_back({guest.stay->view().lookup, guest.firstLabel});
   }
@@ -177,7 +177,7 @@ CtxUserId CtxLayerGuests::GetUserId(std::uint32_t word) {
   return CtxLayer::GetUserId(word);
 }
 
-// Guests are in an update as long as they stand here: one of the host's adds nothing to it.
+// Guests are in an update as long as they stand here: one of the host grammar's adds nothing to it.
 void CtxLayerGuests::BeginUse(CtxUse use) {
   const bool reachesGuests = use == CtxUse::Recognizer || use == CtxUse::Search;
   std::size_t begun = 0;
@@ -212,7 +212,7 @@ std::vector<std::shared_ptr<GuestStay>> CtxLayerGuests::FollowersOf(ParamId id) 
   const auto followers = [](const IConfig& config) {
     return config.HasParam(kFollowLmFactor) ? config.GetParam(kFollowLmFactor) : 0;
   };
-  if ((followers(host_.AsCtx().Config()) & options_.followLmFactor) == 0) return found;
+  if ((followers(owner_.AsCtx().Config()) & options_.followLmFactor) == 0) return found;
   for (const Guest& guest : guests_) {
     const IConfig& config = guest.stay->ctx()->Config();
     if ((followers(config) & kFollowsNoHost) != 0 || !config.HasParam(id)) continue;
@@ -235,13 +235,13 @@ void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
   std::vector<GuestParam> before;
   if (!followers.empty()) ListFollowers(id, before);
   try {
-    for (const auto& stay : followers) stay->guest().SetParamByHost(id, value);
+    for (const auto& stay : followers) stay->guest().SetParamByHostGrammar(id, value);
     CtxLayer::SetParam(id, value);
   } catch (...) {
     // Each gets its own value back, whatever those above it had.
     for (const GuestParam& old : before) {
       if (old.guest->Config().GetParam(id) == old.value) continue;
-      old.guest->QueryInterface<IGuestFstCtx>()->SetParamByHost(id, old.value);
+      old.guest->QueryInterface<IGuestFstCtx>()->SetParamByHostGrammar(id, old.value);
     }
     throw;
   }

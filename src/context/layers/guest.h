@@ -12,7 +12,7 @@
 
 namespace tessal {
 
-// The time that a grammar stands in another one. The end undoes all that the host did with it, and
+// The time that a grammar stands in another one. The end undoes all that the host grammar did with it, and
 // nothing else.
 class GuestStay {
  public:
@@ -37,7 +37,7 @@ class GuestStay {
   CtxView view_;
 };
 
-// A guest with the place that it has in its host: words, labels and units of each guest get ranges
+// A guest with the place that it has in its host grammar: words, labels and units of each guest get ranges
 // of their own there. Copies share the stay.
 struct Guest {
   std::shared_ptr<GuestStay> stay;
@@ -47,12 +47,12 @@ struct Guest {
   std::uint32_t nbrWords = 0;
   std::uint32_t firstLabel = 0;
   std::uint32_t nbrLabels = 0;
-  std::vector<fst::Label> units;  // the host's entry for each of the guest's HMM dictionary
+  std::vector<fst::Label> units;  // the host grammar's entry for each of the guest's HMM dictionary
 
   bool HasWord(std::uint32_t word) const noexcept {
     return word >= firstWord && word - firstWord < nbrWords;
   }
-  // Whether a search of the host that reports the label has been in the guest.
+  // Whether a search of the host grammar that reports the label has been in the guest.
   bool HasLabel(fst::Label label) const noexcept {
     if ((label & fst::kLabelTagBit) == 0) return HasWord(label);
     const std::uint32_t number = label & ~fst::kLabelTagBit;
@@ -72,7 +72,7 @@ class CtxLayerGuests : public CtxLayer {
   void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override;
   bool Contains(const ICtx& ctx) const override;
-  // Guests that follow the host's language-model factor get it too: all or none.
+  // Guests that follow the host grammar's language-model factor get it too: all or none.
   void SetParam(ParamId id, ParamValue value) override;
   void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override;
   void RefreshGuests() override;
@@ -87,13 +87,13 @@ class CtxLayerGuests : public CtxLayer {
   };
   struct Options {
     EventId event;              // of the lines that say why a guest doesn't fit
-    const char* selfRefused;    // what is said of the host as its own guest
+    const char* selfRefused;    // what is said of a grammar as its own guest
     bool needsSameKind;         // of search
     ParamValue followLmFactor;  // the bit that makes guests follow
   };
 
-  CtxLayerGuests(CtxLink& inner, ICtxLayerHost& host, const Options& options)
-      : CtxLayer(inner), host_(host), options_(options) {}
+  CtxLayerGuests(CtxLink& inner, ICtxLayerOwner& owner, const Options& options)
+      : CtxLayer(inner), owner_(owner), options_(options) {}
 
   std::optional<Problem> FindProblem(ICtx& guest) const;
   // Whether there is none. Otherwise says so, or throws.
@@ -101,12 +101,13 @@ class CtxLayerGuests : public CtxLayer {
 
   // Takes in a guest. It shares the uses that are open here.
   Guest Admit(Ref<ICtx> ctx, std::uint32_t group) const;
-  // Gives it the ranges behind those of `last`, or of the host if null. LimitError when they don't
+  // Gives it the ranges behind those of `last`, or of the host grammar if null. LimitError when they don't
   // fit.
-  static void Place(Guest& guest, const Guest* last, const CtxView& host);
-  // Where results find what the labels of host and guests mean.
+  static void Place(Guest& guest, const Guest* last, const CtxView& hostGrammar);
+  // Where results find what the labels of host grammar and guests mean.
   static std::shared_ptr<const IExtInfoLookup> MakeLookup(const std::vector<Guest>& guests,
-                                                          const CtxView& host, bool namesRules);
+                                                          const CtxView& hostGrammar,
+                                                          bool namesRules);
   // Adds the guests' words, labels and kind to what the link below shows.
   static void ShowGuests(const std::vector<Guest>& guests, CtxView& view);
 
@@ -114,7 +115,7 @@ class CtxLayerGuests : public CtxLayer {
   // it was.
   void ChangeGuests(std::vector<Guest> guests, CtxChanges changes);
 
-  ICtxLayerHost& host() const noexcept { return host_; }
+  ICtxLayerOwner& owner() const noexcept { return owner_; }
   // In the order of their ranges.
   std::vector<Guest>& guests() noexcept { return guests_; }
   const std::vector<Guest>& guests() const noexcept { return guests_; }
@@ -123,7 +124,7 @@ class CtxLayerGuests : public CtxLayer {
   // Those of the guests that stand here.
   std::vector<std::shared_ptr<GuestStay>> FollowersOf(ParamId id) const;
 
-  ICtxLayerHost& host_;
+  ICtxLayerOwner& owner_;
   const Options options_;
   std::vector<Guest> guests_;
   std::uint32_t nbrLoads_ = 0;

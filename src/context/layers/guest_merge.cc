@@ -15,9 +15,9 @@ constexpr CtxChanges kEverythingShown = kFstChanged | kExtInfoChanged | kLookupC
 
 }  // namespace
 
-CtxLayerGuestMerge::CtxLayerGuestMerge(CtxLink& inner, ICtxLayerHost& host)
+CtxLayerGuestMerge::CtxLayerGuestMerge(CtxLink& inner, ICtxLayerOwner& owner)
     : CtxLayerGuests(
-          inner, host,
+          inner, owner,
           {kMergeRefused, "hGuestCtx, can not merge itself.", true, kMergedGuestsFollow}) {}
 
 void* CtxLayerGuestMerge::QueryInterface(InterfaceId id) {
@@ -31,7 +31,7 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
     return changes;
   }
   // Switched rules change what is in the network, not the network. Whoever reads it and its
-  // dictionary, in a search or as our host, must find them where they were.
+  // dictionary, in a search or as our host grammar, must find them where they were.
   const bool isSameNetwork = (changes & kHmmDictChanged) == 0 && merged_.fst != nullptr &&
                              merged_.fst->BorrowComponentFst(0) == view.fst.get();
   if ((changes & kEverythingShown) != 0 && !isSameNetwork) {
@@ -72,7 +72,7 @@ void CtxLayerGuestMerge::AddGuests(std::span<const Ref<ICtx>> added, std::uint32
   if (group >= kNbrGroups) throw ArgError("group : There are only 3");
   for (const Ref<ICtx>& ctx : added) CheckGuest(*ctx, OnProblem::Throw);
   if (added.empty()) return;
-  host().CheckCanChangeGrammar();
+  owner().CheckCanChangeGrammar();
   std::vector<Guest> changed = guests();
   for (const Ref<ICtx>& ctx : added) changed.push_back(Admit(ctx, group));
   ChangeGuests(std::move(changed), kEverythingShown);
@@ -82,7 +82,7 @@ void CtxLayerGuestMerge::RemoveGroup(std::uint32_t group) {
   if (group >= kNbrGroups) throw ArgError("group : There are only 3");
   std::vector<Guest> changed = guests();
   if (std::erase_if(changed, [&](const Guest& guest) { return guest.group == group; }) == 0) return;
-  host().CheckCanChangeGrammar();
+  owner().CheckCanChangeGrammar();
   ChangeGuests(std::move(changed), kEverythingShown);
 }
 

@@ -11,12 +11,12 @@ namespace tessal {
 // Guests belong to groups, which are taken out as a whole.
 //
 // Failures of all changes: what CheckGuest finds, an ArgError for a group that doesn't exist, and a
-// StateError while the host is searched or stands in another grammar itself.
+// StateError while the host grammar is searched or stands in another one itself.
 class ICtxGuestMerge {
  public:
   static constexpr InterfaceId kInterfaceId = 0x4a22ecb8;
   static constexpr std::uint32_t kNbrGroups = 3;
-  // The group of those that are stored with the host.
+  // The group of those that are stored with the host grammar.
   static constexpr std::uint32_t kStoredGuests = 2;
   virtual ~ICtxGuestMerge() = default;
 
@@ -28,18 +28,18 @@ class ICtxGuestMerge {
   // Null: there are not so many.
   virtual ICtx* BorrowGuest(std::uint32_t index) const = 0;
   virtual std::uint32_t GetNbrGuests() const = 0;
-  // Whose label a search of the joined network reports. Null: that of the host, or of nobody.
+  // Whose label a search of the joined network reports. Null: that of the host grammar, or of nobody.
   virtual const Guest* FindGuest(fst::Label label) const = 0;
 };
 
 // While there are guests, nobody outside sees grammar or field information: their states are not
 // those of the joined network. Only results find out what labels mean.
 //
-// Words, labels and units of the guests follow those of the host, in the order in which the guests
+// Words, labels and units of the guests follow those of the host grammar, in the order in which the guests
 // were added. They are given anew at each change: keep none of them over it.
 class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
  public:
-  CtxLayerGuestMerge(CtxLink& inner, ICtxLayerHost& host);
+  CtxLayerGuestMerge(CtxLink& inner, ICtxLayerOwner& owner);
 
   void* QueryInterface(InterfaceId id) override;
 
@@ -62,7 +62,7 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
   std::function<void()> MakeUndo(CtxChanges) override { return Restoring(merged_, guests()); }
 
-  // What is shown of host and guests together.
+  // What is shown of host grammar and guests together.
   CtxView merged_;
 };
 

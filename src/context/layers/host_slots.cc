@@ -21,8 +21,8 @@ fst::Weight ScaleWeight(std::uint32_t weight, std::int32_t factor) noexcept {
 
 }  // namespace
 
-CtxLayerHostSlots::CtxLayerHostSlots(CtxLink& inner, ICtxLayerHost& host)
-    : CtxLayerGuests(inner, host,
+CtxLayerHostSlots::CtxLayerHostSlots(CtxLink& inner, ICtxLayerOwner& owner)
+    : CtxLayerGuests(inner, owner,
                      {kSlotRefused, "hGuestCtx, can not embed itself.", false, kSlotGuestsFollow}) {
 }
 
@@ -38,7 +38,7 @@ std::uint32_t CtxLayerHostSlots::GetNbrSlots() const {
 Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
   const std::uint32_t nbrSlots = view.extInfo && view.fst ? view.extInfo->GetNbrSlots() : 0;
   if (nbrSlots == 0) return nullptr;
-  const AcMod* const model = host().AsCtx().BorrowAcMod();
+  const AcMod* const model = owner().AsCtx().BorrowAcMod();
   const std::uint16_t pause = model != nullptr ? model->BorrowPhoneticTree().pausePhone : 0;
   auto inject = NewRef<fst::FSTInject>(view.fst, nbrSlots, pause);
 
@@ -46,7 +46,7 @@ Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
   const auto& first = view.extInfo->GetSlotByIndex(0).entries;
   const bool labelsSlots = !first.empty() && (view.fst->GetStateFlags(first[0].entry) &
                                               fst::FSTFlagStateLabelsSlot) != 0;
-  const std::int32_t factor = host().ComputeScoreFactor();
+  const std::int32_t factor = owner().ComputeScoreFactor();
   for (std::uint32_t i = 0; i < nbrSlots; ++i) {
     const ExtInfo::Slot slot = view.extInfo->GetSlotByIndex(i);
     inject->InitializeGroup(i, fst::FST_LABEL_EPSILON,
@@ -61,7 +61,7 @@ Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
 }
 
 void CtxLayerHostSlots::SetWeights(const CtxView& view) {
-  const std::int32_t factor = host().ComputeScoreFactor();
+  const std::int32_t factor = owner().ComputeScoreFactor();
   for (std::uint32_t i = 0; i < view.extInfo->GetNbrSlots(); ++i) {
     const auto& entries = view.extInfo->GetSlotByIndex(i).entries;
     for (std::uint32_t j = 0; j < entries.size(); ++j) {
@@ -117,7 +117,7 @@ bool CtxLayerHostSlots::CheckGuest(ICtx& guest, std::optional<std::string_view> 
 
 void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBlocked) {
   CheckGuest(*ctx, slot, OnProblem::Throw);
-  host().CheckCanChangeGrammar();
+  owner().CheckCanChangeGrammar();
   const std::uint32_t index = view().extInfo->FindSlotByName(slot)->index;
   Guest guest = Admit(std::move(ctx), index);
   guest.isBlocked = isBlocked;
@@ -153,7 +153,7 @@ void CtxLayerHostSlots::RemoveGuest(std::optional<std::string_view> slot) {
   const auto found = view().extInfo->FindSlotByName(*slot);
   if (!found) throw ArgError("szSlotName");
   if (GuestIn(found->index) == nullptr) return;
-  host().CheckCanChangeGrammar();
+  owner().CheckCanChangeGrammar();
   std::vector<Guest> changed = guests();
   std::erase_if(changed, [&](const Guest& other) { return other.group == found->index; });
   ChangeGuests(std::move(changed), kGuestsChanged);
@@ -161,14 +161,14 @@ void CtxLayerHostSlots::RemoveGuest(std::optional<std::string_view> slot) {
 
 std::optional<std::string> CtxLayerHostSlots::FetchString(std::uint32_t word) {
   auto text = CtxLayerGuests::FetchString(word);
-  if (!text && host().AsCtx().HasStrings()) text = "";
+  if (!text && owner().AsCtx().HasStrings()) text = "";
   return text;
 }
 
 void CtxLayerHostSlots::BeginUse(CtxUse use) {
   CtxLayerGuests::BeginUse(use);
   if (use != CtxUse::Recognizer || !inject_) return;
-  // The states of guests are numbered above those of the host. Finding out where that is can take a
+  // The states of guests are numbered above those of the host grammar. Finding out where that is can take a
   // walk through the grammar, which must not come in the middle of an utterance.
   try {
     inject_->GetMaxStateId();

@@ -11,10 +11,10 @@
 
 namespace tessal {
 
-// Slots go by name. A guest may stand in several slots, and in several hosts.
+// Slots go by name. A guest may stand in several slots, and in several host grammars.
 //
 // Failures of all changes: ArgError for a slot that doesn't exist, what CheckGuest finds, and a
-// StateError while the host is searched or stands in another grammar itself.
+// StateError while the host grammar is searched or stands in another one itself.
 class ICtxHostSlots {
  public:
   static constexpr InterfaceId kInterfaceId = 0x35983baa;
@@ -27,7 +27,7 @@ class ICtxHostSlots {
   virtual bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                           OnProblem onProblem) const = 0;
   // Nothing happens to an empty slot. Without a name, the guest goes that has several slots at once,
-  // in hosts that take such guests; in others this is an ArgError.
+  // in host grammars that take such guests; in others this is an ArgError.
   virtual void RemoveGuest(std::optional<std::string_view> slot) = 0;
 
   // Those that can be filled, also again.
@@ -41,12 +41,12 @@ class ICtxHostSlots {
 
 // Words and labels of a guest follow those of the one that was added before it, so that a guest
 // keeps its words as long as it stands here, whoever else leaves. Only when the numbers run out are
-// all of them given anew. Its units are added to the host's dictionary.
+// all of them given anew. Its units are added to the host grammar's dictionary.
 //
 // Another grammar, or other grammar information, begins with empty slots.
 class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
  public:
-  CtxLayerHostSlots(CtxLink& inner, ICtxLayerHost& host);
+  CtxLayerHostSlots(CtxLink& inner, ICtxLayerOwner& owner);
 
   std::optional<std::string> FetchString(std::uint32_t word) override;
   void BeginUse(CtxUse use) override;

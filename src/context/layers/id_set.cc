@@ -42,7 +42,7 @@ std::shared_ptr<const Info> Renumbered(const std::shared_ptr<const Info>& info,
 CtxChanges CtxLayerIdSet::Rebuild(CtxChanges changes, CtxView& view) {
   auto compiled = compiled_;
   if ((changes & kFstChanged) != 0) {
-    compiled = view.fst ? host_.CompileSyntaxFst(view.fst, view.transcriptions) : nullptr;
+    compiled = view.fst ? owner_.CompileSyntaxFst(view.fst, view.transcriptions) : nullptr;
     changes |= kExtInfoChanged | kFieldInfoChanged;
   }
   if (compiled && (changes & (kExtInfoChanged | kFieldInfoChanged)) != 0) {

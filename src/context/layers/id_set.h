@@ -14,7 +14,7 @@ namespace tessal {
 // the states, from 0.
 class CtxLayerIdSet final : public CtxLayer {
  public:
-  CtxLayerIdSet(CtxLink& inner, ICtxLayerHost& host) : CtxLayer(inner), host_(host) {}
+  CtxLayerIdSet(CtxLink& inner, ICtxLayerOwner& owner) : CtxLayer(inner), owner_(owner) {}
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
@@ -22,7 +22,7 @@ class CtxLayerIdSet final : public CtxLayer {
     return Restoring(compiled_, extInfo_, fieldInfo_, nbrKeptStates_);
   }
 
-  ICtxLayerHost& host_;
+  ICtxLayerOwner& owner_;
   Ref<fst::FSTCompiler> compiled_;
   std::shared_ptr<const ExtInfo> extInfo_;
   std::shared_ptr<const FieldInfo> fieldInfo_;

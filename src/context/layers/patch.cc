@@ -72,10 +72,10 @@ CtxChanges CtxLayerPatch::Rebuild(CtxChanges changes, CtxView& view) {
 }
 
 void CtxLayerPatch::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
-  host_.CheckCanChangeGrammar();
+  owner_.CheckCanChangeGrammar();
   const CtxView& grammar = inner().view();
   if (!grammar.fst) throw DataError("the provided patch cannot be merged");
-  auto opened = FstUpdate::Open(std::move(update), identity_, host_.AsCtx().BorrowAcMod(),
+  auto opened = FstUpdate::Open(std::move(update), identity_, owner_.AsCtx().BorrowAcMod(),
                                 grammar.fst->statePool(), onDemand_, refusal);
   if (!opened) return;
   CheckStates(*opened, grammar);

@@ -13,8 +13,8 @@ namespace tessal {
 class CtxLayerPatch final : public CtxLayer, public IPatchable {
  public:
   // `identity` is the grammar's; without one it takes no updates.
-  CtxLayerPatch(CtxLink& inner, ICtxLayerHost& host, std::string identity, bool onDemand)
-      : CtxLayer(inner), host_(host), identity_(std::move(identity)), onDemand_(onDemand) {}
+  CtxLayerPatch(CtxLink& inner, ICtxLayerOwner& owner, std::string identity, bool onDemand)
+      : CtxLayer(inner), owner_(owner), identity_(std::move(identity)), onDemand_(onDemand) {}
 
   std::optional<std::string> FetchString(std::uint32_t word) override;
   CtxUserId GetUserId(std::uint32_t word) override;
@@ -29,7 +29,7 @@ class CtxLayerPatch final : public CtxLayer, public IPatchable {
   // The first word of the update; nothing when it has none.
   std::optional<std::uint32_t> FirstWord() const noexcept;
 
-  ICtxLayerHost& host_;
+  ICtxLayerOwner& owner_;
   std::string identity_;
   bool onDemand_;
   std::unique_ptr<FstUpdate> update_;

@@ -8,7 +8,7 @@ CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
     scaled = view.fst ? NewRef<fst::FSTScaleWeights>(view.fst) : nullptr;
   }
   if (scaled && (changes & (kFstChanged | kScoreFactorChanged)) != 0) {
-    scaled->factor = host_.ComputeScoreFactor();
+    scaled->factor = owner_.ComputeScoreFactor();
   }
   scaled_ = scaled;
   if (scaled) view.fst = std::move(scaled);
@@ -16,10 +16,11 @@ CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
 }
 
 void CtxLayerScore::SetParam(ParamId id, ParamValue value) {
-  const ParamValue old = host_.AsCtx().Config().GetParam(id);
+  const ParamValue old = owner_.AsCtx().Config().GetParam(id);
   CtxLayer::SetParam(id, value);
   try {
-    if (scaled_ && host_.ComputeScoreFactor() != scaled_->factor) NotifyChange(kScoreFactorChanged);
+    if (scaled_ && owner_.ComputeScoreFactor() != scaled_->factor)
+      NotifyChange(kScoreFactorChanged);
   } catch (...) {
     CtxLayer::SetParam(id, old);
     NotifyChange(kScoreFactorChanged);

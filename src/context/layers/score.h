@@ -8,7 +8,7 @@ namespace tessal {
 
 class CtxLayerScore final : public CtxLayer {
  public:
-  CtxLayerScore(CtxLink& inner, ICtxLayerHost& host) : CtxLayer(inner), host_(host) {}
+  CtxLayerScore(CtxLink& inner, ICtxLayerOwner& owner) : CtxLayer(inner), owner_(owner) {}
 
   // Whatever decides about the factor takes effect at once; when it can't, it keeps its old value.
   void SetParam(ParamId id, ParamValue value) override;
@@ -17,7 +17,7 @@ class CtxLayerScore final : public CtxLayer {
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
   std::function<void()> MakeUndo(CtxChanges) override { return Restoring(scaled_); }
 
-  ICtxLayerHost& host_;
+  ICtxLayerOwner& owner_;
   Ref<fst::FSTScaleWeights> scaled_;
 };
 

@@ -205,7 +205,7 @@ void WakeUpWords::AddPath(fst::StateId from, const std::vector<Word>& words, fst
 
 void WakeUpWords::AddWords(const WuwPhrases* phrases) {
   if (isComplete_) throw StateError(kCtxStateReady, "The phrases are complete");
-  target_.host.CheckCanChangeGrammar();
+  target_.owner.CheckCanChangeGrammar();
   if (phrases == nullptr && !type_.hasSpellings) throw ArgError("pWUW");
   const bool isLast = phrases == nullptr || !type_.hasSpellings;
   if (isLast && !hasPhrases_ && (phrases == nullptr || phrases->phrases.empty())) {

@@ -74,7 +74,7 @@ class WakeUpWords final : public ICtxWuw {
  public:
   // The grammar that it writes. All of it must outlive this.
   struct Target {
-    ICtxLayerHost& host;
+    ICtxLayerOwner& owner;
     const AcMod& model;
     ParamDB& params;
     HMMDict& dictionary;
