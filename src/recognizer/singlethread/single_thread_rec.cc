@@ -321,7 +321,7 @@ void SingleThreadRec::ReturnResult(NBestResult* result, std::size_t hypothesis) 
   }
   ICtx* const context = result->BorrowCtx();
   Record* const record = context != nullptr ? FindRecord(context->BorrowAcMod(), false) : nullptr;
-  if (record == nullptr) throw ArgError("hNBestResult");
+  if (record == nullptr) throw ArgError("hNBestResult : Its context isn't loaded here");
   record->recognizer->ReturnResult(result, hypothesis);
 }
 
