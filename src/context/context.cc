@@ -11,15 +11,6 @@ namespace {
 
 constexpr StreamVersion kVersion = 0x10000;
 
-template <ParamValue Low, ParamValue High>
-constexpr bool IsBetween(ParamValue value) {
-  return value >= Low && value <= High;
-}
-template <ParamValue Low, ParamValue High>
-constexpr bool IsZeroOrBetween(ParamValue value) {
-  return value == 0 || IsBetween<Low, High>(value);
-}
-
 constexpr ParamId kNeverStored[] = {ZR_CTX_PRIVPARAM_FRAMESCORES, ZR_CTX_PRIVPARAM_RESULTFLAGS,
                                     kMarksSpeech, kIsArchivable};
 
@@ -46,15 +37,13 @@ Context::Context(Ref<AcMod> model, const BlockStreamReader& stream,
 }
 
 void Context::AddCommonParams() {
-  params_.AddComputedParam(ZR_CTX_PARAM_MAXACTIVE, 10000, IsBetween<100, 50000>,
-                           [this] { return ComputeMaxActive(); });
-  params_.AddPublicParam(ZR_CTX_PARAM_MAXNBEST, 3, IsBetween<1, 1000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 5, IsBetween<1, 1000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_MAXDURATION, 0, IsZeroOrBetween<10, 10000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_TSILENCE_FX, 0, IsZeroOrBetween<100, 5000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_BEAM, 2500, IsBetween<0, 10000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 5000, IsBetween<0, 10000>);
-  params_.AddPublicParam(ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000, IsBetween<0, 10000>);
+  for (const auto& [id, value, check] : kCommonCtxParams) {
+    if (id == ZR_CTX_PARAM_MAXACTIVE) {
+      params_.AddComputedParam(id, value, check, [this] { return ComputeMaxActive(); });
+    } else {
+      params_.AddPublicParam(id, value, check);
+    }
+  }
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_FRAMESCORES, 0, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTFLAGS, 0, ParameterCheck_NoCheck);
 }

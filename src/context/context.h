@@ -23,6 +23,16 @@ inline constexpr ParamId ZR_CTX_PRIVPARAM_RESULTFLAGS = 0xb0681f8a;
 // A reader throws this when its host wants to stop. It is no failure: nothing was created.
 struct StreamInterrupted {};
 
+// For contexts of which a part is nothing: the reading can't be stopped.
+template <class Read>
+auto ReadWhole(const Read& read) {
+  try {
+    return read();
+  } catch (const StreamInterrupted&) {
+    throw DataError("Stream can not be interrupted");
+  }
+}
+
 class Context : public ICtx, protected ConfigObject {
  public:
   AcMod* BorrowAcMod() const override { return acMod_.get(); }

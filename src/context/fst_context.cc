@@ -319,6 +319,23 @@ void FstContext::BeginUse(CtxUse use) {
   ++Uses(use);
 }
 
+void FstContext::UnloadFromRecognizer() {
+  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
+  EndUse(CtxUse::Recognizer);
+}
+
+void FstContext::BeginUpdate() {
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
+  BeginUse(CtxUse::Update);
+}
+
+// Host grammars keep their guests in an update of their own.
+void FstContext::CommitUpdate() {
+  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
+  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
+  EndUse(CtxUse::Update);
+}
+
 SearchFst FstContext::FetchSearchFst() {
   Ref<fst::FST> network = FetchNetwork(false);
   if (network == nullptr) throw StateError(GetState(), "There is no grammar");

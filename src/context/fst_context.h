@@ -41,8 +41,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   std::uint32_t GetState() const override { return state_; }
   // Any number of recognisers may search it.
   void LoadOnRecognizer() override { BeginUse(CtxUse::Recognizer); }
-  void UnloadFromRecognizer() override { EndUse(CtxUse::Recognizer); }
-  bool IsLoadedOnRecognizer() const override { return false; }
+  void UnloadFromRecognizer() override;
+  bool IsLoadedOnRecognizer() const override { return IsUsed(CtxUse::Recognizer); }
 
   // --- ICtxFst ---
   // The first search begins with a reset network; others at the same time leave it as it is.
@@ -53,8 +53,9 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   bool HasRules() const override { return false; }
 
   // --- ICtxUpdate ---
-  void BeginUpdate() override {}
-  void CommitUpdate() override {}
+  // Not while a recogniser has it.
+  void BeginUpdate() override;
+  void CommitUpdate() override;
   std::uint32_t GetNbrIds() const override;
   std::uint32_t GetNbrStrings() const override { return idMap_ ? idMap_->size() : words_.size(); }
 

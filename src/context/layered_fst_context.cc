@@ -188,23 +188,6 @@ void LayeredFstContext::CheckCanChangeGrammar() const {
   }
 }
 
-void LayeredFstContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
-  EndUse(CtxUse::Recognizer);
-}
-
-void LayeredFstContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  BeginUse(CtxUse::Update);
-}
-
-// Host grammars keep their guests in an update of their own.
-void LayeredFstContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
-  EndUse(CtxUse::Update);
-}
-
 bool LayeredFstContext::CanModifyParam(ParamId id) const {
   const std::uint32_t state = GetState();
   const bool isUpdating = state == kCtxStateUpdating || state == kCtxStateUpdatingFields;

@@ -50,8 +50,6 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
     return top().FetchString(word);
   }
   CtxUserId GetUserId(std::uint32_t word) override { return top().GetUserId(word); }
-  void UnloadFromRecognizer() override;
-  bool IsLoadedOnRecognizer() const override { return IsUsed(CtxUse::Recognizer); }
   bool IsUsable() const override { return !IsWaitingForWords(); }
 
   // --- ICtxFst ---
@@ -61,8 +59,6 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   bool HasRules() const override { return extInfo_ && extInfo_->GetNbrRules() != 0; }
 
   // --- ICtxUpdate ---
-  void BeginUpdate() override;
-  void CommitUpdate() override;
   std::uint32_t GetNbrIds() const override { return top().view().nbrIds; }
   std::uint32_t GetNbrStrings() const override { return top().view().nbrStrings; }
 

@@ -396,11 +396,7 @@ std::pmr::vector<ParamId> TableContext::ListComputableParams() const {
 
 void AddTableContext(CtxFactory& factory) {
   factory.Add(BINBLOCKTABLECONTEXT_TYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    try {
-      return NewRef<TableContext>(source);
-    } catch (const StreamInterrupted&) {
-      throw DataError("Stream can not be interrupted");
-    }
+    return ReadWhole([&] { return NewRef<TableContext>(source); });
   });
 }
 

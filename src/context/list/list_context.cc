@@ -250,22 +250,6 @@ void ListContext::BeginUse(CtxUse use) {
   FstContext::BeginUse(use);
 }
 
-void ListContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
-  EndUse(CtxUse::Recognizer);
-}
-
-void ListContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  BeginUse(CtxUse::Update);
-}
-
-void ListContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
-  EndUse(CtxUse::Update);
-}
-
 // Parameters.
 
 bool ListContext::IsParamValueValid(ParamId id, ParamValue value) const {

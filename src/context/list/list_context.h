@@ -102,17 +102,12 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   bool HasUserIds() const override { return hasIdMap_ || !hasStrings_; }
   std::optional<std::string> FetchString(std::uint32_t word) override;
   CtxUserId GetUserId(std::uint32_t word) override;
-  void LoadOnRecognizer() override { BeginUse(CtxUse::Recognizer); }
-  void UnloadFromRecognizer() override;
-  bool IsLoadedOnRecognizer() const override { return IsUsed(CtxUse::Recognizer); }
 
   // --- ICtxFst ---
   const IExtInfo* BorrowExtInfo() const override { return tags_.get(); }
   const IExtInfoLookup* BorrowExtInfoLookup() const override { return tags_.get(); }
 
   // --- ICtxUpdate ---
-  void BeginUpdate() override;
-  void CommitUpdate() override;
   std::uint32_t GetNbrIds() const override { return hasIdMap_ ? table_.size() : 0; }
   std::uint32_t GetNbrStrings() const override { return hasStrings_ ? table_.size() : 0; }
 

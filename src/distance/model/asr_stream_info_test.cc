@@ -66,8 +66,8 @@ class TestStream {
 
 ParamDB Params(std::initializer_list<CtxParamDefault> values) {
   ParamDB params(kMemory);
-  for (const auto& [id, value] : values) {
-    params.AddPublicParam(id, value, ParameterCheck_NoCheck);
+  for (const CtxParamDefault& param : values) {
+    params.AddPublicParam(param.id, param.value, ParameterCheck_NoCheck);
   }
   return params;
 }

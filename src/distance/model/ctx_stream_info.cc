@@ -3,7 +3,9 @@
 namespace tessal {
 
 void CtxStreamInfo::AddParams(ParamDB& params) const {
-  for (const auto& [id, value] : kCommonCtxParams) params.AddPublicReadOnlyParam(id, value);
+  for (const CtxParamDefault& param : kCommonCtxParams) {
+    params.AddPublicReadOnlyParam(param.id, param.value);
+  }
   LoadStoredParams(params);
 }
 

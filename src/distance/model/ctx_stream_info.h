@@ -9,7 +9,7 @@ namespace tessal {
 // Where a stored context keeps its parameters.
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_PARAMS = 0x196c1739;
 
-// Parameters that every context has. Their factory settings stand below.
+// Parameters that every context has. Their factory settings and checks stand below.
 
 // How many places in the network a search keeps at a frame. Grammars compute it from their size.
 inline constexpr ParamId ZR_CTX_PARAM_MAXACTIVE = 0x154d5340;
@@ -26,18 +26,28 @@ inline constexpr ParamId ZR_CTX_PARAM_BEAM = 0x17df0963;
 inline constexpr ParamId ZR_CTX_PARAM_INGRAMMAR_THRESHOLD = 0x5237a0a4;
 inline constexpr ParamId ZR_CTX_PARAM_LOWCONF_THRESHOLD = 0x5237a110;
 
+template <ParamValue Low, ParamValue High>
+constexpr bool IsBetween(ParamValue value) {
+  return value >= Low && value <= High;
+}
+template <ParamValue Low, ParamValue High>
+constexpr bool IsZeroOrBetween(ParamValue value) {
+  return value == 0 || IsBetween<Low, High>(value);
+}
 struct CtxParamDefault {
   ParamId id;
   ParamValue value;
+  ParameterCheck check = ParameterCheck_NoCheck;
 };
-inline constexpr CtxParamDefault kCommonCtxParams[] = {{ZR_CTX_PARAM_MAXACTIVE, 10000},
-                                                       {ZR_CTX_PARAM_MAXNBEST, 3},
-                                                       {ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 5},
-                                                       {ZR_CTX_PARAM_MAXDURATION, 0},
-                                                       {ZR_CTX_PARAM_TSILENCE_FX, 0},
-                                                       {ZR_CTX_PARAM_BEAM, 2500},
-                                                       {ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 5000},
-                                                       {ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000}};
+inline constexpr CtxParamDefault kCommonCtxParams[] = {
+    {ZR_CTX_PARAM_MAXACTIVE, 10000, IsBetween<100, 50000>},
+    {ZR_CTX_PARAM_MAXNBEST, 3, IsBetween<1, 1000>},
+    {ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 5, IsBetween<1, 1000>},
+    {ZR_CTX_PARAM_MAXDURATION, 0, IsZeroOrBetween<10, 10000>},
+    {ZR_CTX_PARAM_TSILENCE_FX, 0, IsZeroOrBetween<100, 5000>},
+    {ZR_CTX_PARAM_BEAM, 2500, IsBetween<0, 10000>},
+    {ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 5000, IsBetween<0, 10000>},
+    {ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000, IsBetween<0, 10000>}};
 
 // Parameters of contexts that are built on FSTs.
 inline constexpr ParamId kReadFstOnDemand = 0x2a455fda;  // 0; 1: states are read as they are needed

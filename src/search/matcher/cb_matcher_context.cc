@@ -156,11 +156,7 @@ void CbMatcherContext::Archive(BlockStreamWriter& writer) {
 
 void AddCbMatcherContext(CtxFactory& factory) {
   factory.Add(kCbMatcherCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    try {
-      return NewRef<CbMatcherContext>(source);
-    } catch (const StreamInterrupted&) {
-      throw DataError("Stream can not be interrupted");
-    }
+    return ReadWhole([&] { return NewRef<CbMatcherContext>(source); });
   });
 }
 
@@ -175,22 +171,6 @@ std::uint32_t CbMatcherContext::GetState() const {
 void CbMatcherContext::LoadOnRecognizer() {
   if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
   BeginUse(CtxUse::Recognizer);
-}
-
-void CbMatcherContext::UnloadFromRecognizer() {
-  if (!IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "No recogniser has the grammar");
-  EndUse(CtxUse::Recognizer);
-}
-
-void CbMatcherContext::BeginUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  BeginUse(CtxUse::Update);
-}
-
-void CbMatcherContext::CommitUpdate() {
-  if (IsUsed(CtxUse::Recognizer)) throw StateError(GetState(), "A recogniser has the grammar");
-  if (!IsUsed(CtxUse::Update)) throw StateError(GetState(), "No update was begun");
-  EndUse(CtxUse::Update);
 }
 
 CtxView CbMatcherContext::DescribeGrammar() const {

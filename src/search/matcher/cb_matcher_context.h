@@ -106,8 +106,6 @@ class CbMatcherContext final : public FstContext,
   std::optional<std::string> FetchString(std::uint32_t word) override;
   CtxUserId GetUserId(std::uint32_t word) override;
   void LoadOnRecognizer() override;
-  void UnloadFromRecognizer() override;
-  bool IsLoadedOnRecognizer() const override { return IsUsed(CtxUse::Recognizer); }
 
   // --- ICtxFst ---
   const IExtInfo* BorrowExtInfo() const override { return extInfo_.get(); }
@@ -115,8 +113,6 @@ class CbMatcherContext final : public FstContext,
   bool HasRules() const override { return extInfo_ && extInfo_->GetNbrRules() != 0; }
 
   // --- ICtxUpdate ---
-  void BeginUpdate() override;
-  void CommitUpdate() override;
   // With room for the words of the host.
   std::uint32_t GetNbrIds() const override { return firstWord_ + MatchWords::kCapacity; }
   std::uint32_t GetNbrStrings() const override { return firstWord_ + MatchWords::kCapacity; }

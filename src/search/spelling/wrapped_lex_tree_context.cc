@@ -174,11 +174,7 @@ void* WrappedLexTreeContext::QueryInterfaceById(InterfaceId id) {
 
 void AddWrappedLexTreeContext(CtxFactory& factory) {
   factory.Add(kWrappedLexTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    try {
-      return NewRef<WrappedLexTreeContext>(source);
-    } catch (const StreamInterrupted&) {
-      throw DataError("Stream can not be interrupted");
-    }
+    return ReadWhole([&] { return NewRef<WrappedLexTreeContext>(source); });
   });
 }
 

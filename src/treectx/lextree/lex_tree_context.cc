@@ -17,16 +17,6 @@ using NodeId = WordNetwork::NodeId;
 constexpr StreamVersion kVersion = 0x20000;
 constexpr const char* kUnknownRule = "ruleDef";
 
-// A host can't stop the reading of such a grammar.
-template <class Read>
-auto ReadWhole(const Read& read) {
-  try {
-    return read();
-  } catch (const StreamInterrupted&) {
-    throw DataError("Stream can not be interrupted");
-  }
-}
-
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   stream.CheckType(kLexTreeCtxStream, kVersion, "Wrong Buffer Type");
   return stream;

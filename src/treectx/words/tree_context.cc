@@ -50,16 +50,6 @@ const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   return stream;
 }
 
-// Half a list is none.
-template <class Read>
-auto ReadAtOnce(const Read& read) {
-  try {
-    return read();
-  } catch (const StreamInterrupted&) {
-    throw DataError("Stream can not be interrupted");
-  }
-}
-
 }  // namespace
 
 TreeContextParts MakeEmptyTreeParts(const AcMod& model, std::uint32_t options,
@@ -278,7 +268,7 @@ void TreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) 
     if (*refusal != UpdateRefusal::None) return;
   }
   CheckType(stream);
-  ReadAtOnce([&] { MergeStream(stream); });
+  ReadWhole([&] { MergeStream(stream); });
 }
 
 void TreeContext::MergeStream(const BlockStreamReader& stream) {
@@ -318,7 +308,7 @@ void TreeContext::Archive(BlockStreamWriter& writer) {
 
 void AddTreeContext(CtxFactory& factory) {
   factory.Add(kTreeCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
-    return ReadAtOnce([&] { return NewRef<TreeContext>(source); });
+    return ReadWhole([&] { return NewRef<TreeContext>(source); });
   });
 }
 
