@@ -4,6 +4,7 @@
 #include <map>
 #include <sstream>
 #include <stdexcept>
+#include <tuple>
 
 #include "distance/lexicon/transcription_expansion.h"
 #include "fst/flat.h"
@@ -84,6 +85,9 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   if (spec.isLoop) {
     builder.AddArc(kEnd, {kStart, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
   }
+  // Phrases share their beginnings: otherwise, after the first word, a search would follow each of
+  // the phrases that begin with it. By state, word and weight.
+  std::map<std::tuple<fst::StateId, std::uint32_t, fst::Weight>, fst::StateId> behind;
   for (std::size_t i = 0; i < spec.phrases.size(); ++i) {
     std::istringstream words(spec.phrases[i]);
     std::vector<std::uint32_t> phrase;
@@ -94,10 +98,17 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
     }
     fst::StateId from = kStart;
     for (std::size_t at = 0; at < phrase.size(); ++at) {
-      const bool isLast = at + 1 == phrase.size();
-      const fst::StateId to = isLast ? kEnd : nbrStates++;
-      if (!isLast) builder.AddState(to, fst::FSTFlagStateIsTagged);
       const fst::Weight weight = at == 0 && i < spec.weights.size() ? spec.weights[i] : 0;
+      fst::StateId to = kEnd;
+      if (at + 1 != phrase.size()) {
+        const auto [known, isNew] = behind.try_emplace({from, phrase[at], weight}, nbrStates);
+        to = known->second;
+        if (!isNew) {
+          from = to;
+          continue;
+        }
+        builder.AddState(nbrStates++, fst::FSTFlagStateIsTagged);
+      }
       for (const fst::Label input : inputsOf[phrase[at] - 1]) {
         builder.AddArc(from, {to, input, phrase[at], weight});
       }
