@@ -128,7 +128,7 @@ void FSTCompiler::SetCacheSize(std::uint32_t records) {
 
 void FSTCompiler::Reset() {
   FSTUnaryOperator::Reset();
-  records_.Clear();
+  records_.Doubt();
   if (!areSizesLoaded_) ForgetSizes();
   RestartStates();
 }

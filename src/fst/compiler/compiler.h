@@ -71,8 +71,8 @@ class FSTCompiler final : public FSTUnaryOperator {
   std::uint32_t GetMaxBranchFactor() override;
   // The id of a grammar state, if it has come into being.
   StateId GetMappedStateId(StateId grammarState) override;
-  // Keeps the registered states and loaded sizes, but nothing that was read from the grammar: its
-  // views may show other states, arcs and weights now.
+  // Keeps the registered states and loaded sizes. What was read from the grammar is compared with
+  // it before it is used again: its views may show other states, arcs and weights now.
   void Reset() override;
   FSTMemoryInfo GetMemoryInfo() override;
 

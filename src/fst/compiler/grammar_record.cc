@@ -74,6 +74,13 @@ void Sort(std::vector<PronunciationEntry>& entries) {
   entries = std::move(sorted);
 }
 
+bool HaveSameArcs(const FSTState& a, const FSTState& b) noexcept {
+  if (!a || !b) return !a && !b;
+  // An FST in memory hands out the same arcs each time.
+  return (a.Arcs().data() == b.Arcs().data() && a.Arcs().size() == b.Arcs().size()) ||
+         std::ranges::equal(a.Arcs(), b.Arcs());
+}
+
 }  // namespace
 
 Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state) {
@@ -82,7 +89,8 @@ Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state
   }
   Ref<GrammarRecord> record = NewRef<GrammarRecord>();
   record->wordPenalty = source.wordPenalty;
-  const FSTState grammarState = source.grammar->FetchState(state, kQueryAny);
+  const FSTState& grammarState = record->grammarState =
+      source.grammar->FetchState(state, kQueryAny);
   if (!grammarState) return record;
   record->entries.reserve(grammarState.Arcs().size());
   for (const FSTArc& arc : grammarState.Arcs()) AddEntries(arc, source, record->entries);
@@ -112,11 +120,19 @@ Weight GrammarRecord::LeastWeight(std::uint32_t begin, std::uint32_t end) const 
 Ref<GrammarRecord> GrammarRecordCache::Fetch(const GrammarSource& source, StateId state) {
   const auto found = places_.find(state);
   if (found != places_.end()) {
+    Kept& kept = *found->second;
+    if (kept.nbrDoubts != nbrDoubts_) {
+      const FSTState now = source.grammar->FetchState(state, kQueryAny);
+      if (!HaveSameArcs(kept.record->grammarState, now)) {
+        kept.record = BuildGrammarRecord(source, state);
+      }
+      kept.nbrDoubts = nbrDoubts_;
+    }
     records_.splice(records_.begin(), records_, found->second);
-    return records_.front().record;
+    return kept.record;
   }
   Ref<GrammarRecord> record = BuildGrammarRecord(source, state);
-  records_.push_front({state, record});
+  records_.push_front({state, record, nbrDoubts_});
   try {
     places_.emplace(state, records_.begin());
   } catch (...) {

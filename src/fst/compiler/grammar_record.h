@@ -38,6 +38,7 @@ struct PronunciationEntry {
 struct GrammarRecord : RefCounted {
   // Symbols compare as unsigned numbers; a transcription stands before its extensions.
   std::vector<PronunciationEntry> entries;
+  FSTState grammarState;   // from whose arcs they come; none: the grammar hasn't got it
   Weight wordPenalty = 0;  // a part of the weight of each entry that says a word
 
   // The least weight of each kBlock entries: the first states of a list are fetched in every frame
@@ -63,13 +64,17 @@ struct GrammarSource {
 // have gives an empty record.
 Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state);
 
-// Keeps the records used last. One that somebody holds stays.
+// Keeps the records used last. One that somebody holds stays. The transcriptions of a source must
+// stay as they are until the cache is cleared; its grammar may change if Doubt is called then.
 class GrammarRecordCache {
  public:
   // `limit` records may lie idle; 0: any number.
   explicit GrammarRecordCache(std::uint32_t limit) noexcept : limit_(limit) {}
 
   Ref<GrammarRecord> Fetch(const GrammarSource& source, StateId state);
+  // Before a record is used again, it is compared with the arcs that its state has now. That is
+  // quick, where sorting a long list anew for each utterance isn't.
+  void Doubt() noexcept { ++nbrDoubts_; }
   void Clear() noexcept {
     records_.clear();
     places_.clear();
@@ -81,10 +86,12 @@ class GrammarRecordCache {
   struct Kept {
     StateId state;
     Ref<GrammarRecord> record;
+    std::uint32_t nbrDoubts;  // that it has withstood
   };
   void Trim();
 
   std::uint32_t limit_;
+  std::uint32_t nbrDoubts_ = 0;
   std::list<Kept> records_;  // the one used last comes first
   boost::unordered_flat_map<StateId, std::list<Kept>::iterator> places_;
 };
