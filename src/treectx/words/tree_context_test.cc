@@ -106,11 +106,13 @@ std::vector<HeardWay> ExpectedWays(const GrammarSpec& grammar, std::uint32_t tre
   return {all.begin(), all.end()};
 }
 
+// Some words have no user id.
 GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::size_t maxWords,
                           std::uint32_t firstId = 100) {
   GrammarSpec grammar;
   for (std::uint32_t i = 0; i < 30; ++i) {
-    testing::GrammarWord word{"w" + std::to_string(i), {}, firstId + i};
+    const std::uint32_t id = i % 7 == 3 ? 0xFFFFFFFF : firstId + i;
+    testing::GrammarWord word{"w" + std::to_string(i), {}, id};
     for (std::size_t n = 1 + random() % 3; n > 0; --n) {
       std::string& said = word.pronunciations.emplace_back();
       for (std::size_t length = 1 + random() % 4; length > 0; --length) {

@@ -171,6 +171,8 @@ WordPronunciations WordPronunciations::Read(std::span<const std::byte> section,
   for (std::uint32_t& end : list.wordEnds_) end -= nbrWords + 1;
   in.Check(list.wordEnds_.front() == 0 && list.wordEnds_.back() == nbrPronunciations &&
            std::ranges::is_sorted(list.wordEnds_));
+  list.symbols_.reserve(nbrValues);
+  list.ends_.reserve(nbrPronunciations + std::size_t{1});
   std::uint32_t begin = in.U32();
   for (std::uint32_t p = 0; p < nbrPronunciations; ++p) {
     const std::uint32_t end = in.U32();
