@@ -274,6 +274,7 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
     words_.ImportKeys(stream, texts);
   }
   LexTreeParts merged = parts_.Copy();
+  merged.DropUnusedEntries();
   merged.Merge(other, texts);
   parts_ = std::move(merged);
   ++revision_;

@@ -369,34 +369,46 @@ TEST(LexTreeContextTest, TakesAPhraseBackThatDoesNotFit) {
 // A host learns words as somebody says them, and drops the oldest. They have little in common.
 TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
   const Ref<AcMod> model = LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
-  const auto ctx = NewRef<LexTreeContext>(model, LexTreeSpec{"g", "r"});
   const RuleDef def{"g", "r"};
   std::mt19937 random(1);
-  std::vector<LexTreePhrase> expected;
-  const auto learn = [&] {
+  using Words = std::vector<LexTreePhrase>;
+  const auto learn = [&](LexTreeContext& ctx, const RuleDef& rule, Words& words) {
     std::vector<std::uint16_t> units(4000);
     for (auto& unit : units) unit = static_cast<UnitId>(random() % model->GetHeader().NbrStates());
     const TranscriptionItem item{TranscriptionType::Units, {}, units};
     const std::string text = std::to_string(random());
     const LexTreeWord word{text, WordNetwork::kNoId, {&item, 1}};
-    ctx->AddWords(def, {&word, 1});
-    expected.push_back({{text, WordNetwork::kNoId, {units}}});
+    ctx.AddWords(rule, {&word, 1});
+    words.push_back({{text, WordNetwork::kNoId, {units}}});
   };
-  const auto fetch = [&] { return PhrasesOfRule(*ctx, def); };
-  const auto all = [&] { return std::multiset(expected.begin(), expected.end()); };
+  const auto forgetOldest = [&](LexTreeContext& ctx, Words& words) {
+    const LexTreeWord oldest{*words.front()[0].text, WordNetwork::kNoId, {}};
+    EXPECT_EQ(ctx.RemoveWords(def, {&oldest, 1}, false), 1u);
+    words.erase(words.begin());
+  };
+  const auto all = [](const Words& words) { return std::multiset(words.begin(), words.end()); };
+
+  const auto ctx = NewRef<LexTreeContext>(model, LexTreeSpec{"g", "r"});
+  Words expected;
   for (int i = 0; i != 50; ++i) {
-    learn();
-    if (expected.size() > 5) {
-      const LexTreeWord oldest{*expected.front()[0].text, WordNetwork::kNoId, {}};
-      EXPECT_EQ(ctx->RemoveWords(def, {&oldest, 1}, false), 1u);
-      expected.erase(expected.begin());
-    }
-    ASSERT_EQ(fetch(), all()) << i;
+    learn(*ctx, def, expected);
+    if (expected.size() > 5) forgetOldest(*ctx, expected);
+    ASSERT_EQ(PhrasesOfRule(*ctx, def), all(expected)) << i;
   }
   // Without removing any, it is full one day.
-  EXPECT_THROW(while (true) learn(), LimitError);
+  EXPECT_THROW(while (true) learn(*ctx, def, expected), LimitError);
   EXPECT_GT(expected.size(), 10u);
-  EXPECT_EQ(fetch(), all());
+  EXPECT_EQ(PhrasesOfRule(*ctx, def), all(expected));
+
+  // Other grammars need room, too.
+  while (expected.size() > 5) forgetOldest(*ctx, expected);
+  const auto other = NewRef<LexTreeContext>(model, LexTreeSpec{"other", "r"});
+  Words others;
+  while (others.size() < 8) learn(*other, {"other", "r"}, others);
+  const std::vector<std::byte> stored = Save(*other);
+  ctx->ApplyUpdate(OpenMemoryReader(stored, kMemory), nullptr);
+  EXPECT_EQ(PhrasesOfRule(*ctx, def), all(expected));
+  EXPECT_EQ(PhrasesOfRule(*ctx, {"other", "r"}), all(others));
 }
 
 // Compiled grammars share the ends of phrases, and have rules in rules.
