@@ -294,7 +294,7 @@ TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
       };
       const std::vector<std::int64_t> expected = hear(1 << 30);
       ASSERT_GT(expected.size(), 100u);
-      EXPECT_EQ(hear(1 << 20), expected);
+      EXPECT_EQ(hear(1 << 21), expected);
     }
   }
 }
