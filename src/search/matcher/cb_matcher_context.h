@@ -14,8 +14,9 @@
 // is called, not even pffinished, and the recogniser throws a CallbackError with the function's
 // name. Everything else that ends the questions is told to the host by pffinished.
 //
-// Usually it stands in a slot of another grammar, and may stand in several. Who is put there while a
-// recogniser runs is asked from its next Start on; until then his grammar is heard as it is.
+// Usually it stands in a slot of another grammar, and may stand in several. Its host is asked only if
+// that grammar names its slots in results (FSTFlagStateLabelsSlot), and from the next Start of the
+// recogniser on. Otherwise the matcher's own grammar is heard as it is.
 #pragma once
 
 #include <cstddef>
