@@ -332,13 +332,24 @@ TEST_F(TableSearchTest, AlwaysAnswersLikeAFreshTable) {
   EXPECT_GT(nbrFound, 100u);
 }
 
-// The others may go between two utterances.
+// The others may go between two utterances, but not within one.
 TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
   const Ref<ICtx> table = MakeTable({"food", "city"}, {{"tost", "salona"}, {"kala", "salona"}});
   auto& merge = *table->QueryInterface<ITableCtxMerge>();
   merge.AddMergeCtx(MakeTable({"food", "city"}, {{"salat", "oslo"}, {"tost", "oslo"}}));
   Open(table);
-  EXPECT_EQ(Hear("oslo tost"), "tost oslo (1)");
+  std::size_t nbrRefused = 0;
+  const auto tryToClear = [&] {
+    try {
+      merge.ClearMerge();
+    } catch (const StateError&) {
+      ++nbrRefused;
+    }
+  };
+  Recognise(
+      *recognizer_, SayWords("oslo tost"), [] {}, [](NBestResult&) {}, tryToClear);
+  EXPECT_EQ(RowsOf(*result_), "tost oslo (1)");
+  EXPECT_GT(nbrRefused, SayWords("oslo tost").size());
   merge.ClearMerge();
   EXPECT_EQ(Hear("oslo tost"), "tost salona (1)");
   EXPECT_EQ(Hear("salona kala"), "kala salona (1)");

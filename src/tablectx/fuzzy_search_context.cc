@@ -24,8 +24,30 @@ void* FuzzySearchContext::QueryInterfaceById(InterfaceId id) {
   return Context::QueryInterfaceById(id);
 }
 
-void FuzzySearchContext::SetMergedTables(std::unique_ptr<MergedTables> merged) noexcept {
-  merged_ = std::move(merged);
+void FuzzySearchContext::AddTable(std::shared_ptr<Table> table) {
+  if (merged_) {
+    // Whoever has borrowed their rows and texts finds those of the new table there, too.
+    merged_->AddTable(std::move(table));
+  } else {
+    auto merged = std::make_unique<MergedTables>(table_);
+    merged->AddTable(std::move(table));
+    merged_ = std::move(merged);
+  }
+  ForgetRows();
+}
+
+void FuzzySearchContext::RemoveLastTable() noexcept {
+  if (merged_->tables().size() == 2) return RemoveAddedTables();
+  merged_->RemoveLastTable();
+  ForgetRows();
+}
+
+void FuzzySearchContext::RemoveAddedTables() noexcept {
+  merged_ = nullptr;
+  ForgetRows();
+}
+
+void FuzzySearchContext::ForgetRows() noexcept {
   domainValueRows_.reset();
   fetchedRow_.reset();
 }
@@ -78,8 +100,14 @@ std::optional<std::span<const std::uint32_t>> FuzzySearchContext::GetRestriction
   return RowsOf(table, *rows);
 }
 
+bool FuzzySearchContext::HasMixedDefaults() const noexcept {
+  return merged_ && std::ranges::any_of(merged_->tables(), [this](const auto& table) {
+           return table->activation().GetDefaultScore() != table_->activation().GetDefaultScore();
+         });
+}
+
 std::uint32_t FuzzySearchContext::GetNbrActivationGroups() const {
-  std::uint32_t nbrGroups = 0;
+  std::uint32_t nbrGroups = HasMixedDefaults() ? GetNbrTables() : 0;
   for (std::uint32_t table = 0; table < GetNbrTables(); ++table) {
     nbrGroups += TableAt(table).activation().GetNbrGroups();
   }
@@ -88,6 +116,12 @@ std::uint32_t FuzzySearchContext::GetNbrActivationGroups() const {
 
 ActivationGroup FuzzySearchContext::GetActivationGroup(std::uint32_t group) {
   std::uint32_t table = 0;
+  if (HasMixedDefaults()) {
+    if (group < GetNbrTables()) {
+      return {TableAt(group).activation().GetDefaultScore(), merged_->GetAllRows(group)};
+    }
+    group -= GetNbrTables();
+  }
   for (; group >= TableAt(table).activation().GetNbrGroups(); ++table) {
     group -= TableAt(table).activation().GetNbrGroups();
   }

@@ -27,8 +27,12 @@ class FuzzySearchContext final : public Context, public IFuzzySearchCtx {
                      std::shared_ptr<Table> table, bool hasCompiledTree);
 
   // --- the table, or those that answer as one ---
-  // From now on these answer, the first of which is its own table; null: that one alone.
-  void SetMergedTables(std::unique_ptr<MergedTables> merged) noexcept;
+  // From now on another one answers with them. All or nothing. REQUIRES: as MergedTables::AddTable.
+  void AddTable(std::shared_ptr<Table> table);
+  // REQUIRES: one was added.
+  void RemoveLastTable() noexcept;
+  // Its own table answers alone again.
+  void RemoveAddedTables() noexcept;
   Table& BorrowTable() const noexcept { return *table_; }
   std::shared_ptr<Table> GetTable() const noexcept { return table_; }
   MergedTables* BorrowMergedTables() const noexcept { return merged_.get(); }  // null: not merged
@@ -64,7 +68,9 @@ class FuzzySearchContext final : public Context, public IFuzzySearchCtx {
   }
   std::uint32_t GetNbrActivationGroups() const override;
   ActivationGroup GetActivationGroup(std::uint32_t group) override;
-  std::int32_t GetDefaultScore() const override { return table_->activation().GetDefaultScore(); }
+  std::int32_t GetDefaultScore() const override {
+    return HasMixedDefaults() ? 0 : table_->activation().GetDefaultScore();
+  }
 
   RowRange GetDomainRows(std::uint32_t domain) const override {
     return table_->GetDomainRows(domain);
@@ -89,6 +95,10 @@ class FuzzySearchContext final : public Context, public IFuzzySearchCtx {
     return merged_ ? *merged_->tables()[table] : *table_;
   }
   std::span<const std::uint32_t> RowsOf(std::uint32_t table, std::span<const std::uint32_t> rows);
+  // Whether rows in no group have another score in another table. Then all of them begin with 0, and
+  // one more group for each table gives it to its rows.
+  bool HasMixedDefaults() const noexcept;
+  void ForgetRows() noexcept;
   void FindDomainValueRows();
 
   ICtx* parent_;

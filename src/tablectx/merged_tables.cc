@@ -15,12 +15,24 @@ auto OrderOf(const WordGroup& group) noexcept {
 
 }  // namespace
 
-MergedTables::MergedTables(std::vector<std::shared_ptr<Table>> tables)
-    : tables_(std::move(tables)) {
-  for (const std::shared_ptr<Table>& table : tables_) {
-    strings_.AddPart(table->strings());
+void MergedTables::AddTable(std::shared_ptr<Table> table) {
+  tables_.reserve(tables_.size() + 1);
+  strings_.AddPart(table->strings());
+  try {
     main_.AddPart(table->main(), ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE);
+  } catch (...) {
+    strings_.RemoveLastPart();
+    throw;
   }
+  tables_.push_back(std::move(table));
+  ResetCache();
+}
+
+void MergedTables::RemoveLastTable() noexcept {
+  ResetCache();
+  tables_.pop_back();
+  main_.RemoveLastPart();
+  strings_.RemoveLastPart();
 }
 
 void MergedTables::ResetCache() noexcept {
@@ -53,6 +65,14 @@ std::span<const std::uint32_t> MergedTables::ShiftRows(std::uint32_t table,
   std::vector<std::uint32_t> shifted(rows.begin(), rows.end());
   tessal::ShiftRows(shifted, start);
   return Store(shifted);
+}
+
+std::span<const std::uint32_t> MergedTables::GetAllRows(std::uint32_t table) {
+  const std::uint32_t nbrRows = tables_[table]->main().GetNbrEntries();
+  if (nbrRows == 0) return {};
+  const std::uint32_t first = main_.GetPartStart(table);
+  const std::uint32_t rows[] = {first | kRangeStart, first + nbrRows - 1};
+  return Store(rows);
 }
 
 std::span<const WordGroup> MergedTables::GetWordGroups(std::uint32_t word) {

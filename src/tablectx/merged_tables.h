@@ -21,11 +21,16 @@ namespace tessal {
 
 class MergedTables {
  public:
-  // REQUIRES: their main column sets have the same columns, and none is NLU.
-  explicit MergedTables(std::vector<std::shared_ptr<Table>> tables);
+  explicit MergedTables(std::shared_ptr<Table> first) { AddTable(std::move(first)); }
   // Columns keep a pointer to the texts.
   MergedTables(const MergedTables&) = delete;
   MergedTables& operator=(const MergedTables&) = delete;
+
+  // All or nothing. REQUIRES: the main column sets of all tables have the same columns, and none is
+  // NLU.
+  void AddTable(std::shared_ptr<Table> table);
+  // REQUIRES: there is one.
+  void RemoveLastTable() noexcept;
 
   std::span<const std::shared_ptr<Table>> tables() const noexcept { return tables_; }
   MergedTableData& strings() noexcept { return strings_; }
@@ -36,6 +41,7 @@ class MergedTables {
   // Rows of one of the tables, as they count here.
   std::span<const std::uint32_t> ShiftRows(std::uint32_t table,
                                            std::span<const std::uint32_t> rows);
+  std::span<const std::uint32_t> GetAllRows(std::uint32_t table);
   void ResetCache() noexcept;
 
   std::uint8_t GetWordLength(std::uint32_t word);

@@ -112,7 +112,7 @@ TableContext::TableContext(const CtxFactory::Source& source)
 TableContext::~TableContext() {
   for (const Ref<TableContext>& other : merged_) --other->nbrHosts_;
   // Somebody may still hold it. It goes on to know its own table.
-  fuzzy_->SetMergedTables(nullptr);
+  fuzzy_->RemoveAddedTables();
   fuzzy_->SetParentCtx(nullptr);
 }
 

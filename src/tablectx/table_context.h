@@ -14,6 +14,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "context/context.h"
@@ -62,6 +63,7 @@ class TableContext final : public Context,
   void SetFirstPassContext(ICtx& context, std::span<const FuzzyFirstPass::SlotAssignment> columns,
                            std::span<const FuzzyFirstPass::SlotAssignment> superwords) override;
   void ResetFirstPassContext() override { fuzzy_->BorrowFirstPass().ResetFirstPassContext(); }
+  Ref<RefCounted> LeaseForSearch() override { return lease_; }
 
   // --- ITableCtxData ---
   IColumnSet* BorrowColumnSet(std::string_view name) override;
@@ -105,6 +107,9 @@ class TableContext final : public Context,
   std::pmr::vector<ParamId> ListComputableParams() const override;
 
  private:
+  // Its first pass runs as long as there are other references on it.
+  class Lease final : public RefCounted {};
+
   void* QueryInterfaceById(InterfaceId id) override;
   void LoadSpeechContext(const CtxFactory::Source& source);
   void HandOverParams();
@@ -116,7 +121,8 @@ class TableContext final : public Context,
 
   std::vector<std::shared_ptr<Table>> GetTables() const;
   bool Refuse(const char* reason) const;
-  void MergeTree(TableContext& other, MergedTables& merged);
+  bool IsSearched() const noexcept;
+  void MergeTree(TableContext& other);
   Ref<ICtx> LoadTreeAgain() const;
 
   EventLogger* logger_ = nullptr;
@@ -127,8 +133,12 @@ class TableContext final : public Context,
   Ref<ICtx> loadedSpeech_;                       // what was loaded on the recogniser with the table
   Ref<FuzzySearchContext> fuzzy_;
 
+  Ref<Lease> lease_ = NewRef<Lease>();
+
   std::vector<Ref<TableContext>> merged_;
-  std::uint32_t nbrHosts_ = 0;  // into how many others it was merged
+  std::unordered_map<std::uint32_t, std::uint32_t> wordOf_;  // of merged trees: by text, from 1
+  std::uint32_t nbrWordsKnown_ = 0;                          // that are there
+  std::uint32_t nbrHosts_ = 0;                               // into how many others it was merged
 };
 
 // Makes `factory` know the tables that are read here.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <set>
 #include <tuple>
 
@@ -507,7 +508,10 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
                                  .hasTree = seed % 3 == 0};
     Make(seed, options);
     tables_[0]->AddMergeCtx(tables_[1]);
+    // Who has borrowed the rows finds those of later tables there, too.
+    const IColumnSet* const main = tables_[0]->BorrowColumnSet("main");
     tables_[0]->AddMergeCtx(tables_[2]);
+    EXPECT_EQ(main->GetNbrEntries(), whole_.rows.size());
     const std::set<std::string> texts = AllTexts(whole_);
     ASSERT_EQ(AnswersOf(*tables_[0], texts), ExpectedAnswers(whole_, options));
     TestRandom random(seed);
@@ -518,6 +522,34 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
     for (int i = 0; i < 3; ++i) {
       ASSERT_EQ(AnswersOf(*tables_[i], texts), ExpectedAnswers(parts_[i], options)) << i;
     }
+  }
+}
+
+// What the weights of each row add up to; nothing of rows that can't be found.
+std::map<std::uint32_t, std::int64_t> WeightsOf(TableContext& table, std::uint32_t firstRow = 0) {
+  std::map<std::uint32_t, std::int64_t> weights;
+  for (const auto& [row, scores] : ScoresByRow(table.BorrowFuzzySearchCtx())) {
+    if (std::ranges::count(scores, IFuzzySearchCtx::kExcluded) != 0) continue;
+    weights[firstRow + row] = std::accumulate(scores.begin(), scores.end(), std::int64_t{0});
+  }
+  return weights;
+}
+
+TEST_F(MergedTablesTest, KeepTheWeightsThatTheyHad) {
+  for (const auto& weights : {std::array{0u, 5000u, 7000u}, std::array{6000u, 0u, 6000u}}) {
+    Make(2, {});
+    std::map<std::uint32_t, std::int64_t> expected;
+    std::uint32_t firstRow = 0;
+    for (int i = 0; i < 3; ++i) {
+      tables_[i]->Activate(std::nullopt, weights[i]);
+      tables_[i]->Activate("open=1", 8000);
+      expected.merge(WeightsOf(*tables_[i], firstRow));
+      firstRow += static_cast<std::uint32_t>(parts_[i].rows.size());
+    }
+    tables_[0]->AddMergeCtx(tables_[1]);
+    tables_[0]->AddMergeCtx(tables_[2]);
+    EXPECT_EQ(WeightsOf(*tables_[0]), expected);
+    EXPECT_LT(expected.size(), firstRow);
   }
 }
 
@@ -673,6 +705,11 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
   EXPECT_FALSE(first.CheckMergeCompatible(*tables_[2])) << "it is being changed";
   tables_[2]->CommitUpdate();
   EXPECT_TRUE(first.CheckMergeCompatible(*tables_[2]));
+  Ref<RefCounted> search = first.LeaseForSearch();
+  EXPECT_THROW(first.ClearMerge(), StateError);
+  search = nullptr;
+  first.ClearMerge();
+  EXPECT_EQ(first.GetNbrMergedCtx(), 0u);
 
   for (const CompileOptions& options :
        {CompileOptions{.knowsPositions = false}, CompileOptions{.hasTree = true}}) {

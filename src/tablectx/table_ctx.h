@@ -53,6 +53,8 @@ class ITableCtx {
                                    std::span<const FuzzyFirstPass::SlotAssignment> columns,
                                    std::span<const FuzzyFirstPass::SlotAssignment> superwords) = 0;
   virtual void ResetFirstPassContext() = 0;
+  // As long as the handle lives, merged tables aren't taken apart: its words are being searched.
+  virtual Ref<RefCounted> LeaseForSearch() = 0;
 };
 
 class ITableCtxData {
@@ -61,7 +63,8 @@ class ITableCtxData {
   virtual ~ITableCtxData() = default;
 
   // "main" has the rows, "domains" their domains, "nlu" words that hint at them. Null: there is
-  // none of this name.
+  // none of this name. Column sets and texts live as long as the table; of merged tables, until they
+  // are taken apart, and tables that are merged later come into them.
   virtual IColumnSet* BorrowColumnSet(std::string_view name) = 0;
   virtual ITableStrings& BorrowTableData() = 0;
   // The 64-bit integer that is kept as this text, if it is one.
@@ -86,7 +89,8 @@ class ITableCtxMerge {
   // Throws a DataError when they don't fit. A merge that fails changes nothing.
   virtual void AddMergeCtx(Ref<ICtx> other) = 0;
   [[nodiscard]] virtual bool CheckMergeCompatible(ICtx& other) = 0;
-  // Lets all of them go. Settings stay.
+  // Lets all of them go. Settings stay, and column sets and texts that were borrowed from merged
+  // tables end. StateError while the table is being searched.
   virtual void ClearMerge() = 0;
   virtual std::uint32_t GetNbrMergedCtx() const = 0;
   virtual ICtx* BorrowMergedCtx(std::uint32_t index) const = 0;  // null: there aren't so many

@@ -1,7 +1,6 @@
 // Tables that answer as one, on the side of the contexts. How they answer is in merged_tables.h.
 #include <algorithm>
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
 #include "tablectx/table_context.h"
@@ -54,35 +53,39 @@ void TableContext::AddMergeCtx(Ref<ICtx> candidate) {
     throw DataError("Buffers are not merge compatible");
   }
   const Ref<TableContext> other(dynamic_cast<TableContext*>(candidate.get()));
-  std::vector<std::shared_ptr<Table>> tables = GetTables();
-  tables.push_back(other->fuzzy_->GetTable());
-  auto merged = std::make_unique<MergedTables>(std::move(tables));
   merged_.reserve(merged_.size() + 1);
-  // The last thing that may fail, and then it leaves the words as they were.
-  if (speech_) MergeTree(*other, *merged);
-
-  fuzzy_->SetMergedTables(std::move(merged));
+  fuzzy_->AddTable(other->fuzzy_->GetTable());
+  try {
+    // A failure leaves the words as they were.
+    if (speech_) MergeTree(*other);
+  } catch (...) {
+    fuzzy_->RemoveLastTable();
+    throw;
+  }
   merged_.push_back(other);
   ++other->nbrHosts_;
 }
 
-// Words know their texts by the ids in `merged`, whose last table is that of `other`.
-void TableContext::MergeTree(TableContext& other, MergedTables& merged) {
+// Words know their texts by the ids in the merged tables, the last of which is that of `other`.
+void TableContext::MergeTree(TableContext& other) {
   auto& own = dynamic_cast<TreeContext&>(*speech_);
   auto& others = dynamic_cast<TreeContext&>(*other.speech_);
-  MergedTableData& strings = merged.strings();
+  MergedTableData& strings = fuzzy_->BorrowMergedTables()->strings();
   const std::uint32_t part = strings.GetNbrParts() - 1;
 
   // A text that both have is said once, unless they say it differently.
-  std::unordered_map<std::uint32_t, std::uint32_t> wordOf;
-  std::uint32_t nbrWords = 0;
-  for (const std::uint32_t id : own.BorrowIdMap()) wordOf.emplace(id, ++nbrWords);
+  const std::span<const std::uint32_t> ownTexts = own.BorrowIdMap();
+  const auto nbrWords = static_cast<std::uint32_t>(ownTexts.size());
+  while (nbrWordsKnown_ != nbrWords) {
+    const std::uint32_t text = ownTexts[nbrWordsKnown_];
+    wordOf_.emplace(text, ++nbrWordsKnown_);
+  }
   std::vector<std::uint32_t> wordMap;
   std::vector<std::optional<std::uint32_t>> texts;
   for (const std::uint32_t id : others.BorrowIdMap()) {
     texts.push_back(strings.MapToGlobal(part, id, TextKind::Speakable));
-    const auto known = texts.back() ? wordOf.find(*texts.back()) : wordOf.end();
-    wordMap.push_back(known == wordOf.end() ? 0 : known->second);
+    const auto known = texts.back() ? wordOf_.find(*texts.back()) : wordOf_.end();
+    wordMap.push_back(known == wordOf_.end() ? 0 : known->second);
   }
   own.MergeCtx(others, strings.GetPartStart(part), wordMap);
   // An earlier table may have the text, too.
@@ -91,8 +94,14 @@ void TableContext::MergeTree(TableContext& other, MergedTables& merged) {
   }
 }
 
+// Between its two passes, the table has the results of the first one.
+bool TableContext::IsSearched() const noexcept {
+  return lease_->GetRefCount() != 1 || !fuzzy_->BorrowFirstPass().BorrowFirstPassRecords().empty();
+}
+
 void TableContext::ClearMerge() {
   if (merged_.empty()) return;
+  if (IsSearched()) throw StateError(GetState(), "The table is being searched");
   const Ref<ICtx> speech = speech_ ? LoadTreeAgain() : nullptr;
   if (loadedSpeech_) {
     speech->LoadOnRecognizer();
@@ -100,9 +109,11 @@ void TableContext::ClearMerge() {
     loadedSpeech_ = speech;
   }
   speech_ = speech;
-  fuzzy_->SetMergedTables(nullptr);
+  fuzzy_->RemoveAddedTables();
   for (const Ref<TableContext>& other : merged_) --other->nbrHosts_;
   merged_.clear();
+  wordOf_.clear();
+  nbrWordsKnown_ = 0;
 }
 
 // The word list as it was stored, with the settings that it has now.

@@ -42,6 +42,7 @@ class CompositeDecoder : public IDecoder {
   void AddPart(std::unique_ptr<IDecoder> decoder, std::uint32_t kind) {
     parts_.push_back({std::move(decoder), kind});
   }
+  void ClearParts() noexcept { parts_.clear(); }
 
  private:
   Ref<ICtx> context_;

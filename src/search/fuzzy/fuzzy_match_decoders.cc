@@ -24,17 +24,39 @@ void CheckAddsUpAnySpeech(const IDecoder& decoder) {
 
 }  // namespace
 
-FuzzyMatchGuestDP::FuzzyMatchGuestDP(const DecoderSetup& setup) : CompositeDecoder(setup.context) {
-  auto* const table = setup.context->QueryInterface<ITableCtx>();
+FuzzyMatchGuestDP::FuzzyMatchGuestDP(const DecoderSetup& setup)
+    : CompositeDecoder(setup.context), setup_(setup) {
+  AddSpeechPart();
+  lease_ = BorrowContext()->QueryInterface<ITableCtx>()->LeaseForSearch();
+}
+
+void FuzzyMatchGuestDP::AddSpeechPart() {
+  auto* const table = BorrowContext()->QueryInterface<ITableCtx>();
   ICtx* const speech = table != nullptr ? table->BorrowSubCtx() : nullptr;
   if (speech == nullptr) throw DataError("incompatible FuzzyMatch context");
-  const DecoderSetup inside = With(setup, *speech);
+  const DecoderSetup inside = With(setup_, *speech);
   // The grammar of a host alone, without tables in its slots.
   const bool isHost = speech->GetKind() == CTXKIND_FUZZYMATCHHOST;
   std::unique_ptr<IDecoder> decoder =
       isHost ? std::make_unique<FSTDP>(inside) : SearchFactory().CreateDecoder(inside);
   CheckAddsUpAnySpeech(*decoder);
   AddPart(std::move(decoder), isHost ? CTXKIND_FST : speech->GetKind());
+}
+
+void FuzzyMatchGuestDP::Start(std::uint32_t firstFrame) {
+  auto& table = *BorrowContext()->QueryInterface<ITableCtx>();
+  lease_ = table.LeaseForSearch();
+  // Merged tables that were taken apart between two utterances have left other words.
+  if (parts().front().decoder->BorrowContext() != table.BorrowSubCtx()) {
+    ClearParts();
+    AddSpeechPart();
+  }
+  CompositeDecoder::Start(firstFrame);
+}
+
+void FuzzyMatchGuestDP::ReleaseSearchData() {
+  CompositeDecoder::ReleaseSearchData();
+  lease_ = nullptr;
 }
 
 FuzzyMatchHostDP::FuzzyMatchHostDP(const DecoderSetup& setup) : CompositeDecoder(setup.context) {

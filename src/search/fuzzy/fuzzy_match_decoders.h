@@ -10,6 +10,15 @@ class FuzzyMatchGuestDP final : public CompositeDecoder {
  public:
   // DataError when the table has none.
   explicit FuzzyMatchGuestDP(const DecoderSetup& setup);
+
+  void Start(std::uint32_t firstFrame) override;
+  void ReleaseSearchData() override;
+
+ private:
+  void AddSpeechPart();
+
+  const DecoderSetup setup_;
+  Ref<RefCounted> lease_;  // from the start of a run to the end of its first utterance, and so on
 };
 
 // Searches a table in the slots of a grammar, then the grammar, in which any speech fits these

@@ -73,6 +73,16 @@ void FuzzyMatchCtxCpl::AllOrFail(const Change& change) {
   }
 }
 
+template <class Change>
+void FuzzyMatchCtxCpl::AllOrNoRow(const Change& change) {
+  try {
+    change();
+  } catch (...) {
+    isRowIgnored_ = true;
+    throw;
+  }
+}
+
 void FuzzyMatchCtxCpl::Say(const std::string& text) const {
   if (onMessage_) onMessage_(text);
 }
@@ -314,7 +324,8 @@ void FuzzyMatchCtxCpl::SetColumnInt(std::uint32_t column, std::span<const std::u
       column, values.size(), kInteger, kSpeakable,
       "The function called is not compatible with the column attributes, integers expected. The "
       "row will be ignored.");
-  if (cell != nullptr) cell->integers.assign(values.begin(), values.end());
+  if (cell == nullptr) return;
+  AllOrNoRow([&] { cell->integers.assign(values.begin(), values.end()); });
 }
 
 void FuzzyMatchCtxCpl::SetColumnInt64(std::uint32_t column, std::span<const std::uint64_t> values) {
@@ -323,7 +334,9 @@ void FuzzyMatchCtxCpl::SetColumnInt64(std::uint32_t column, std::span<const std:
       "The function called is not compatible with the column attributes, 64-bit integers expected. "
       "The row will be ignored.");
   if (cell == nullptr) return;
-  for (const std::uint64_t value : values) cell->texts.push_back({Int64ToText(value), {}});
+  AllOrNoRow([&] {
+    for (const std::uint64_t value : values) cell->texts.push_back({Int64ToText(value), {}});
+  });
 }
 
 // Whether the text was added. An empty one is no value.
@@ -345,25 +358,30 @@ void FuzzyMatchCtxCpl::SetColumnStrings(std::uint32_t column,
   const std::uint32_t refused = kInteger | kInt64 | (tree_ ? kSpeakable : 0);
   Cell* const cell = BeginCell(column, values.size(), 0, refused, kMismatch);
   if (cell == nullptr) return;
-  for (const std::string_view text : values) {
-    AddText(*cell, text, "pszValues should contain utf-8 character. The row will be ignored.");
-  }
+  AllOrNoRow([&] {
+    for (const std::string_view text : values) {
+      AddText(*cell, text, "pszValues should contain utf-8 character. The row will be ignored.");
+    }
+  });
 }
 
 void FuzzyMatchCtxCpl::SetColumnSpeakableData(std::uint32_t column,
                                               std::span<const SpeakableData> values) {
   Cell* const cell = BeginCell(column, values.size(), kSpeakable, kInteger | kInt64, kMismatch);
   if (cell == nullptr) return;
-  for (const SpeakableData& value : values) {
-    if (!AddText(*cell, value.text,
-                 "SpeakableData szText should contain utf-8 character. The row will be ignored.")) {
-      continue;
+  AllOrNoRow([&] {
+    for (const SpeakableData& value : values) {
+      if (!AddText(
+              *cell, value.text,
+              "SpeakableData szText should contain utf-8 character. The row will be ignored.")) {
+        continue;
+      }
+      for (const TranscriptionItem& item : value.items) {
+        cell->texts.back().items.push_back(
+            {item.type, std::string(item.text), {item.phones.begin(), item.phones.end()}});
+      }
     }
-    for (const TranscriptionItem& item : value.items) {
-      cell->texts.back().items.push_back(
-          {item.type, std::string(item.text), {item.phones.begin(), item.phones.end()}});
-    }
-  }
+  });
 }
 
 CompileStatus FuzzyMatchCtxCpl::AddRow() {
@@ -373,9 +391,18 @@ CompileStatus FuzzyMatchCtxCpl::AddRow() {
     return status_;
   }
   CheckState(State::Rows);
-  if (!isRowIgnored_) CheckRow();
+  try {
+    if (!isRowIgnored_) CheckRow();
+  } catch (...) {
+    BeginNextRow();
+    throw;
+  }
   if (!isRowIgnored_) AllOrFail([this] { CommitRow(); });
   if (isRowIgnored_ && status_ == CompileStatus::Done) status_ = CompileStatus::Warning;
+  return BeginNextRow();
+}
+
+CompileStatus FuzzyMatchCtxCpl::BeginNextRow() noexcept {
   for (Cell& cell : cells_) {
     cell.isSet = false;
     cell.integers.clear();

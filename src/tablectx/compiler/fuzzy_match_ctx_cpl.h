@@ -161,6 +161,9 @@ class FuzzyMatchCtxCpl final : public ConfigObject {
   // A change after which there is no way back: when it fails, the compiler has failed.
   template <class Change>
   void AllOrFail(const Change& change);
+  // A change of the row that is being made: when it fails, the row is ignored.
+  template <class Change>
+  void AllOrNoRow(const Change& change);
 
   void Say(const std::string& text) const;
   void Warn(const std::string& text);
@@ -177,6 +180,8 @@ class FuzzyMatchCtxCpl final : public ConfigObject {
   void CheckRow();
   void CheckDomain();
   void CommitRow();
+  // Says what became of the last one.
+  CompileStatus BeginNextRow() noexcept;
   void FetchIds(const Column& column, const Cell& cell, std::span<std::uint32_t> ids);
   void AddToTree(const Cell::Text& text, std::uint32_t id);
 

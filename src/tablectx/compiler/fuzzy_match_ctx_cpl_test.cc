@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "tablectx/compiled_table.h"
+#include "testing/allocation_counter.h"
 #include "testing/grammar_builder.h"
 
 namespace tessal {
@@ -231,6 +232,46 @@ TEST_F(FuzzyMatchCtxCplTest, SaysWhichColumnsArentUnique) {
     EXPECT_THAT(messages_, ElementsAre("Column is not unique.")) << column.name;
     messages_.clear();
   }
+}
+
+// Neither does it cost another row, nor is there half a row.
+TEST_F(FuzzyMatchCtxCplTest, AFailureWhileARowIsMadeCostsOnlyThisRow) {
+  MemoryOutputStream out;
+  FuzzyMatchCtxCpl compiler(nullptr, &out);
+  compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, 0);
+  std::size_t nbrRefused = 0;
+  compiler.SetMessageCallback([&](const std::string& text) {
+    if (text.find("row") != std::string::npos) throw ++nbrRefused;
+  });
+  compiler.SetStartRuleName("start");
+  compiler.CreateTable(FuzzyMatchTable::Main);
+  compiler.AddColumn("name", kSpeakable | kArray);
+  compiler.AddColumn("domain", ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE);
+  compiler.AddRow();
+  SetText(compiler, 0, "without domain");
+  EXPECT_THROW(compiler.AddRow(), std::size_t);
+
+  // Forces a failure at each allocation of a call.
+  const std::vector<std::string_view> names(9,
+                                            "a name that is too long for a string without memory");
+  std::size_t nbrRows = 0;
+  for (bool isDone = false; !isDone;) {
+    SetText(compiler, 1, "people");
+    testing::FailGlobalAfter(nbrRows);
+    try {
+      compiler.SetColumnStrings(0, names);
+      isDone = true;
+    } catch (const std::bad_alloc&) {
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    EXPECT_EQ(compiler.AddRow(), isDone ? CompileStatus::Done : CompileStatus::Warning);
+    ++nbrRows;
+  }
+  EXPECT_GT(nbrRows, 9u);
+  compiler.EndTable();
+  compiler.Compile();
+  const Ref<TableContext> table = LoadTable(out.bytes());
+  EXPECT_EQ(table->BorrowColumnSet("main")->GetNbrEntries(), 1u);
 }
 
 // A column's name and a text that isn't said are known texts, and may still be said.

@@ -23,6 +23,8 @@ class ActivationIndexer final : public IColumnSet {
   // `set` must outlive this object. Throws an InternalError unless it is compatible, and a
   // LimitError when there are too many rows.
   void AddPart(IColumnSet& set, std::uint32_t ignoredAttributes);
+  // REQUIRES: there is one.
+  void RemoveLastPart() noexcept { parts_.pop_back(); }
 
   std::uint32_t GetNbrParts() const noexcept { return static_cast<std::uint32_t>(parts_.size()); }
   // REQUIRES for both: part < GetNbrParts().

@@ -1,10 +1,17 @@
 #include "tablectx/store/merged_table_data.h"
 
+#include <functional>
 #include <limits>
+#include <span>
 
 #include "platform/error.h"
 
 namespace tessal {
+namespace {
+
+constexpr std::size_t kMaxWithoutIndex = 8;  // parts
+
+}  // namespace
 
 void MergedTableData::AddPart(ITableStrings& part) {
   const std::uint64_t start = parts_.empty() ? 0 : std::uint64_t{GetNbrStrings()} + 1;
@@ -12,6 +19,13 @@ void MergedTableData::AddPart(ITableStrings& part) {
     throw LimitError("Too many texts in merged tables");
   }
   parts_.push_back({&part, static_cast<std::uint32_t>(start)});
+}
+
+void MergedTableData::RemoveLastPart() noexcept {
+  parts_.pop_back();
+  for (Index& index : indexes_) {
+    if (index.nbrParts > parts_.size()) index = Index();
+  }
 }
 
 std::uint32_t MergedTableData::GetPartOfId(std::uint32_t id) const noexcept {
@@ -25,10 +39,45 @@ std::uint32_t MergedTableData::GetNbrStrings() {
 }
 
 std::optional<std::uint32_t> MergedTableData::FindString(std::string_view text, TextKind kind) {
-  for (const Part& part : parts_) {
+  return FindInParts(GetNbrParts(), text, kind);
+}
+
+std::optional<std::uint32_t> MergedTableData::FindInParts(std::uint32_t nbrParts,
+                                                          std::string_view text, TextKind kind) {
+  if (parts_.size() > kMaxWithoutIndex) {
+    const Index& index = FetchIndex(kind);
+    for (std::uint64_t key = std::hash<std::string_view>()(text);; ++key) {
+      const auto found = index.ids.find(key);
+      if (found == index.ids.end()) return std::nullopt;
+      if (IsText(found->second, text)) return found->second;
+    }
+  }
+  for (const Part& part : std::span(parts_).first(nbrParts)) {
     if (const auto id = part.strings->FindString(text, kind)) return part.start + *id;
   }
   return std::nullopt;
+}
+
+MergedTableData::Index& MergedTableData::FetchIndex(TextKind kind) {
+  Index& index = indexes_[static_cast<std::size_t>(kind)];
+  std::string text;
+  for (; index.nbrParts != parts_.size(); ++index.nbrParts) {
+    const Part& part = parts_[index.nbrParts];
+    for (std::uint32_t id = 1; id <= part.strings->GetNbrStrings(); ++id) {
+      if (!part.strings->FetchString(id, text)) continue;
+      if (part.strings->FindString(text, kind) != id) continue;  // it is of another kind
+      std::uint64_t key = std::hash<std::string_view>()(text);
+      for (;; ++key) {
+        const auto [known, isNew] = index.ids.emplace(key, part.start + id);
+        if (isNew || IsText(known->second, text)) break;
+      }
+    }
+  }
+  return index;
+}
+
+bool MergedTableData::IsText(std::uint32_t id, std::string_view text) {
+  return FetchString(id, known_) && known_ == text;
 }
 
 bool MergedTableData::FetchString(std::uint32_t id, std::string& to) {
@@ -41,11 +90,7 @@ std::optional<std::uint32_t> MergedTableData::MapToGlobal(std::uint32_t part, st
                                                           TextKind kind) {
   if (part == 0) return id;
   if (!parts_[part].strings->FetchString(id, text_)) return std::nullopt;
-  for (std::uint32_t earlier = 0; earlier < part; ++earlier) {
-    const auto known = parts_[earlier].strings->FindString(text_, kind);
-    if (known) return parts_[earlier].start + *known;
-  }
-  return parts_[part].start + id;
+  return FindInParts(part, text_, kind).value_or(parts_[part].start + id);
 }
 
 void MergedTableData::FindOccurrences(std::uint32_t id, TextKind kind,

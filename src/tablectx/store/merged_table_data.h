@@ -1,6 +1,8 @@
 // The texts of merged tables, as if they were those of one.
 #pragma once
 
+#include <array>
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -20,12 +22,16 @@ struct TableOccurrence {
 
 // Each part keeps its ids, but they count from a start of its own: the merged id is the sum of
 // both. A text that several parts have is always meant by its id in the first of them, so that
-// equal texts have equal ids. MapToGlobal says which that is. Nothing is computed before it is
-// asked for; merging costs nothing, and a look-up as many searches as there are earlier parts.
+// equal texts have equal ids. MapToGlobal says which that is.
+//
+// Nothing is computed before it is asked for, and merging costs nothing. A few parts are asked one
+// after the other; many are put into one index when the first text is looked for.
 class MergedTableData final : public ITableStrings {
  public:
   // `part` must outlive this object. Throws a LimitError when there are no ids left for it.
   void AddPart(ITableStrings& part);
+  // REQUIRES: there is one.
+  void RemoveLastPart() noexcept;
 
   std::uint32_t GetNbrParts() const noexcept { return static_cast<std::uint32_t>(parts_.size()); }
   // REQUIRES: part < GetNbrParts().
@@ -49,8 +55,21 @@ class MergedTableData final : public ITableStrings {
     ITableStrings* strings;
     std::uint32_t start;
   };
+  // The first id of each text, by its hash; where another text has taken that, by the next number.
+  struct Index {
+    std::uint32_t nbrParts = 0;  // that are in it
+    boost::unordered_flat_map<std::uint64_t, std::uint32_t> ids;
+  };
+
+  // The id in the first part that has the text; at least `nbrParts` are asked.
+  std::optional<std::uint32_t> FindInParts(std::uint32_t nbrParts, std::string_view text,
+                                           TextKind kind);
+  Index& FetchIndex(TextKind kind);
+  bool IsText(std::uint32_t id, std::string_view text);
+
   std::vector<Part> parts_;
-  std::string text_;  // kept for its memory
+  std::array<Index, 2> indexes_;  // by kind
+  std::string text_, known_;      // kept for their memory
 };
 
 }  // namespace tessal

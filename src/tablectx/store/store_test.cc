@@ -320,11 +320,12 @@ TEST(StoreTest, DamagedTablesGiveErrorsOrTables) {
   EXPECT_GT(outcomes[false], 500);
 }
 
-// Three merged tables, and the plain one that has all their rows.
+// Merged tables, a few or many, and the plain one that has all their rows.
 class MergedTables {
  public:
   explicit MergedTables(fst::TestRandom& random) {
-    for (int part = 0; part < 3; ++part) {
+    const std::uint32_t nbrParts = random.Percent(50) ? 3 : 12;
+    for (std::uint32_t part = 0; part < nbrParts; ++part) {
       const PlainTable table =
           MakePlainTable(random, {.nbrRows = random() % 40 + 1, .nbrWords = 8});
       all.columns = table.columns;
