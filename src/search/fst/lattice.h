@@ -91,7 +91,7 @@ class SearchLattice {
   // have long been the same, so it looks only at the newest states: every second time at twice as
   // many, every fourth time at four times as many, and so on. The last one looks at all, and so
   // does one that keeps less than the one before.
-  static constexpr std::uint32_t kStepsBetweenSweeps = 20;
+  static constexpr std::uint32_t kStepsBetweenSweeps = 10;
   void BeginSweep(bool isLast = false) noexcept;
   void Keep(StateId state) noexcept { Touch(states_[state]); }
   void Sweep();
