@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "platform/error.h"
+#include "result/fm_sem_json.h"
 
 namespace tessal {
 namespace {
@@ -14,26 +15,13 @@ constexpr std::uint32_t kSortedInterpretations = 1000;
 std::uint32_t HighWord(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
 std::uint32_t LowWord(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
-void AddUserId(JSONObject& object, CtxUserId userId) {
-  if (userId == CtxUserId()) return;
-  object.numbers.push_back({"_userID.hi32", userId.high});
-  object.numbers.push_back({"_userID.lo32", userId.low});
-}
-
 JSONObject MakeItem(const FMItem& item) {
-  JSONObject object{.strings = {},
-                    .numbers = {{"_score", item.score},
-                                {"_beginTimeMs", item.beginTimeMs},
-                                {"_endTimeMs", item.endTimeMs}},
-                    .arrays = {}};
+  JSONObject object;
   if (item.text) object.strings.push_back({"_orthography", *item.text});
+  AddNumbers(object, item, kFMItemNumbers);
   AddUserId(object, item.userId);
-  const JSONPair<std::uint32_t> extended[] = {{"_FMscore", item.fmScore},
-                                              {"_wordID", item.wordId},
-                                              {"_lexID", item.lexId},
-                                              {"_wordType", item.wordType}};
-  for (const auto& pair : extended) {
-    if (pair.value != FMItem::kUnset) object.numbers.push_back(pair);
+  for (const auto& [key, field] : kFMExtendedItemNumbers) {
+    if (item.*field != FMItem::kUnset) object.numbers.push_back({key, item.*field});
   }
   return object;
 }
@@ -95,17 +83,11 @@ JSONObject MakeSlot(const FMSlot& slot) {
 
 JSONObject MakeInterpretation(const FMInterpretation& interpretation) {
   const std::vector<FMSlot>& slots = interpretation.slots;
-  return {.strings = {},
-          .numbers = {{"_score", interpretation.score},
-                      {"_beginTimeMs", interpretation.beginTimeMs},
-                      {"_endTimeMs", interpretation.endTimeMs},
-                      {"_nbr_rows", interpretation.nbrRows},
-                      {"_speechCoverage", interpretation.speechCoverage},
-                      {"_conf", interpretation.conf},
-                      {"_lmScore", interpretation.lmScore}},
-          .arrays = {{"_slots", JSONItems{slots.size(), [&slots](std::size_t n) {
-                                            return MakeSlot(slots[n]);
-                                          }}}}};
+  JSONObject object;
+  AddNumbers(object, interpretation, kFMInterpretationNumbers);
+  object.arrays.push_back(
+      {"_slots", JSONItems{slots.size(), [&slots](std::size_t n) { return MakeSlot(slots[n]); }}});
+  return object;
 }
 
 }  // namespace

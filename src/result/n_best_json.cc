@@ -69,32 +69,24 @@ class ItemTree : public std::enable_shared_from_this<ItemTree> {
   JSONObject MakeItem(std::size_t i) const {
     const NBestItem& item = items_[i];
     const bool isTag = item.kind == ItemKind::Tag;
-    JSONObject object{.strings = {{"_type", isTag ? "tag" : "terminal"}},
-                      .numbers = {{"_conf", item.conf},
-                                  {"_score", item.score},
-                                  {"_beginTimeMs", item.beginTimeMs},
-                                  {"_endTimeMs", isTag ? TagEndMs(i) : item.endTimeMs}},
-                      .arrays = {}};
+    JSONObject object;
+    object.strings.push_back({"_type", isTag ? "tag" : "terminal"});
     AddText(object, isTag ? "_name" : "_orthography", item.text);
-    if (item.userId != CtxUserId()) {
-      object.numbers.push_back({"_userID.hi32", item.userId.high});
-      object.numbers.push_back({"_userID.lo32", item.userId.low});
+    // A tag ends with its closing marker.
+    const NBestItem& last = items_[std::min(last_[i], items_.size() - 1)];
+    for (const auto& [key, field] : kNBestItemNumbers) {
+      object.numbers.push_back({key, (field == &NBestItem::endTimeMs ? last : item).*field});
     }
+    AddUserId(object, item.userId);
     if (isTag) {
       JSONItems inside = ItemsBetween(i + 1, last_[i]);
       if (inside.size != 0) object.arrays.push_back({"_items", std::move(inside)});
     } else if (withInternalKeys_) {
-      object.numbers.push_back({"__beginTimeFrames", item.beginFrame});
-      object.numbers.push_back({"__endTimeFrames", item.endFrame});
-      object.numbers.push_back({"__lmScore", item.lmScore});
+      AddNumbers(object, item, kInternalNBestItemNumbers);
       object.arrays.push_back({"__states", Numbers(item.states)});
       object.arrays.push_back({"__units", Numbers(item.units)});
     }
     return object;
-  }
-
-  std::uint32_t TagEndMs(std::size_t i) const {
-    return items_[std::min(last_[i], items_.size() - 1)].endTimeMs;
   }
 
   static std::vector<std::uint32_t> Numbers(const std::vector<std::uint16_t>& values) {
@@ -111,16 +103,8 @@ JSONObject MakeHypothesis(const NBestHypothesis& hypothesis, bool withInternalKe
   JSONObject object;
   AddText(object, "_grammarName", hypothesis.grammarName);
   AddText(object, "_startRule", hypothesis.startRule);
-  object.numbers = {{"_conf", hypothesis.conf},
-                    {"_score", hypothesis.score},
-                    {"_beginTimeMs", hypothesis.beginTimeMs},
-                    {"_endTimeMs", hypothesis.endTimeMs},
-                    {"_lmScore", hypothesis.lmScore}};
-  if (withInternalKeys) {
-    object.numbers.push_back({"__beginTimeFrames", hypothesis.beginFrame});
-    object.numbers.push_back({"__endTimeFrames", hypothesis.endFrame});
-    object.numbers.push_back({"__minLongWordConf", hypothesis.minLongWordConf});
-  }
+  AddNumbers(object, hypothesis, kNBestHypothesisNumbers);
+  if (withInternalKeys) AddNumbers(object, hypothesis, kInternalNBestHypothesisNumbers);
   const auto items = std::make_shared<ItemTree>(hypothesis, withInternalKeys);
   object.arrays.push_back({"_items", items->ItemsBetween(0, hypothesis.items.size())});
   return object;

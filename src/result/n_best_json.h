@@ -18,6 +18,7 @@
 #pragma once
 
 #include "platform/param_db.h"
+#include "result/json/number_field.h"
 #include "result/json/tree.h"
 #include "result/n_best_result.h"
 
@@ -46,6 +47,28 @@ inline constexpr FrameScoresKeys kFrameScoresKeys[] = {
     {RESULT_FRAMESCORES_GARBAGE, kShowGarbageScores, "__garbageScores",
      "__garbageScoresStartFrame"},
 };
+
+// The numbers of hypotheses and items, in the order of the text.
+inline constexpr NumberField<NBestHypothesis> kNBestHypothesisNumbers[] = {
+    {"_conf", &NBestHypothesis::conf},
+    {"_score", &NBestHypothesis::score},
+    {"_beginTimeMs", &NBestHypothesis::beginTimeMs},
+    {"_endTimeMs", &NBestHypothesis::endTimeMs},
+    {"_lmScore", &NBestHypothesis::lmScore}};
+inline constexpr NumberField<NBestHypothesis> kInternalNBestHypothesisNumbers[] = {
+    {"__beginTimeFrames", &NBestHypothesis::beginFrame},
+    {"__endTimeFrames", &NBestHypothesis::endFrame},
+    {"__minLongWordConf", &NBestHypothesis::minLongWordConf}};
+
+inline constexpr NumberField<NBestItem> kNBestItemNumbers[] = {
+    {"_conf", &NBestItem::conf},
+    {"_score", &NBestItem::score},
+    {"_beginTimeMs", &NBestItem::beginTimeMs},
+    {"_endTimeMs", &NBestItem::endTimeMs}};
+inline constexpr NumberField<NBestItem> kInternalNBestItemNumbers[] = {
+    {"__beginTimeFrames", &NBestItem::beginFrame},
+    {"__endTimeFrames", &NBestItem::endFrame},
+    {"__lmScore", &NBestItem::lmScore}};
 
 // The tree points into the result, and tells what that says while it is read.
 JSONObject MakeNBestTree(const NBestResult& result, bool withInternalKeys);

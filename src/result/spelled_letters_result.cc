@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "result/json/number_field.h"
 
 namespace tessal {
 namespace {
@@ -43,10 +44,7 @@ JSONObject MakeLetter(const SpelledLetter& letter) {
       .numbers = {{"_normalizedScore", letter.normalizedScore}, {"_score", letter.score}},
       .arrays = {}};
   if (!letter.text.empty()) object.strings.push_back({"_letter", letter.text});
-  if (letter.id != SpelledLetter::kNoId) {
-    object.numbers.push_back({"_userID.hi32", 0});
-    object.numbers.push_back({"_userID.lo32", letter.id});
-  }
+  if (letter.id != SpelledLetter::kNoId) AddUserId(object, {.high = 0, .low = letter.id});
   return object;
 }
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "result/fm_sem_json.h"
 #include "result/fm_sem_result.h"
-#include "result/json/number_field.h"
 
 namespace tessal {
 namespace {
@@ -16,24 +16,6 @@ using Kind = JSONToken::Kind;
 using Type = JSONToken::Type;
 
 constexpr std::uint32_t kVersions = 2;
-
-constexpr NumberField<FMInterpretation> kInterpretationNumbers[] = {
-    {"_score", &FMInterpretation::score},
-    {"_beginTimeMs", &FMInterpretation::beginTimeMs},
-    {"_endTimeMs", &FMInterpretation::endTimeMs},
-    {"_nbr_rows", &FMInterpretation::nbrRows},
-    {"_speechCoverage", &FMInterpretation::speechCoverage},
-    {"_conf", &FMInterpretation::conf},
-    {"_lmScore", &FMInterpretation::lmScore}};
-
-constexpr NumberField<FMItem> kItemNumbers[] = {
-    {"_score", &FMItem::score},         {"_beginTimeMs", &FMItem::beginTimeMs},
-    {"_endTimeMs", &FMItem::endTimeMs}, {"_FMscore", &FMItem::fmScore},
-    {"_wordID", &FMItem::wordId},       {"_lexID", &FMItem::lexId},
-    {"_wordType", &FMItem::wordType}};
-
-constexpr NumberField<CtxUserId> kUserIdNumbers[] = {{"_userID.hi32", &CtxUserId::high},
-                                                     {"_userID.lo32", &CtxUserId::low}};
 
 // All that follows takes a token and tells what is wrong with it; null: nothing.
 using Problem = const char*;
@@ -352,7 +334,7 @@ Problem FMSemReader::TakeInInterpretation(const JSONToken& token) {
       if (token.type != Type::Integer) {
         return "ParseFmInterpretationPairs: token value type is not INTEGER";
       }
-      return SetNumber(interpretation_, kInterpretationNumbers, token)
+      return SetNumber(interpretation_, kFMInterpretationNumbers, token)
                  ? nullptr
                  : "ParseFmInterpretationPairs: unknown key";
     case Kind::ArrayStart:
@@ -394,7 +376,8 @@ Problem FMSemReader::TakeInItem(const JSONToken& token) {
     return "ParseFmItem: unexpected token value type: all tokens, except for the _orthography "
            "token, are supposed to be of the INTEGER type";
   }
-  if (SetNumber(item_, kItemNumbers, token) || SetNumber(item_.userId, kUserIdNumbers, token)) {
+  if (SetNumber(item_, kFMItemNumbers, token) || SetNumber(item_.userId, kUserIdNumbers, token) ||
+      SetNumber(item_, kFMExtendedItemNumbers, token)) {
     return nullptr;
   }
   return "ParseFmItem: received INTEGER token with unknown key";

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <vector>
 
-#include "result/json/number_field.h"
 #include "result/n_best_json.h"
 
 namespace tessal {
@@ -69,24 +68,6 @@ const char* UnexpectedToken(Place place) {
   }
   return "Received token in an unexpected state";
 }
-
-constexpr NumberField<NBestHypothesis> kHypothesisNumbers[] = {
-    {"_conf", &NBestHypothesis::conf},
-    {"_score", &NBestHypothesis::score},
-    {"_beginTimeMs", &NBestHypothesis::beginTimeMs},
-    {"_endTimeMs", &NBestHypothesis::endTimeMs},
-    {"__beginTimeFrames", &NBestHypothesis::beginFrame},
-    {"__endTimeFrames", &NBestHypothesis::endFrame},
-    {"_lmScore", &NBestHypothesis::lmScore},
-    {"__minLongWordConf", &NBestHypothesis::minLongWordConf}};
-
-constexpr NumberField<NBestItem> kItemNumbers[] = {{"_conf", &NBestItem::conf},
-                                                   {"_score", &NBestItem::score},
-                                                   {"_beginTimeMs", &NBestItem::beginTimeMs},
-                                                   {"_endTimeMs", &NBestItem::endTimeMs},
-                                                   {"__beginTimeFrames", &NBestItem::beginFrame},
-                                                   {"__endTimeFrames", &NBestItem::endFrame},
-                                                   {"__lmScore", &NBestItem::lmScore}};
 
 // What isn't in the text stays like this.
 NBestHypothesis UnsetHypothesis() {
@@ -388,7 +369,8 @@ void NBestReader::StoreVerdict(const JSONToken& token) {
 void NBestReader::StoreHypothesisPair(const JSONToken& token) {
   NBestHypothesis& hypothesis = hypotheses_.back();
   if (token.type == Type::Integer) {
-    return RefuseUnless(SetNumber(hypothesis, kHypothesisNumbers, token),
+    return RefuseUnless(SetNumber(hypothesis, kNBestHypothesisNumbers, token) ||
+                            SetNumber(hypothesis, kInternalNBestHypothesisNumbers, token),
                         "HypothesisState/PairObject/IntegerTokenValue: unexpected key");
   }
   if (token.key == "_grammarName") {
@@ -403,13 +385,11 @@ void NBestReader::StoreHypothesisPair(const JSONToken& token) {
 void NBestReader::StoreItemPair(const JSONToken& token) {
   OpenItem& open = openItems_.back();
   if (token.type == Type::Integer) {
-    if (token.key == "_userID.hi32") {
-      item().userId.high = token.integer;
-    } else if (token.key == "_userID.lo32") {
-      item().userId.low = token.integer;
-      item().label = token.integer;
+    if (SetNumber(item().userId, kUserIdNumbers, token)) {
+      item().label = item().userId.low;
     } else {
-      RefuseUnless(SetNumber(item(), kItemNumbers, token),
+      RefuseUnless(SetNumber(item(), kNBestItemNumbers, token) ||
+                       SetNumber(item(), kInternalNBestItemNumbers, token),
                    "ItemState/PairObject/IntegerTokenValue: unexpected key");
     }
     return;
