@@ -274,7 +274,9 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   mixtures_.FillIn(spec);
   // Scores of their own: the pause, any speech, and the same as something to compare words with.
   enum : std::uint16_t { kPause, kReference, kGarbage, kAnySpeech, kNbrGroupStates };
-  constexpr std::int16_t kMargin = 30;
+  // How much worse than the best phones words may be that count as being in a grammar. Of commands
+  // that were, 95 % do so with 9, and of others 6 %; with 16, all and 40 %.
+  constexpr std::int16_t kMargin = 9;
   // Any speech stands beside words, and must be worse than a word that was said. It also takes the
   // silence behind a word, which would else make the word longer, or another one.
   constexpr std::int16_t kAnySpeechMargin = 35;

@@ -22,6 +22,12 @@
 // Setup::frontEnd.timeoutMs, those in which somebody goes on and on after kFxLongestSpeechMs;
 // kSourceTimeoutMs counts all audio, speech or not.
 //
+// The front end remembers for a while how loud speech was. Where a quiet speaker may follow a loud
+// one, or nothing was heard, frontEnd().RequestReset() lets it begin anew.
+//
+// To tell whether something was meant for a grammar, look at the word that is the least sure: the
+// confidence of a sentence counts the silence round it, too.
+//
 // Each grammar has a result of its own, which names it (BorrowCtx). What a result tells depends on
 // the kind of grammar, and is reached by IResult::As:
 //
