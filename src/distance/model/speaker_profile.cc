@@ -16,8 +16,8 @@ constexpr SectionId kTransformSection = 0x17ac7a74;
 constexpr SectionId kFrameCountsSection = 0x17ac7ad5;
 
 // A frame is looked at when its word is at least this sure, and learnt when it is surer.
-constexpr std::int32_t kCheckConfidence = 4000;
-constexpr std::int32_t kLearnConfidence = 5000;
+constexpr std::uint32_t kCheckConfidence = 4000;
+constexpr std::uint32_t kLearnConfidence = 5000;
 
 constexpr std::uint32_t kFramesForCheck = 40;      // of a set, before its factors are checked
 constexpr std::uint32_t kComparisonsToJudge = 40;  // before the factors are judged
@@ -90,7 +90,7 @@ void SpeakerProfile::LearnItems(const ITagResult& result, const FrameArray& fram
   const std::span<const std::uint32_t> totals = result.BorrowScoreTotals();
 
   // The confidence of the word in which an item stands.
-  std::int32_t confidence = 0;
+  std::uint32_t confidence = 0;
   std::uint32_t wordEnd = 0;
   std::uint32_t wordScore = 0;
   std::uint32_t firstFrame = 0;
@@ -126,7 +126,7 @@ void SpeakerProfile::LearnItems(const ITagResult& result, const FrameArray& fram
 }
 
 void SpeakerProfile::LearnFrame(std::span<const std::uint8_t> features, std::uint32_t stateId,
-                                std::uint32_t set, std::int32_t confidence, bool adapt) {
+                                std::uint32_t set, std::uint32_t confidence, bool adapt) {
   const AcModHeader& header = *model_.header;
   // Only frames that fit the state clearly better than direct state 0 tell something.
   std::ranges::fill(nearest_, 0);  // stays so where the state has no components

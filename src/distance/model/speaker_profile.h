@@ -92,7 +92,7 @@ class SpeakerProfile {
 
   void LearnItems(const ITagResult& result, const FrameArray& frames, bool adapt);
   void LearnFrame(std::span<const std::uint8_t> features, std::uint32_t stateId, std::uint32_t set,
-                  std::int32_t confidence, bool adapt);
+                  std::uint32_t confidence, bool adapt);
   void Merge();
   void Estimate();
 

@@ -15,7 +15,7 @@ std::uint32_t Below(std::mt19937& random, std::uint32_t limit) {
 }
 
 TEST(Confidence, MapsScoreDifferences) {
-  const std::pair<std::int32_t, std::int32_t> cases[] = {
+  const std::pair<std::int32_t, std::uint32_t> cases[] = {
       {-10000, 10000}, {-2272, 10000}, {-2257, 10000}, {-2256, 9999}, {-833, 9075}, {-832, 8998},
       {0, 4998},       {847, 927},     {848, 925},     {2287, 1},     {2288, 0}};
   for (const auto& [difference, confidence] : cases) {
@@ -36,18 +36,20 @@ struct Utterance {
     n = 30 + Below(random, 100);
     flags.resize(n);
     perFrame.resize(n);
-    totalsA.resize(n + 1);
-    totalsB.resize(n + 1);
+    silenceTotals.resize(n + 1);
+    garbageTotals.resize(n + 1);
     for (std::uint32_t f = 0; f < n; f++) {
-      a.push_back(Below(random, 300));
-      b.push_back(Below(random, 300));
+      silence.push_back(Below(random, 300));
+      garbage.push_back(Below(random, 300));
       flags[f] = Below(random, 2);
     }
     for (std::uint32_t f = 0; f < n; f++) {
       const std::uint32_t from = backward ? n - f : f;
       const std::uint32_t to = backward ? from - 1 : from + 1;
-      totalsA[to] = totalsA[from] + static_cast<std::uint32_t>(a[std::min(from, to)]);
-      totalsB[to] = totalsB[from] + static_cast<std::uint32_t>(b[std::min(from, to)]);
+      silenceTotals[to] =
+          silenceTotals[from] + static_cast<std::uint32_t>(silence[std::min(from, to)]);
+      garbageTotals[to] =
+          garbageTotals[from] + static_cast<std::uint32_t>(garbage[std::min(from, to)]);
     }
     shift = static_cast<std::uint16_t>(Below(random, 3));
     scale = 500 + Below(random, 1000);
@@ -58,20 +60,20 @@ struct Utterance {
     for (std::int64_t f = p; f < q; f++) sum += scores[static_cast<std::size_t>(f)];
     return sum;
   }
-  std::int64_t SumA(std::int64_t p, std::int64_t q) const { return Sum(a, p, q); }
-  std::int64_t SumB(std::int64_t p, std::int64_t q) const { return Sum(b, p, q); }
+  std::int64_t SumSilence(std::int64_t p, std::int64_t q) const { return Sum(silence, p, q); }
+  std::int64_t SumGarbage(std::int64_t p, std::int64_t q) const { return Sum(garbage, p, q); }
 
-  std::int32_t Map(std::int64_t sum, std::int64_t frames) const {
+  std::uint32_t Map(std::int64_t sum, std::int64_t frames) const {
     if (frames == 0) return 0;
     const std::int64_t average = sum * (std::int64_t{16} << shift) / frames;
     return Confidence_FromScoreDiff(static_cast<std::int32_t>(average * scale / 1000));
   }
 
   std::uint32_t n;
-  std::vector<std::int64_t> a;
-  std::vector<std::int64_t> b;
-  std::vector<std::uint32_t> totalsA;
-  std::vector<std::uint32_t> totalsB;
+  std::vector<std::int64_t> silence;
+  std::vector<std::int64_t> garbage;
+  std::vector<std::uint32_t> silenceTotals;
+  std::vector<std::uint32_t> garbageTotals;
   std::vector<std::uint32_t> flags;
   std::vector<std::int32_t> perFrame;
   std::uint16_t shift;
@@ -85,12 +87,12 @@ TEST(Confidence, OfSegmentAndWordsAsDefined) {
     const Utterance u(random, backward);
     const std::uint32_t first = Below(random, u.n);
     const std::uint32_t end = first + Below(random, u.n - first + 1);
-    const std::int64_t own = u.SumA(first, end) - 50 * std::int64_t{Below(random, 20)};
+    const std::int64_t own = u.SumSilence(first, end) - 50 * std::int64_t{Below(random, 20)};
     const auto score = static_cast<std::uint32_t>(own);
 
     if (!backward) {
-      ASSERT_EQ(Confidence_OfSegment(u.shift, u.scale, u.totalsA, score, first, end),
-                u.Map(own - u.SumA(first, end), end - first));
+      ASSERT_EQ(Confidence_OfSegment(u.shift, u.scale, u.silenceTotals, score, first, end),
+                u.Map(own - u.SumSilence(first, end), end - first));
     }
 
     // The frames beside the word count too: 20 before it if there are more than 20, and up to 20
@@ -104,21 +106,22 @@ TEST(Confidence, OfSegmentAndWordsAsDefined) {
                               end - first,
                               first,
                               after,
-                              static_cast<std::uint32_t>(u.SumB(first, end))};
-    ASSERT_EQ(Confidence_OfWord(word, u.shift, u.scale, u.totalsA, u.totalsB),
-              u.Map(u.SumA(contextBegin, first) + own + u.SumA(end, contextEnd) -
-                        u.SumB(contextBegin, contextEnd),
+                              static_cast<std::uint32_t>(u.SumGarbage(first, end))};
+    ASSERT_EQ(Confidence_OfWord(word, u.shift, u.scale, u.silenceTotals, u.garbageTotals),
+              u.Map(u.SumSilence(contextBegin, first) + own + u.SumSilence(end, contextEnd) -
+                        u.SumGarbage(contextBegin, contextEnd),
                     contextEnd - contextBegin))
         << "round " << round;
 
     // The same for all words together, whose score still has the silence round them in it.
-    const auto outer = static_cast<std::uint32_t>(u.SumA(0, first) + u.SumA(end, u.n));
+    const auto outer = static_cast<std::uint32_t>(u.SumSilence(0, first) + u.SumSilence(end, u.n));
     const ConfidenceWordInContext words{
-        score + outer, u.n, static_cast<std::uint32_t>(u.SumB(0, u.n)), first, after, outer};
-    ASSERT_EQ(Confidence_OfWordInContext(words, u.shift, u.scale, u.totalsA, u.totalsB, u.n),
-              u.Map(u.SumA(contextBegin, first) + own + u.SumA(end, contextEnd) -
-                        u.SumB(contextBegin, contextEnd),
-                    contextEnd - contextBegin))
+        score + outer, u.n, static_cast<std::uint32_t>(u.SumGarbage(0, u.n)), first, after, outer};
+    ASSERT_EQ(
+        Confidence_OfWordInContext(words, u.shift, u.scale, u.silenceTotals, u.garbageTotals, u.n),
+        u.Map(u.SumSilence(contextBegin, first) + own + u.SumSilence(end, contextEnd) -
+                  u.SumGarbage(contextBegin, contextEnd),
+              contextEnd - contextBegin))
         << "round " << round;
   }
 }
@@ -131,7 +134,8 @@ struct Segments {
       const std::uint32_t end = start + 1 + Below(random, 10);
       starts.push_back(start);
       ends.push_back(end);
-      vals.push_back(static_cast<std::uint32_t>(u.SumB(start, end) + 500) - Below(random, 1000));
+      vals.push_back(static_cast<std::uint32_t>(u.SumGarbage(start, end) + 500) -
+                     Below(random, 1000));
       start = std::max(start + 3, end + Below(random, 12)) - 2;
     }
   }
@@ -155,7 +159,7 @@ TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
     const auto addGap = [&](std::uint32_t p, std::uint32_t q) {
       for (std::uint32_t f = p; f < q; f++) {
         if (u.flags[f] == 0) continue;
-        gapSum += u.a[f] - u.b[f];
+        gapSum += u.silence[f] - u.garbage[f];
         gapFrames++;
       }
     };
@@ -165,14 +169,15 @@ TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
     std::int64_t sum = 0;
     std::int64_t frames = 0;
     for (std::uint32_t i = first; i <= last; i++) {
-      sum += static_cast<std::int32_t>(s.vals[i]) - u.SumB(s.starts[i], s.ends[i]);
+      sum += static_cast<std::int32_t>(s.vals[i]) - u.SumGarbage(s.starts[i], s.ends[i]);
       frames += s.ends[i] - s.starts[i];
     }
     if (first >= 2) addGap(s.ends[first - 1], s.starts[first]);
     for (std::uint32_t i = first; i < last; i++) addGap(s.ends[i], s.starts[i + 1]);
     if (last + 1 < count) addGap(s.ends[last], s.starts[last + 1]);
     // The gap between the first two segments only counts inside a range.
-    ASSERT_EQ(Confidence_OfSegments(u.shift, u.scale, u.totalsA, u.totalsB, s, marked, first, last),
+    ASSERT_EQ(Confidence_OfSegments(u.shift, u.scale, u.silenceTotals, u.garbageTotals, s, marked,
+                                    first, last),
               u.Map(sum + gapSum, frames + gapFrames))
         << "round " << round;
 
@@ -180,14 +185,14 @@ TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
     std::int64_t score = 0;
     for (std::uint32_t i = 0; i < count; i++) {
       const std::int64_t own = static_cast<std::int32_t>(s.vals[i]);
-      sum += own - u.SumB(s.starts[i], s.ends[i]);
-      score += own - u.SumA(s.starts[i], s.ends[i]);
+      sum += own - u.SumGarbage(s.starts[i], s.ends[i]);
+      score += own - u.SumSilence(s.starts[i], s.ends[i]);
       frames += s.ends[i] - s.starts[i];
       if (i + 1 == count || s.starts[i + 1] >= s.ends[i]) continue;
       std::int64_t gain = 0;
       for (const std::uint32_t j : {i, i + 1}) {
         const std::int64_t all =
-            u.SumB(s.starts[j], s.ends[j]) - static_cast<std::int32_t>(s.vals[j]);
+            u.SumGarbage(s.starts[j], s.ends[j]) - static_cast<std::int32_t>(s.vals[j]);
         gain = std::max(gain, all / (s.ends[j] - s.starts[j]));
       }
       const std::int64_t overlap = s.ends[i] - s.starts[i + 1];
@@ -200,7 +205,7 @@ TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
     addGap(s.ends[count - 1], u.n - 1);
     std::uint32_t gapFramesOut = 0;
     std::uint32_t scoreOut = 0;
-    ASSERT_EQ(Confidence_OfHypothesis(u.shift, u.scale, u.totalsA, u.totalsB, s, marked,
+    ASSERT_EQ(Confidence_OfHypothesis(u.shift, u.scale, u.silenceTotals, u.garbageTotals, s, marked,
                                       gapFramesOut, scoreOut),
               u.Map(sum + gapSum, frames + gapFrames))
         << "round " << round;
@@ -211,11 +216,11 @@ TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
 
 TEST(Confidence, NothingToJudge) {
   const std::vector<std::uint32_t> totals(10, 7);
-  EXPECT_EQ(Confidence_OfSegment(0, 1000, totals, 500, 3, 3), 0);
-  EXPECT_EQ(Confidence_OfSegment(0, 1000, totals, 0, 3, 5), 4998);  // as good as the reference
+  EXPECT_EQ(Confidence_OfSegment(0, 1000, totals, 500, 3, 3), 0u);
+  EXPECT_EQ(Confidence_OfSegment(0, 1000, totals, 0, 3, 5), 4998u);  // as good as the reference
   std::uint32_t gapFrames = 11;
   std::uint32_t score = 12;
-  EXPECT_EQ(Confidence_OfHypothesis(0, 1000, totals, totals, {}, {}, gapFrames, score), 0);
+  EXPECT_EQ(Confidence_OfHypothesis(0, 1000, totals, totals, {}, {}, gapFrames, score), 0u);
   EXPECT_EQ(gapFrames, 11u);
   EXPECT_EQ(score, 12u);
 
@@ -278,8 +283,8 @@ TEST(Confidence, MarksFramesAsDefined) {
     for (std::uint32_t f = 0; f < u.n; f++) {
       if (Below(random, 12) == 0) level = std::int64_t{Below(random, 400)} - 100;
       d[f] = level + std::int64_t{Below(random, 100)} - (round % 3 == 0 ? 350 : 0);
-      u.totalsA[f + 1] = u.totalsA[f] + static_cast<std::uint32_t>(1000 + d[f]);
-      u.totalsB[f + 1] = u.totalsB[f] + 1000;
+      u.silenceTotals[f + 1] = u.silenceTotals[f] + static_cast<std::uint32_t>(1000 + d[f]);
+      u.garbageTotals[f + 1] = u.garbageTotals[f] + 1000;
     }
     const Segments s(random, u);
     if (s.starts.empty()) continue;
@@ -310,7 +315,7 @@ TEST(Confidence, MarksFramesAsDefined) {
 
     u.flags.assign(u.n, 9);
     u.perFrame.assign(u.n, -1);
-    Confidence_MarkFrames(u.totalsA, u.totalsB, lastFrame, s, {u.flags, u.perFrame});
+    Confidence_MarkFrames(u.silenceTotals, u.garbageTotals, lastFrame, s, {u.flags, u.perFrame});
     ASSERT_EQ(std::vector<std::int64_t>(u.perFrame.begin(), u.perFrame.end()), smooth)
         << "round " << round;
     ASSERT_EQ(std::vector<int>(u.flags.begin(), u.flags.end()), flags) << "round " << round;
@@ -322,17 +327,18 @@ TEST(Confidence, FindsSpeechOutsideTheWords) {
   // silence scores better than garbage.
   constexpr std::uint32_t n = 200;
   for (const std::uint32_t late : {10u, 19u, 20u}) {
-    std::vector<std::uint32_t> a(n + 1), b(n + 1), flags(n);
+    std::vector<std::uint32_t> silence(n + 1), garbage(n + 1), flags(n);
     std::vector<std::int32_t> perFrame(n);
     const auto isSpeech = [](std::uint32_t f, std::uint32_t length) {
       return (f >= 10 && f < 50) || (f >= 60 && f < 90) || (f >= 110 && f < 110 + length);
     };
     for (std::uint32_t f = 0; f < n; f++) {
-      a[f + 1] = a[f] + (isSpeech(f, late) ? 200 : 20);
-      b[f + 1] = b[f] + 100;
+      silence[f + 1] = silence[f] + (isSpeech(f, late) ? 200 : 20);
+      garbage[f + 1] = garbage[f] + 100;
     }
     const std::uint32_t start = 60, end = 90, score = 0;
-    Confidence_MarkFrames(a, b, n, {{&start, 1}, {&end, 1}, {&score, 1}}, {flags, perFrame});
+    Confidence_MarkFrames(silence, garbage, n, {{&start, 1}, {&end, 1}, {&score, 1}},
+                          {flags, perFrame});
     // Less than 20 frames are too short.
     for (std::uint32_t f = 0; f < n; f++) {
       EXPECT_EQ(flags[f] != 0, isSpeech(f, late < 20 ? 0 : late)) << "frame " << f << ", " << late;

@@ -118,8 +118,8 @@ class Judge {
       }
       item.conf = item.beginFrame == item.endFrame
                       ? 0
-                      : ToConfidence(Confidence_OfSegment(shift_, scale_, reference_, item.score,
-                                                          item.beginFrame, item.endFrame));
+                      : Confidence_OfSegment(shift_, scale_, reference_, item.score,
+                                             item.beginFrame, item.endFrame);
       if (item.states.size() >= kLongWord) {
         hypothesis.minLongWordConf = std::min(hypothesis.minLongWordConf, item.conf);
       }
@@ -127,10 +127,6 @@ class Judge {
   }
 
  private:
-  static std::uint32_t ToConfidence(std::int32_t confidence) {
-    return static_cast<std::uint32_t>(std::max(confidence, 0));
-  }
-
   void CollectWords(std::span<const NBestItem> items) {
     begins_.clear();
     ends_.clear();
@@ -160,8 +156,8 @@ class Judge {
     if (marksSpeech_) {
       std::uint32_t gapFrames = 0;
       std::uint32_t score = 0;
-      return ToConfidence(Confidence_OfHypothesis(shift_, scale_, silence_, garbage_, Words(),
-                                                  Frames(), gapFrames, score));
+      return Confidence_OfHypothesis(shift_, scale_, silence_, garbage_, Words(), Frames(),
+                                     gapFrames, score);
     }
     const std::uint32_t first = begins_.front();
     const std::uint32_t last = ends_.back();
@@ -172,13 +168,12 @@ class Judge {
     word.after = lastFrame_ - last;
     if (IsBackward()) {
       word.outerScore = silence_[last] + (silence_[0] - silence_[first]);
-      word.sumB = garbage_[0];
+      word.garbage = garbage_[0];
     } else {
       word.outerScore = silence_[lastFrame_] - silence_[last] + silence_[first];
-      word.sumB = garbage_[lastFrame_];
+      word.garbage = garbage_[lastFrame_];
     }
-    return ToConfidence(
-        Confidence_OfWordInContext(word, shift_, scale_, silence_, garbage_, lastFrame_));
+    return Confidence_OfWordInContext(word, shift_, scale_, silence_, garbage_, lastFrame_);
   }
 
   bool IsWord(const NBestItem& item) const {
@@ -216,7 +211,7 @@ class Judge {
     const std::int64_t score = firstElement.entryCost - lastElement.exitCost -
                                (firstElement.entryWeight - lastElement.exitWeight);
     ConfidenceWord word;
-    word.sumA = static_cast<std::uint32_t>(score);
+    word.score = static_cast<std::uint32_t>(score);
     word.first = items[first].beginFrame;
     word.end = items[last].endFrame;
     word.frames = word.end - word.first;
@@ -232,15 +227,15 @@ class Judge {
       word.after = items[i].beginFrame - word.end;
       break;
     }
-    word.sumB = IsBackward() ? garbage_[word.first] - garbage_[word.end]
-                             : garbage_[word.end] - garbage_[word.first];
+    word.garbage = IsBackward() ? garbage_[word.first] - garbage_[word.end]
+                                : garbage_[word.end] - garbage_[word.first];
 
     NBestItem& item = items[index];
-    item.conf = ToConfidence(
-        marksSpeech_ ? Confidence_OfSegments(shift_, scale_, silence_, garbage_, Words(), Frames(),
-                                             wordOfItem_[first], wordOfItem_[last])
-                     : Confidence_OfWord(word, shift_, scale_, silence_, garbage_));
-    item.score = word.sumA;
+    item.conf = marksSpeech_
+                    ? Confidence_OfSegments(shift_, scale_, silence_, garbage_, Words(), Frames(),
+                                            wordOfItem_[first], wordOfItem_[last])
+                    : Confidence_OfWord(word, shift_, scale_, silence_, garbage_);
+    item.score = word.score;
     item.beginFrame = item.endFrame = index == low ? word.first : word.end;
   }
 

@@ -73,10 +73,10 @@ CandidateConfidence::Words CandidateConfidence::CollectWords(
 CandidateConfidence::Comparison CandidateConfidence::Compare(const Words& words) {
   Comparison found;
   // The scores of searches for rows have no shift, whatever the model's is.
-  const std::int32_t conf = Confidence_OfHypothesis(
+  const std::uint32_t conf = Confidence_OfHypothesis(
       0, scale_, silence_, garbage_, {words.starts, words.ends, words.scores}, {flags_, perFrame_},
       found.gapFrames, found.score);
-  if (hasTotals_) found.conf = static_cast<std::uint32_t>(std::max(conf, 0));
+  if (hasTotals_) found.conf = conf;
   return found;
 }
 

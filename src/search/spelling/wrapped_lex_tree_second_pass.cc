@@ -25,12 +25,11 @@ std::uint32_t GetConfidence(const LexTreeDP& search, const LexTreeSentence& sent
   ConfidenceWordInContext letters;
   letters.score = static_cast<std::uint32_t>(std::max<std::int64_t>(sentence.score - penalties, 0));
   letters.frames = end;
-  letters.sumB = garbage[end];
+  letters.garbage = garbage[end];
   letters.before = sentence.words.front().end;
   letters.outerScore = search.totals().extra()[letters.before];
-  const std::int32_t confidence = Confidence_OfWordInContext(
-      letters, header.scoreShift, header.confidenceScale, search.totals().silence(), garbage, end);
-  return static_cast<std::uint32_t>(std::max(confidence, 0));
+  return Confidence_OfWordInContext(letters, header.scoreShift, header.confidenceScale,
+                                    search.totals().silence(), garbage, end);
 }
 
 }  // namespace

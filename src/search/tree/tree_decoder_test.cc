@@ -240,7 +240,7 @@ TEST_F(TreeSearchTest, HearsWordsWithinASentence) {
                 std::to_string(hypothesis.score) + " ";
         EXPECT_EQ(hypothesis.endFrame, 120u);
         // Better than garbage by 40 in each frame.
-        EXPECT_EQ(item.conf, static_cast<std::uint32_t>(Confidence_FromScoreDiff(-40 * 16)));
+        EXPECT_EQ(item.conf, Confidence_FromScoreDiff(-40 * 16));
         EXPECT_EQ(hypothesis.conf, item.conf);
       }
     }

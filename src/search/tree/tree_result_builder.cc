@@ -17,18 +17,17 @@ std::uint32_t ToScore(std::int64_t cost) {
 }
 
 // How much better the word or phrase fits its frames than garbage does.
-std::uint32_t ToConfidence(const TreeDP& search, const TreeWordEnd& word) {
+std::uint32_t GetConfidence(const TreeDP& search, const TreeWordEnd& word) {
   constexpr std::uint32_t kUnscaled = 1000;
-  const std::int32_t confidence = Confidence_OfSegment(
-      search.model().GetHeader().scoreShift, kUnscaled, search.totals().garbage(),
-      static_cast<std::uint32_t>(word.cost), word.begin, word.end);
-  return static_cast<std::uint32_t>(std::max(confidence, 0));
+  return Confidence_OfSegment(search.model().GetHeader().scoreShift, kUnscaled,
+                              search.totals().garbage(), static_cast<std::uint32_t>(word.cost),
+                              word.begin, word.end);
 }
 
 NBestHypothesis ToHypothesis(const TreeDP& search, const TreeWordEnd& found) {
   NBestHypothesis hypothesis;
   hypothesis.score = ToScore(found.score);
-  hypothesis.conf = ToConfidence(search, found);  // by which hosts tell whether to believe it
+  hypothesis.conf = GetConfidence(search, found);  // by which hosts tell whether to believe it
   std::vector<std::uint32_t> words;
   search.grammar().GetTree().FetchWords(found.value, words);
   for (const std::uint32_t word : words) hypothesis.items.emplace_back().label = word;

@@ -64,9 +64,6 @@ class HypothesisMaker {
     return ShiftLeft(static_cast<std::uint32_t>(std::max<std::int64_t>(cost, 0)),
                      header_.scoreShift);
   }
-  static std::uint32_t ToConfidence(std::int32_t confidence) {
-    return static_cast<std::uint32_t>(std::max(confidence, 0));
-  }
 
   NBestItem MakeItem(const HistoryElement& element, std::uint32_t begin, std::int64_t score,
                      std::uint32_t penalty) const {
@@ -78,9 +75,8 @@ class HypothesisMaker {
     if (begin != element.frame) {
       // Only the sound counts. The penalty would ruin short words.
       const auto sound = static_cast<std::uint32_t>(score - word.penalty);
-      item.conf = ToConfidence(Confidence_OfSegment(header_.scoreShift, header_.confidenceScale,
-                                                    search_.totals().reference(), sound, begin,
-                                                    element.frame));
+      item.conf = Confidence_OfSegment(header_.scoreShift, header_.confidenceScale,
+                                       search_.totals().reference(), sound, begin, element.frame);
     }
     item.score = ToScore(score - penalty);
     item.lmScore = penalty;
@@ -115,13 +111,12 @@ class HypothesisMaker {
     ConfidenceWordInContext word;
     word.score = static_cast<std::uint32_t>(words_.back().score - fillerScore - penalties);
     word.frames = last - fillerFrames;
-    word.sumB = garbage[last] - fillerGarbage;
+    word.garbage = garbage[last] - fillerGarbage;
     word.before = words_.front().frame;
     word.after = last - beforeLast.frame;
     word.outerScore = static_cast<std::uint32_t>(trailing + words_.front().score);
-    return ToConfidence(Confidence_OfWordInContext(word, header_.scoreShift,
-                                                   header_.confidenceScale,
-                                                   search_.totals().silence(), garbage, last));
+    return Confidence_OfWordInContext(word, header_.scoreShift, header_.confidenceScale,
+                                      search_.totals().silence(), garbage, last);
   }
 
   const WordPairDP& search_;
