@@ -6,7 +6,7 @@
 #include "result/n_best_result.h"
 #include "result/spelled_letters_result.h"
 #include "search/search_factory.h"
-#include "tablectx/compiled_table.h"
+#include "testing/compiled_table.h"
 #include "testing/ctx_double.h"
 #include "testing/scripted_searches.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tablectx/compiled_table.h"
+#include "testing/compiled_table.h"
 #include "testing/full_grammar.h"
 #include "testing/line_log.h"
 

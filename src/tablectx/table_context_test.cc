@@ -11,10 +11,10 @@
 #include <tuple>
 
 #include "context/layers/guest_merge.h"
-#include "tablectx/compiled_table.h"
 #include "tablectx/fuzzy_search_params.h"
 #include "tablectx/search/fuzzy_search.h"
 #include "testing/allocation_counter.h"
+#include "testing/compiled_table.h"
 #include "testing/line_log.h"
 
 namespace tessal {

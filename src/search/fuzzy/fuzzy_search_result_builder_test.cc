@@ -7,7 +7,7 @@
 #include "context/grammarinfo/ext_info.h"
 #include "result/json/fm_sem_builder.h"
 #include "search/fuzzy/candidate_n_best.h"
-#include "tablectx/compiled_table.h"
+#include "testing/compiled_table.h"
 #include "testing/ctx_double.h"
 
 namespace tessal {

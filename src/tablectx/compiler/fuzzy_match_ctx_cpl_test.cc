@@ -5,8 +5,8 @@
 
 #include <functional>
 
-#include "tablectx/compiled_table.h"
 #include "testing/allocation_counter.h"
+#include "testing/compiled_table.h"
 #include "testing/grammar_builder.h"
 
 namespace tessal {

@@ -82,7 +82,6 @@ class ChainAligner {
   // The best way on that begins with a word, or with the end.
   Found FindFromState(std::uint32_t node, ReachedId state);
   Found ChooseFollower(std::uint32_t node, ReachedId state);
-  void AddMarkers(GrammarSteps::Markers markers, std::vector<FuzzySearchItem>& chain) const;
   void AddItem(const Node& node, std::vector<FuzzySearchItem>& chain) const;
 
   const HeardWords& words_;

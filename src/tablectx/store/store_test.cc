@@ -10,13 +10,13 @@
 
 #include "platform/block_stream.h"
 #include "platform/error.h"
-#include "tablectx/plain_table.h"
 #include "tablectx/store/activation_indexer.h"
 #include "tablectx/store/column_set.h"
 #include "tablectx/store/column_set_builder.h"
 #include "tablectx/store/merged_table_data.h"
 #include "tablectx/store/table_data.h"
 #include "testing/allocation_counter.h"
+#include "testing/plain_table.h"
 
 namespace tessal {
 namespace {

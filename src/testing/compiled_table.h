@@ -9,9 +9,9 @@
 #include "context/ctx_factory.h"
 #include "context/layered_fst_context.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/plain_table.h"
 #include "tablectx/table_context.h"
 #include "testing/neighbour_model.h"
+#include "testing/plain_table.h"
 #include "treectx/words/tree_context.h"
 
 namespace tessal {
