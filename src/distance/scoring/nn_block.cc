@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/system.h"
+#include "platform/wrap.h"
 
 #if defined(__x86_64__)
 // GCC 12 reports the deliberately undefined values inside its own intrinsics.
@@ -24,11 +25,13 @@ constexpr std::size_t kMeanBytes = kNNBlockComponents * 2;
 constexpr std::size_t kTwoPairsBytes = 2 * (kPrecisionBytes + kMeanBytes);
 
 constexpr std::size_t PrecisionsAt(std::size_t pair) {
-  return kSumBytes + pair / 2 * kTwoPairsBytes + pair % 2 * kPrecisionBytes;
+  return 2 * kSumBytes + pair / 2 * kTwoPairsBytes + pair % 2 * kPrecisionBytes;
 }
 constexpr std::size_t MeansAt(std::size_t pair) {
-  return kSumBytes + pair / 2 * kTwoPairsBytes + 2 * kPrecisionBytes + pair % 2 * kMeanBytes;
+  return 2 * kSumBytes + pair / 2 * kTwoPairsBytes + 2 * kPrecisionBytes + pair % 2 * kMeanBytes;
 }
+// With what a number of rows begins.
+constexpr std::size_t SumsAt(int rows) { return rows == 1 ? kSumBytes : 0; }
 
 // Components that far apart don't influence each other, not even through one between them.
 constexpr std::int32_t kClearDistance = 2 * kNNSoftRange;
@@ -95,6 +98,15 @@ void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* blo
     for (std::uint32_t c = 0; c < count; c++, from += mixture.dims) {
       means[2 * c] = mixture.means[from];
       precisions[2 * c] = mixture.precisions[from];
+    }
+  }
+  // These may wrap around: what is added brings them back.
+  std::int32_t* const sumsOfOne = sums + kNNBlockComponents;
+  std::copy_n(sums, kNNBlockComponents, sumsOfOne);
+  const std::uint16_t* precision = mixture.precisions + std::size_t{first} * mixture.dims;
+  for (std::uint32_t c = 0; c < count; c++) {
+    for (std::uint32_t i = 0; i < mixture.dims; i++) {
+      sumsOfOne[c] = WrapAdd(sumsOfOne[c], *precision++ * 32768);
     }
   }
 }
@@ -270,7 +282,7 @@ template <int kRows>
 TESSAL_AVX2 inline void CombineDistances(const std::byte* block, std::uint32_t dims,
                                          const std::uint16_t* features, std::size_t stride,
                                          Distances& distances, std::int32_t* values) {
-  for (int k = 0; k < kRows; k++) {
+  for (int k = 0; kRows != 1 && k < kRows; k++) {  // a single row lacks nothing
     const std::uint16_t* const row = features + k * stride;
     if (row[FarPairsBegin(dims)] != 0) AddFarPairs(block, dims, row, distances[k]);
   }
@@ -298,7 +310,8 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
     for (int h = 0; h < kHalves; h++) {
 #pragma GCC unroll 16
       for (__m256i& sum : sums[h]) {
-        sum = _mm256_load_si256(reinterpret_cast<const __m256i*>(block) + first + h);
+        sum =
+            _mm256_load_si256(reinterpret_cast<const __m256i*>(block + SumsAt(kRows)) + first + h);
       }
     }
     const std::uint16_t* row = features;
@@ -313,7 +326,8 @@ TESSAL_AVX2 void CombineAvx2(const std::byte* block, std::uint32_t dims,
         for (int k = 0; k < kRows; k++) {
           const __m256i difference =
               _mm256_sub_epi16(mean, SpreadPair(row + k * stride + 2 * pair));
-          const __m256i square = _mm256_mullo_epi16(difference, difference);
+          __m256i square = _mm256_mullo_epi16(difference, difference);
+          if (kRows == 1) square = _mm256_xor_si256(square, _mm256_set1_epi16(-32768));
           sums[h][k] = _mm256_add_epi32(sums[h][k], _mm256_madd_epi16(square, precision));
         }
       }
@@ -340,7 +354,7 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
   __m512i sums[kSums][kRows];
 #pragma GCC unroll 16
   for (int k = 0; k < kRows; k++) {
-    sums[0][k] = _mm512_load_si512(block);
+    sums[0][k] = _mm512_load_si512(block + SumsAt(kRows));
     if (kSums == 2) sums[1][k] = _mm512_setzero_si512();
   }
   const std::uint16_t* row = features;
@@ -355,7 +369,8 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
         std::int32_t pair;
         std::memcpy(&pair, row + k * stride + 2 * p, sizeof pair);
         const __m512i difference = _mm512_sub_epi16(mean, _mm512_set1_epi32(pair));
-        const __m512i square = _mm512_mullo_epi16(difference, difference);
+        __m512i square = _mm512_mullo_epi16(difference, difference);
+        if (kRows == 1) square = _mm512_xor_si512(square, _mm512_set1_epi16(-32768));
         __m512i& sum = sums[p % kSums][k];
         sum = _mm512_dpwssd_epi32(sum, square, precision);
       }
@@ -365,7 +380,7 @@ TESSAL_VNNI void CombineVnni(const std::byte* block, std::uint32_t dims,
   for (int k = 0; k < kRows; k++) {
     if (kSums == 2) sums[0][k] = _mm512_add_epi32(sums[0][k], sums[1][k]);
   }
-  if (kRows == 1 && features[FarPairsBegin(dims)] == 0) {
+  if (kRows == 1) {
     const __m512i e = _mm512_srai_epi32(sums[0][0], kNNDistanceShift);
     values[0] = CombineRow(values[0], _mm512_castsi512_si256(e), _mm512_extracti64x4_epi64(e, 1));
     return;

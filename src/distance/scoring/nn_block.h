@@ -14,18 +14,19 @@
 // as training gives them fit.
 //
 // The multiply-add takes numbers with a sign, so squares of differences of 182 and more count 65536
-// too little. Such differences are rare. When a feature is that far from any mean of the model, the
-// number of its pair is noted in its row, and what is missing for these pairs is added at the end.
-// (Squares less 32768 would always fit, but one more instruction for each makes all of it slower by
-// a sixth.)
+// too little. When a feature is that far from any mean of the model, the number of its pair is noted
+// in its row, and what is missing for these pairs is added at the end. Squares less 32768 always
+// fit, and the sum can begin with what they lack. But that takes one more instruction for each
+// square, which makes several rows slower by a sixth. A single row waits for memory anyway, and is
+// done so.
 //
 // The two multiplications alone would allow about twice the speed that bench/distance_bench.cc
 // shows. With ten frames in the window, the rest goes mainly to the soft minimum, in which each
 // component waits for the one before it; with one frame, to reading 2 KB for every state.
 //
-// A block begins with its 16 sums of 32 bits. For every two pairs of dimensions follow 16 pairs of
-// precisions and 16 more, then 16 pairs of means and 16 more. Where there is no component or no
-// dimension, the precisions are 0.
+// A block begins with its 16 sums of 32 bits, and 16 more for a single row. For every two pairs of
+// dimensions follow 16 pairs of precisions and 16 more, then 16 pairs of means and 16 more. Where
+// there is no component or no dimension, the precisions are 0.
 #pragma once
 
 #include <array>
