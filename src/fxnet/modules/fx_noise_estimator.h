@@ -45,7 +45,7 @@ struct NoiseEstimatorSettings {
   std::int32_t oddsWeight = 147062619, mostFollowed = -77249649;
   // How a band stands out is smoothed: 0.67 of what it was, and 0.33 of what it is.
   std::int32_t shareBefore = -13417262, shareNow = -37217430;
-  // No band is lowered further than to 0.05, nor than to what clear speech has above 30 dB.
+  // No band is lowered further than to 0.05, and none at all when speech is 30 dB above the noise.
   std::int32_t gainFloor = -100507809, clearSnr = 231785790;
   // Speech is "too quiet" 25 dB below the loudest sound, and "too noisy" 12 dB above the noise.
   std::int32_t lowLevel = FactsOf(rate).loudest - 193154825, lowSnr = 92714316;
