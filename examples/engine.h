@@ -1,4 +1,5 @@
-// Recognises recordings, each with a speaker who was never heard before.
+// Recognises recordings. The model stays loaded, as in a device: it gets used to voices and to the
+// noise of the room.
 #pragma once
 
 #include <algorithm>
@@ -20,11 +21,16 @@ class Engine {
   using MakeGrammar = std::function<tessal::Ref<tessal::ICtx>(tessal::Ref<tessal::AcMod>)>;
 
   // `searches` must outlive the engine.
-  Engine(const std::string& modelPath, tessal::ISearchServices& searches, MakeGrammar makeGrammar)
-      : model_(Open(modelPath)),
+  Engine(const std::string& modelPath, tessal::ISearchServices& searches,
+         const MakeGrammar& makeGrammar)
+      : model_(tessal::AcMod::FromReader(Open(modelPath), std::pmr::new_delete_resource())),
         tables_(Open(modelPath + ".fx")),
         searches_(searches),
-        makeGrammar_(std::move(makeGrammar)) {}
+        grammar_(makeGrammar(model_)) {
+    if (grammar_->Config().HasParam(tessal::ZR_CTX_PARAM_MAXNBEST)) {
+      grammar_->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
+    }
+  }
 
   static tessal::Ref<tessal::RandomReader> Open(const std::string& path) {
     return tessal::fst::MakeBufferReader(ReadFile(path));
@@ -37,21 +43,16 @@ class Engine {
   };
 
   Heard Recognise(const std::string& path) {
-    tessal::MemoryResource* const memory = std::pmr::new_delete_resource();
-    const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(model_, memory);
-    const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
+    const std::uint32_t hz = model_->BorrowFeatureInfo().samplingFrequency;
     const std::vector<std::int16_t> samples = AddQuiet(hz, ConvertTo(hz, ReadRecording(path)));
     Host host(samples);
     tessal::SingleThreadRec recognizer(host.MakeSetup(searches_, tables_));
     host.recognizer = &recognizer;
-    const tessal::Ref<tessal::ICtx> grammar = makeGrammar_(model);
-    if (grammar->Config().HasParam(tessal::ZR_CTX_PARAM_MAXNBEST)) {
-      grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST, 1);
-    }
-    recognizer.AddCtx(grammar);
+    recognizer.AddCtx(grammar_);
     recognizer.SetParam(tessal::kFxEndpointing, 1);
+    recognizer.SetParam(tessal::kFxSensitivity, kSensitivity);
     tessal::AudioType type;
-    type.SetPCM16(hz, model->BorrowFeatureInfo().frameShiftMs);
+    type.SetPCM16(hz, model_->BorrowFeatureInfo().frameShiftMs);
     recognizer.SetAudioType(type);
 
     Heard heard;
@@ -111,7 +112,8 @@ class Engine {
   // Time that this thread has used.
   static double CpuSeconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
 
-  const tessal::Ref<tessal::RandomReader> model_, tables_;
+  const tessal::Ref<tessal::AcMod> model_;
+  const tessal::Ref<tessal::RandomReader> tables_;
   tessal::ISearchServices& searches_;
-  const MakeGrammar makeGrammar_;
+  const tessal::Ref<tessal::ICtx> grammar_;
 };

@@ -5,9 +5,9 @@
 //     recognise MODEL TABLE RECORDINGS            counts how many recordings lead to their row, which
 //                                                 names them in a column "recording"
 //
-// MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. Each recording has a speaker
-// who was never heard before. Times in results count from the quiet that is put before a recording
-// (recordings.h).
+// MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. The model stays loaded, and
+// gets used to voices and noise (engine.h). Times in results count from the quiet that is put before
+// a recording (recordings.h).
 #include <algorithm>
 #include <cmath>
 #include <cstdio>

@@ -1,10 +1,13 @@
 #include "examples/recordings.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <numbers>
 #include <numeric>
 #include <random>
 #include <sstream>
@@ -112,12 +115,62 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
 
 std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
                                    const std::vector<std::int16_t>& samples) {
+  // The quietest pieces, 25 ms each: where people cut tight, longer ones have speech in them.
+  constexpr std::size_t kNbrPieces = 2;
+  const std::size_t half = std::min<std::size_t>(samplingFrequency / 80, samples.size() / 2);
+  std::vector<std::pair<double, std::size_t>> pieces;
+  for (std::size_t at = 0; half != 0 && at + 2 * half <= samples.size(); at += half) {
+    double power = 0;
+    for (std::size_t i = at; i < at + 2 * half; ++i) power += samples[i] * samples[i];
+    pieces.emplace_back(power, at);
+  }
+  std::ranges::sort(pieces);
+  pieces.resize(std::min(pieces.size(), kNbrPieces));
+
   const std::size_t length = samplingFrequency * kQuietMs / 1000;
-  std::vector<std::int16_t> padded(samples.size() + 2 * length);
   std::minstd_rand random(1);
-  std::ranges::generate(padded, [&random] { return static_cast<std::int16_t>(random() % 17) - 8; });
-  std::ranges::copy(samples, padded.begin() + static_cast<std::ptrdiff_t>(length));
+  // Pieces in any order, each fading into the next one.
+  const auto makeSilence = [&] {
+    std::vector<double> silence(length + 2 * half);
+    for (std::size_t at = 0; !pieces.empty() && at + half < silence.size(); at += half) {
+      const std::size_t from = pieces[random() % pieces.size()].second;
+      for (std::size_t i = 0; i < std::min(2 * half, silence.size() - at); ++i) {
+        const double fade = std::sin(std::numbers::pi * (static_cast<double>(i) + 0.5) /
+                                     static_cast<double>(2 * half));
+        silence[at + i] += fade * samples[from + i];
+      }
+    }
+    // Both ends have no neighbour.
+    return std::vector<std::int16_t>(silence.begin() + static_cast<std::ptrdiff_t>(half),
+                                     silence.end() - static_cast<std::ptrdiff_t>(half));
+  };
+  std::vector<std::int16_t> padded = makeSilence();
+  padded.insert(padded.end(), samples.begin(), samples.end());
+  const std::vector<std::int16_t> behind = makeSilence();
+  padded.insert(padded.end(), behind.begin(), behind.end());
   return padded;
+}
+
+void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullness,
+              std::mt19937& random) {
+  // Pauses don't count.
+  int peak = 0;
+  for (const std::int16_t sample : samples) peak = std::max(peak, std::abs(sample));
+  double power = 0, nbrLoud = 0;
+  for (const std::int16_t sample : samples) {
+    if (std::abs(sample) < peak / 10) continue;
+    power += sample * sample;
+    ++nbrLoud;
+  }
+  // The factor makes the root mean square of the noise 1.
+  const double amplitude = std::sqrt(power / std::max(nbrLoud, 1.0)) *
+                           std::pow(10, -decibels / 20) * std::sqrt(12 * (1 - dullness * dullness));
+  double noise = 0;
+  for (std::int16_t& sample : samples) {
+    noise = dullness * noise + static_cast<double>(random()) / 4294967296.0 - 0.5;
+    const double sum = std::clamp(sample + amplitude * noise, -32768.0, 32767.0);
+    sample = static_cast<std::int16_t>(std::lround(sum));
+  }
 }
 
 std::vector<Transcript> ReadTranscripts(const std::string& path) {

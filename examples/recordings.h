@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -20,11 +21,18 @@ Recording ReadRecording(const std::string& path);
 void WriteRecording(const std::string& path, const Recording& recording);
 // Samples of a recording at a lower rate, or at its own.
 std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recording& recording);
-// The same with some quiet noise before and behind. A front end learns from the first moments how
-// silence sounds, and people cut recordings tight.
+// The same with some of its own silence before and behind: a front end learns from the first moments
+// how silence sounds, and people cut recordings tight. Another silence would be heard as a sound.
 inline constexpr std::uint32_t kQuietMs = 200;
 std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
                                    const std::vector<std::int16_t>& samples);
+// Puts it into noise that is so many decibels weaker than the speech. `dullness`: from 0, where all
+// frequencies are as strong, up to 1, where there are hardly any high ones.
+void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullness,
+              std::mt19937& random);
+
+// With which front ends listen to words that are said alone: they may be short and quick.
+inline constexpr std::uint32_t kSensitivity = 100;
 
 // "FILE WORD WORD ..." a line: recordings and what is said in them. Files stand beside the list.
 struct Transcript {

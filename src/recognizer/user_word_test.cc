@@ -12,8 +12,6 @@
 #include <tuple>
 #include <vector>
 
-#include "audio/backend/backend_feature_extractor.h"
-#include "audio/frontend/fx.h"
 #include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
@@ -21,7 +19,7 @@
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "recognizer/user_word_confusion.h"
 #include "search/search_factory.h"
-#include "testing/chain_recorder.h"
+#include "testing/ear.h"
 #include "testing/fx_config_builder.h"
 #include "testing/grammar_builder.h"
 #include "testing/matcher_host.h"
@@ -77,7 +75,7 @@ class Voices {
 
     testing::PhoneTrainer trainer(phones.size(), kDims);
     const auto all = testing::GetSpokenPhrases();
-    Ear used(*this);
+    testing::Ear used(testing::LoadModel(spec_), tables);
     for (std::size_t n = 0; n < 2 * all.size(); ++n) {
       const std::size_t i = n % all.size();
       const auto digit = kDigits.find(all[i].text);
@@ -86,7 +84,7 @@ class Voices {
       for (const char phone : digit->second) numbers.push_back(phones.find(phone));
       std::vector<std::uint8_t> features;
       for (const std::vector<std::byte>& frame :
-           (n < all.size() ? Listen(i) : used.Listen(i)).frames) {
+           n < all.size() ? Listen(i).frames : used.Listen(Say(i).samples())) {
         for (std::size_t k = 0; k < kDims; ++k) {
           features.push_back(std::to_integer<std::uint8_t>(frame[k]));
         }
@@ -113,45 +111,11 @@ class Voices {
     return sound;
   }
 
-  // A front end that gets used to what it hears.
-  class Ear {
-   public:
-    explicit Ear(const Voices& voices)
-        : model_(testing::LoadModel(voices.spec_)),
-          backEnd_(voices.tables),
-          frontEnd_(voices.tables) {
-      backEnd_.SetConsumer(recorder_);
-      backEnd_.AttachAcMod(model_);
-      frontEnd_.SetFxConfig(model_->BorrowFxNNSections());
-      frontEnd_.SetParam(kFxEndpointing, 1);
-      frontEnd_.SetConsumer(backEnd_);
-      frontEnd_.Open();
-      type_.SetPCM16(kHz, kFrameMs);
-      frontEnd_.SetAudioType(type_);
-    }
-    ~Ear() {
-      frontEnd_.Close();
-      frontEnd_.ReleaseConsumer();
-      backEnd_.DetachAcMod();
-      backEnd_.ReleaseConsumer();
-    }
-
-    Utterance Listen(std::size_t phrase) {
-      recorder_.frames.clear();
-      frontEnd_.Start();
-      testing::PushAll(frontEnd_, type_, Say(phrase).samples());
-      return {std::move(recorder_.frames), recorder_.type};
-    }
-
-   private:
-    const Ref<AcMod> model_;
-    testing::ChainRecorder recorder_;
-    BackendFeatureExtractor backEnd_;
-    Fx frontEnd_;
-    AudioType type_;
-  };
-
-  Utterance Listen(std::size_t phrase) const { return Ear(*this).Listen(phrase); }
+  Utterance Listen(std::size_t phrase) const {
+    testing::Ear ear(testing::LoadModel(spec_), tables);
+    std::vector<std::vector<std::byte>> frames = ear.Listen(Say(phrase).samples());
+    return {std::move(frames), ear.type()};
+  }
 
   Ref<AcMod> model;
   Ref<RandomReader> tables;

@@ -10,7 +10,7 @@
 namespace tessal::testing {
 namespace {
 
-constexpr std::uint32_t kDeltas = 1 << 5;  // the output feature
+using FeatureBit = FrontEndGraph::FeatureBit;
 
 ByteWriter HammingWindow(FxRate rate) {
   const std::uint32_t size = FactsOf(rate).windowSize;
@@ -109,7 +109,7 @@ PriorEstimator::PriorEstimator(FxRate rate, std::uint32_t frameShift)
   model.frameShift = frameShift_;
   model.noiseMode = model.featureKinds = 1;
   graph_->Configure(MakeRef<FxNNDescriptor>(std::pmr::get_default_resource(), model));
-  graph_->SelectOutputs(kDeltas, {});
+  graph_->SelectOutputs(FeatureBit::Deltas | FeatureBit::SpeechProb, {});
   EndpointSettings settings;
   settings.isOn = true;
   graph_->SetEndpointing(settings);
@@ -128,6 +128,11 @@ void PriorEstimator::Add(std::span<const std::int16_t> samples) {
     isRunning = graph_->Run() || !samples.empty();
     if (samples.size() < frameShift_) samples = {};
     while (const std::byte* const frame = graph_->Pull(HostOutput::Features)) {
+      // What may be a pause doesn't count, as in the normaliser.
+      if (std::to_integer<std::uint32_t>(frame[2 * sums_.size()]) <=
+          NormaliserSettings().usableAbove) {
+        continue;
+      }
       for (std::size_t i = 0; i < sums_.size(); ++i) {
         const double value = LoadLe<std::int16_t>(frame + 2 * i);
         sums_[i] += value;

@@ -51,7 +51,7 @@ class PriorEstimator {
   // `frameShift` in samples; 0: 12 ms, or at 11000 Hz 10 ms.
   explicit PriorEstimator(FxRate rate, std::uint32_t frameShift = 0);
 
-  // An utterance, with or without pauses: what the front end takes for speech counts.
+  // An utterance, with or without pauses: what is surely speech counts.
   void Add(std::span<const std::int16_t> samples);
   std::uint64_t nbrFrames() const noexcept { return nbrFrames_; }
   // REQUIRES: speech was added.

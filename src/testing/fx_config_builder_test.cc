@@ -17,32 +17,34 @@ namespace {
 constexpr FxRate kRate = FxRate::Hz8000;
 constexpr std::size_t kShift = 96;
 
-// Features of speech, normalised with statistics of other speech, vary around the middle of a byte.
+// Features of what is surely speech, normalised with statistics of other speech, vary around the middle of a byte.
 TEST(FxConfigBuilderTest, MeasuresStatisticsThatNormaliseFeatures) {
   PriorEstimator estimator(kRate);
-  for (std::size_t phrase = 0; phrase < 36; ++phrase) {
+  for (std::size_t phrase = 6; phrase < GetSpokenPhrases().size(); ++phrase) {
     TestSound sound(HzOf(kRate), static_cast<std::uint32_t>(phrase));
     sound.Pause(300);
     sound.Phrase(phrase);
     estimator.Add(sound.samples());
   }
-  EXPECT_GT(estimator.nbrFrames(), 1000u);
+  EXPECT_GT(estimator.nbrFrames(), 100u);
   FrontEndGraph graph(kRate, MakeFxConfigData({.rate = kRate, .priors = estimator.Finish()}));
   FrontEndSpec model;
   model.samplingFrequency = HzOf(kRate);
   model.frameShift = kShift;
   graph.Configure(ReadModelSections(model));
-  constexpr std::uint32_t kNormalised = 1 << 3;
-  graph.SelectOutputs(kNormalised, {});
+  using FeatureBit = FrontEndGraph::FeatureBit;
+  const std::size_t nbrValues =
+      graph.SelectOutputs(FeatureBit::Normalised | FeatureBit::SpeechProb, {}).front().count;
   graph.Start();
   TestSound sound(HzOf(kRate), 1);
-  for (std::size_t phrase = 40; phrase < 46; ++phrase) sound.Phrase(phrase);
-  std::vector<double> sums(graph.GetFeatureBytes()), squares(sums.size());
+  for (std::size_t phrase = 0; phrase < 6; ++phrase) sound.Phrase(phrase);
+  std::vector<double> sums(nbrValues), squares(sums.size());
   double nbrFrames = 0;
   for (std::size_t at = 0; at + kShift <= sound.samples().size(); at += kShift) {
     std::memcpy(graph.Append(HostInput::Samples), &sound.samples()[at], 2 * kShift);
     graph.Run();
     while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
+      if (std::to_integer<int>(frame[nbrValues]) < 250) continue;  // maybe a pause
       for (std::size_t i = 0; i < sums.size(); ++i) {
         const double value = std::to_integer<int>(frame[i]);
         sums[i] += value;
@@ -51,7 +53,7 @@ TEST(FxConfigBuilderTest, MeasuresStatisticsThatNormaliseFeatures) {
       ++nbrFrames;
     }
   }
-  ASSERT_GT(nbrFrames, 100);
+  ASSERT_GT(nbrFrames, 10);
   for (std::size_t i = 0; i < sums.size(); ++i) {
     const double mean = sums[i] / nbrFrames;
     EXPECT_NEAR(mean, 127, 45) << i;

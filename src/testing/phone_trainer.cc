@@ -1,16 +1,22 @@
 #include "testing/phone_trainer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <limits>
 #include <numeric>
-#include <thread>
+
+#include "testing/in_parallel.h"
 
 namespace tessal::testing {
 namespace {
 
 constexpr double kFewestVectors = 12;  // that a component stands for
+// Of the variance of all vectors. New speakers lie outside of what a component has seen.
+constexpr double kLeastVariance = 0.2;
+
+constexpr std::size_t kPlainComponents = 8;  // of phones while words are fitted
+constexpr std::size_t kNbrParts = 64;        // of the states, for threads
+constexpr std::size_t kFewestTimes = 10;     // that a phone was heard between the same neighbours
 
 }  // namespace
 
@@ -81,7 +87,7 @@ void MixtureEstimator::Update() {
   if (all.count == 0) return;
   for (std::size_t i = 0; i < nbrDims_; ++i) {
     const double mean = all.sums[i] / all.count;
-    leastVariance_[i] = std::max(0.02 * (all.squares[i] / all.count - mean * mean), 4.0);
+    leastVariance_[i] = std::max(kLeastVariance * (all.squares[i] / all.count - mean * mean), 4.0);
   }
   for (Mixture& mixture : mixtures_) {
     std::ranges::sort(mixture, std::ranges::greater(), &Component::count);
@@ -99,17 +105,20 @@ void MixtureEstimator::Update() {
 }
 
 void MixtureEstimator::Split() {
-  for (Mixture& mixture : mixtures_) {
-    const std::size_t size = mixture.size();
-    for (std::size_t c = 0; c < size; ++c) {
-      Component other = mixture[c];
-      for (std::size_t i = 0; i < nbrDims_; ++i) {
-        const float step = 0.2F / std::sqrt(2 * other.precision[i]);
-        mixture[c].mean[i] -= step;
-        other.mean[i] += step;
-      }
-      mixture.push_back(std::move(other));
+  for (std::size_t state = 0; state < mixtures_.size(); ++state) Split(state);
+}
+
+void MixtureEstimator::Split(std::size_t state) {
+  Mixture& mixture = mixtures_[state];
+  const std::size_t size = mixture.size();
+  for (std::size_t c = 0; c < size; ++c) {
+    Component other = mixture[c];
+    for (std::size_t i = 0; i < nbrDims_; ++i) {
+      const float step = 0.2F / std::sqrt(2 * other.precision[i]);
+      mixture[c].mean[i] -= step;
+      other.mean[i] += step;
     }
+    mixture.push_back(std::move(other));
   }
 }
 
@@ -143,26 +152,28 @@ void PhoneTrainer::Add(std::string name, std::vector<std::uint8_t> vectors,
                        std::vector<Word> words) {
   Utterance utterance;
   utterance.name = std::move(name);
-  utterance.vectors = std::move(vectors);
+  utterance.vectors.push_back(std::move(vectors));
   std::vector<Node>& nodes = utterance.nodes;
-  const auto add = [&nodes](std::size_t state, std::vector<std::uint16_t> before) {
-    nodes.push_back({static_cast<std::uint16_t>(state), std::move(before)});
+  const auto add = [&nodes](std::size_t state, std::vector<std::uint16_t> before, Sound sound) {
+    const auto number = static_cast<std::uint16_t>(state);
+    nodes.push_back({number, number, std::move(before), sound});
     return static_cast<std::uint16_t>(nodes.size() - 1);
   };
   std::vector<std::uint16_t> ends = {kBegin};
-  const auto addPause = [&] { ends.push_back(add(0, ends)); };
+  const auto addPause = [&] { ends.push_back(add(0, ends, {})); };
   for (const Word& word : words) {
     addPause();
     std::vector<std::uint16_t> wordEnds;
     for (const Phones& phones : word) {
       std::vector<std::uint16_t> before = ends;
-      for (const std::size_t phone : phones) {
-        for (std::size_t i = 0; i < kStates; ++i) {
-          const std::size_t state = 1 + kStates * phone + i;
-          before = {add(state, std::move(before))};
-          if (&phones == &word.front()) {
-            utterance.firstGuess.push_back(static_cast<std::uint16_t>(state));
-          }
+      const auto at = [&phones](std::size_t i) {
+        return static_cast<std::uint16_t>(i < phones.size() ? 1 + phones[i] : 0);
+      };
+      for (std::size_t i = 0; i < phones.size(); ++i) {
+        for (std::size_t state = 0; state < kStates; ++state) {
+          before = {add(1 + kStates * phones[i] + state, std::move(before),
+                        {at(i), at(i - 1), at(i + 1)})};
+          if (&phones == &word.front()) utterance.firstGuess.push_back(before.front());
         }
       }
       wordEnds.push_back(before.front());
@@ -174,14 +185,18 @@ void PhoneTrainer::Add(std::string name, std::vector<std::uint8_t> vectors,
   utterances_.push_back(std::move(utterance));
 }
 
+void PhoneTrainer::AddNoisy(std::vector<std::uint8_t> vectors) {
+  utterances_.back().vectors.push_back(std::move(vectors));
+}
+
 // Words fill the time between the first and the last loud vector evenly. The loudness is the third
 // last value; the last two are its changes.
 void PhoneTrainer::Divide(Utterance& utterance) const {
-  const std::size_t size = utterance.vectors.size() / nbrDims_;
+  const std::size_t size = utterance.vectors[0].size() / nbrDims_;
   const std::size_t energy = nbrDims_ - 3;
   std::vector<std::uint8_t> levels;
   for (std::size_t i = 0; i < size; ++i) levels.push_back(VectorOf(utterance, i)[energy]);
-  utterance.states.assign(size, 0);
+  utterance.path.assign(size, 0);
   if (size == 0) return;
   const auto [least, most] = std::ranges::minmax(levels);
   const auto isLoud = [middle = (least + most) / 2](std::uint8_t level) { return level >= middle; };
@@ -190,14 +205,14 @@ void PhoneTrainer::Divide(Utterance& utterance) const {
   std::size_t end = size;
   while (!isLoud(levels[end - 1])) --end;
   for (std::size_t i = begin; i < end; ++i) {
-    utterance.states[i] =
+    utterance.path[i] =
         utterance.firstGuess[(i - begin) * utterance.firstGuess.size() / (end - begin)];
   }
 }
 
 void PhoneTrainer::Align(Utterance& utterance) const {
   const std::vector<Node>& nodes = utterance.nodes;
-  const std::size_t size = utterance.vectors.size() / nbrDims_;
+  const std::size_t size = utterance.vectors[0].size() / nbrDims_;
   constexpr float kNever = std::numeric_limits<float>::infinity();
   std::vector<float> costs(nodes.size(), kNever), next(nodes.size());
   std::vector<std::uint16_t> from(size * nodes.size());
@@ -225,49 +240,178 @@ void PhoneTrainer::Align(Utterance& utterance) const {
     }
     costs.swap(next);
   }
-  utterance.states.clear();
+  utterance.path.clear();
   std::uint16_t node = utterance.lastNodes.front();
   for (const std::uint16_t last : utterance.lastNodes) {
     if (costs[last] < costs[node]) node = last;
   }
   if (size == 0 || costs[node] == kNever) return;
-  utterance.states.resize(size);
+  utterance.path.resize(size);
   for (std::size_t i = size; i-- > 0;) {
-    utterance.states[i] = nodes[node].state;
+    utterance.path[i] = node;
     node = from[i * nodes.size() + node];
   }
 }
 
+// The states of phones anywhere, from clean vectors.
 void PhoneTrainer::Estimate() {
-  for (const Utterance& utterance : utterances_) {
-    for (std::size_t i = 0; i < utterance.states.size(); ++i) {
-      mixtures_.Add(utterance.states[i], VectorOf(utterance, i));
+  // Each thread has states of its own, so that nobody waits for another.
+  InParallel(kNbrParts, [this](std::size_t part) {
+    for (const Utterance& utterance : utterances_) {
+      for (std::size_t i = 0; i < utterance.path.size(); ++i) {
+        const std::uint16_t state = utterance.nodes[utterance.path[i]].state;
+        if (state % kNbrParts == part) mixtures_.Add(state, VectorOf(utterance, i));
+      }
     }
-  }
+  });
   mixtures_.Update();
 }
 
-void PhoneTrainer::Train(std::size_t nbrComponents) {
+// All states, from all vectors.
+void PhoneTrainer::EstimateAll() {
+  InParallel(kNbrParts, [this](std::size_t part) {
+    const auto add = [&](std::uint16_t state, std::span<const std::uint8_t> vector) {
+      if (state % kNbrParts == part) mixtures_.Add(state, vector);
+    };
+    for (const Utterance& utterance : utterances_) {
+      if (utterance.path.empty()) continue;
+      for (std::span<const std::uint8_t> vectors : utterance.vectors) {
+        // From the end, which is the same. Noise may seem to be speech long before the words.
+        for (std::size_t left = utterance.path.size(); !vectors.empty(); left -= left != 0) {
+          const Node& node = utterance.nodes[left != 0 ? utterance.path[left - 1] : 0];
+          const auto vector = vectors.last(nbrDims_);
+          add(node.state, vector);
+          if (node.ownState != node.state) add(node.ownState, vector);
+          vectors = vectors.first(vectors.size() - nbrDims_);
+        }
+      }
+    }
+  });
+  mixtures_.Update();
+}
+
+void PhoneTrainer::TrainPhones() {
   for (Utterance& utterance : utterances_) Divide(utterance);
   Estimate();
-  for (std::size_t n = 1; n <= nbrComponents; n *= 2) {
+  // Rooms have many sounds. If the pause had only one, the first and last phones would take them.
+  for (std::size_t n = 1; n < kPlainComponents; n *= 2) {
+    mixtures_.Split(0);
+    for (int round = 0; round < 3; ++round) Estimate();
+  }
+  for (std::size_t n = 1; n <= kPlainComponents; n *= 2) {
+    for (std::size_t state = 1; n != 1 && state < nbrPlainStates_; ++state) mixtures_.Split(state);
     for (int round = 0; round < (n == 1 ? 6 : 3); ++round) {
-      std::atomic<std::size_t> nextUtterance = 0;
-      std::vector<std::jthread> threads;
-      for (unsigned i = std::max(std::thread::hardware_concurrency(), 1u); i > 0; --i) {
-        threads.emplace_back([&] {
-          for (std::size_t at; (at = nextUtterance++) < utterances_.size();) Align(utterances_[at]);
-        });
-      }
-      threads.clear();
+      InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
       Estimate();
     }
-    if (2 * n <= nbrComponents) mixtures_.Split();
   }
+}
+
+void PhoneTrainer::FindSounds() {
+  std::map<Sound, std::size_t> counts;
+  for (const Utterance& utterance : utterances_) {
+    std::uint16_t last = kBegin;
+    for (const std::uint16_t number : utterance.path) {
+      const Node& node = utterance.nodes[number];
+      if (number != last && node.state % kStates == 1) ++counts[node.sound];
+      last = number;
+    }
+  }
+  std::size_t nbrStates = nbrPlainStates_;
+  for (const auto& [sound, count] : counts) {
+    if (count < kFewestTimes) continue;
+    firstStates_[sound] = static_cast<std::uint16_t>(nbrStates);
+    nbrStates += kStates;
+  }
+  for (Utterance& utterance : utterances_) {
+    for (Node& node : utterance.nodes) {
+      const auto own = firstStates_.find(node.sound);
+      if (own == firstStates_.end()) continue;
+      node.ownState = static_cast<std::uint16_t>(own->second + (node.state - 1) % kStates);
+    }
+  }
+  mixtures_ = MixtureEstimator(nbrStates, nbrDims_);
+}
+
+void PhoneTrainer::Train(std::size_t nbrComponents) {
+  TrainPhones();
   refused_.clear();
   for (const Utterance& utterance : utterances_) {
-    if (utterance.states.empty()) refused_.push_back(utterance.name);
+    if (utterance.path.empty()) refused_.push_back(utterance.name);
   }
+  FindSounds();
+  EstimateAll();
+  for (std::size_t n = 2; n <= nbrComponents; n *= 2) {
+    mixtures_.Split();
+    for (int round = 0; round < 4; ++round) EstimateAll();
+  }
+}
+
+// Every state of every phone has a tree, which knows the neighbours whose presence changes it:
+//
+//   left is a?  yes: right is b?  yes: the states of "a-phone-b"
+//                                 no:  ...  the phone anywhere
+//   no: left is c?  ...
+//
+// The other symbols have one unit each, whatever stands beside them.
+PhoneticTree PhoneTrainer::MakeTree(std::uint16_t nbrPhones, std::uint16_t firstState,
+                                    std::uint16_t anySpeech) {
+  const auto pause = static_cast<PhoneId>(nbrPhones + 1);
+  const auto nbrSymbols = static_cast<PhoneId>(nbrPhones + 3);
+  // "Is it phone n?", then "does the word begin here?" and "does it end?".
+  const auto nbrQuestions = static_cast<std::uint16_t>(nbrPhones + 2);
+  treesPerPhone_.assign(nbrSymbols, 1);
+  std::fill_n(treesPerPhone_.begin() + 1, nbrPhones, std::uint8_t{kStates});
+  answers_.assign((nbrSymbols + std::size_t{1}) * nbrQuestions, 0);
+  for (std::size_t i = 0; i < nbrPhones; ++i) answers_[(i + 1) * nbrQuestions + i] = 1;
+  roots_.clear();
+  nodes_.clear();
+  const auto addLeaf = [&](std::size_t state) {
+    nodes_.push_back({-128, 0, static_cast<std::uint16_t>(state), 1, 0});
+  };
+  // "Yes" leads to the next node, "no" past that.
+  const auto ask = [&](std::int8_t side, std::uint16_t neighbour) {
+    const int question = neighbour != 0 ? neighbour - 1 : nbrPhones + (side > 0);
+    nodes_.push_back(
+        {neighbour != 0 ? side : std::int8_t{0}, 0, static_cast<std::uint16_t>(question), 2, 1});
+  };
+  const auto addSymbol = [&](std::size_t state) {
+    roots_.insert(roots_.end(), kStates, static_cast<std::uint32_t>(nodes_.size()));
+    addLeaf(state);
+  };
+  addSymbol(firstState);
+  for (std::uint16_t phone = 1; phone < pause; ++phone) {
+    const auto begin = firstStates_.lower_bound({phone, 0, 0});
+    const auto end = firstStates_.lower_bound({static_cast<std::uint16_t>(phone + 1), 0, 0});
+    for (std::size_t i = 0; i < kStates; ++i) {
+      const std::size_t anywhere = firstState + 1 + kStates * (phone - 1u) + i;
+      roots_.push_back(static_cast<std::uint32_t>(nodes_.size()));
+      for (auto sound = begin; sound != end;) {
+        const std::uint16_t left = sound->first.left;
+        const std::size_t question = nodes_.size();
+        ask(-1, left);
+        for (; sound != end && sound->first.left == left; ++sound) {
+          ask(1, sound->first.right);
+          addLeaf(firstState + sound->second + i);
+        }
+        addLeaf(anywhere);
+        nodes_[question].no = static_cast<std::uint16_t>(nodes_.size() - question);
+      }
+      addLeaf(anywhere);
+    }
+  }
+  addSymbol(firstState);
+  addSymbol(anySpeech);
+  PhoneticTree tree;
+  tree.nbrPhones = tree.pausePhone = pause;
+  tree.nbrQuestions = nbrQuestions;
+  tree.nbrRootsPerPhone = kStates;
+  tree.anyPhone = nbrSymbols;
+  tree.treesPerPhone = treesPerPhone_;
+  tree.answers = answers_;
+  tree.roots = roots_;
+  tree.nodes = nodes_;
+  return tree;
 }
 
 void PhoneTrainer::FillIn(ModelSpec& spec) {
@@ -281,7 +425,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // silence behind a word, which would else make the word longer, or another one.
   constexpr std::int16_t kAnySpeechMargin = 35;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
-  std::vector<std::uint16_t> all(nbrStates);
+  // The states of phones anywhere stand for all others, which are too many to be scored each time.
+  std::vector<std::uint16_t> all(nbrPlainStates_);
   std::iota(all.begin(), all.end(), std::uint16_t{kNbrGroupStates});
   const std::vector<std::uint16_t> speech(all.begin() + 1, all.end());
   spec.groups = {{all[0]}, all, speech};
@@ -302,41 +447,11 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.phones.insert(spec.phones.begin(), "~");
   spec.phones.emplace_back("#");
   spec.AddWakeUpSymbols();
-  const auto pause = static_cast<PhoneId>(nbrPhones + 1);
-  const auto nbrSymbols = static_cast<PhoneId>(spec.phones.size());
-
-  // Every state of every phone is a unit of its own, whatever stands beside it. The other symbols
-  // have one unit each.
-  treesPerPhone_.assign(nbrSymbols, 1);
-  std::fill_n(treesPerPhone_.begin() + 1, nbrPhones, std::uint8_t{kStates});
-  answers_.assign((nbrSymbols + 1U) * 2, 0);
-  roots_.clear();
-  leaves_.clear();
-  const auto addLeaf = [this](std::uint16_t unit) {
-    leaves_.push_back({-128, 0, unit, 1, 0});
-    return static_cast<std::uint32_t>(leaves_.size() - 1);
-  };
-  const auto addSymbol = [&](std::uint16_t unit) {
-    roots_.insert(roots_.end(), kStates, addLeaf(unit));
-  };
-  addSymbol(all[0]);
-  for (std::size_t i = 0; i < kStates * nbrPhones; ++i) roots_.push_back(addLeaf(all[1 + i]));
-  addSymbol(all[0]);
-  addSymbol(kAnySpeech);
-  PhoneticTree tree;
-  tree.nbrPhones = tree.pausePhone = pause;
-  tree.nbrQuestions = 2;
-  tree.nbrRootsPerPhone = kStates;
-  tree.anyPhone = nbrSymbols;
-  tree.treesPerPhone = treesPerPhone_;
-  tree.answers = answers_;
-  tree.roots = roots_;
-  tree.nodes = leaves_;
-  spec.tree = tree;
+  spec.tree = MakeTree(nbrPhones, kNbrGroupStates, kAnySpeech);
 
   spec.unitGroups.boundaryState = all[0];
   spec.unitGroups.groups.emplace_back();
-  for (PhoneId phone = 1; phone < pause; ++phone) {
+  for (PhoneId phone = 1; phone <= nbrPhones; ++phone) {
     spec.unitTable600.push_back(phone);
     spec.unitGroups.groups[0].push_back({phone});
   }
