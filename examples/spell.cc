@@ -14,9 +14,9 @@
 
 #include "examples/engine.h"
 #include "result/spelled_letters_result.h"
+#include "search/matcher/cb_matcher_context.h"
 #include "search/spelling/segment_score_dp.h"
 #include "search/spelling/spelled_letters_result_builder.h"
-#include "testing/letter_double.h"
 #include "treectx/spelling/spell_tree_search.h"
 
 namespace {
@@ -98,7 +98,10 @@ void Run(char** argv) {
   const Speller speller(argv[2]);
   LetterSearches searches;
   Engine engine(argv[1], searches, [&](const Ref<tessal::AcMod>& model) {
-    return tessal::NewRef<tessal::LetterDouble>(model, speller.FindLetters(*model));
+    const auto letters =
+        tessal::NewRef<tessal::CbMatcherContext>(model, speller.FindLetters(*model));
+    letters->Config().SetParam(tessal::kLetterPenalty, 50);  // phones are shorter than letters
+    return letters;
   });
   tessal::SpellTreeSearch names;
   names.SetSpellTree(MakeTree(speller, argv[3]));

@@ -89,6 +89,13 @@ CbMatcherContext::CbMatcherContext(const CtxFactory::Source& source)
   EnterRules();
 }
 
+CbMatcherContext::CbMatcherContext(Ref<AcMod> model, std::vector<PhoneId> letters)
+    : FstContext(std::move(model), WordStrings(), CBMATCHER_STATE_READY),
+      letters_(std::move(letters)),
+      firstWord_(1) {
+  AddParams();
+}
+
 void CbMatcherContext::LoadLetters(const BlockStreamReader& stream) {
   constexpr const char* kDamaged = "Invalid context file";
   if (const auto section = stream.FetchSection(kLettersSection, 0, kLettersVersion)) {
@@ -141,6 +148,7 @@ Ref<fst::FST> CbMatcherContext::BuildSearchFst() {
 }
 
 void CbMatcherContext::Archive(BlockStreamWriter& writer) {
+  if (!IsReadyToArchive()) throw StateError(GetState(), "There is no grammar");
   if (!writer.IsTypeSet()) writer.SetStreamType(kCbMatcherCtxStream, kVersion);
   ArchiveGrammar(writer);
   if (extInfo_) extInfo_->Archive(writer);

@@ -96,6 +96,8 @@ class CbMatcherContext final : public FstContext,
                                public IArchivable {
  public:
   explicit CbMatcherContext(const CtxFactory::Source& source);
+  // Without a grammar, for searches that hear letters and nothing else (spelling/segment_score_dp.h).
+  CbMatcherContext(Ref<AcMod> model, std::vector<PhoneId> letters);
 
   // Objects borrow it; null: nobody listens.
   void SetLogger(EventLogger* logger) noexcept { logger_ = logger; }
@@ -129,6 +131,7 @@ class CbMatcherContext final : public FstContext,
   // --- IArchivable ---
   // Neither the host nor its words are saved.
   void Archive(BlockStreamWriter& writer) override;
+  bool IsReadyToArchive() const override { return fst_ || syntaxFst_; }
   void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 
  private:

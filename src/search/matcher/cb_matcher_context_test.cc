@@ -113,6 +113,13 @@ TEST(CbMatcherContext, SurvivesDamage) {
   EXPECT_GT(nbrLoaded, 100);
 }
 
+TEST(CbMatcherContext, MayHaveLettersAlone) {
+  const auto letters = NewRef<CbMatcherContext>(testing::LetterModel(), std::vector<PhoneId>{2, 7});
+  EXPECT_THAT(letters->BorrowUnitList(), ElementsAre(2, 7));
+  EXPECT_THROW(letters->FetchSearchFst(), StateError);
+  EXPECT_THROW(testing::ArchiveToBytes(*letters), StateError);
+}
+
 TEST(CbMatcherContext, TellsWhatCanBeDoneWithIt) {
   const auto matcher = Load(Store(OneWord(), {}));
   EXPECT_EQ(matcher->GetState(), CBMATCHER_STATE_READY);
