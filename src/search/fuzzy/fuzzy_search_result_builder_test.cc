@@ -401,6 +401,7 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   Hear({{"go", 0, 20, kGrammar},
         {"high", 20, 30},
         {"road", 30, 40},
+        {"lane", 31, 40},  // another street
         {"count", 40, 40, kGrammar, ItemKind::Tag},
         {"twenty", 40, 50, kGrammar},
         {"two", 50, 60, kGrammar},
@@ -425,13 +426,17 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   EXPECT_EQ(sentence.startRule, "g#main");
   EXPECT_EQ(sentence.grammarName, "g");
   std::string text;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> frames;  // of the markers around the street
   for (const NBestItem& item : sentence.items) {
     text += item.kind == ItemKind::Tag ? "<" + item.text.value_or("?") + "> " : *item.text + " ";
+    if (item.text == "street") frames.push_back({item.beginFrame, item.endFrame});
   }
+  EXPECT_EQ(frames, (std::vector<std::pair<std::uint32_t, std::uint32_t>>{{21, 21}, {40, 40}}));
   EXPECT_EQ(text,
             "go <street> high road <street> <count> twenty two <count> please <when> now <when> "
             "<none> <none> ");
   EXPECT_EQ(sentence.endFrame, 80u);
+  EXPECT_EQ(sentences->BorrowHypothesis(1).items[2].text, "lane");
   search_->ReleaseSearchData();
   table_->ResetFirstPassContext();
 }

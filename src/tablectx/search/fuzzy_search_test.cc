@@ -339,6 +339,10 @@ Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words,
   Found found;
   for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
     EXPECT_EQ(candidate.representativeRow, candidate.rows.front());
+    EXPECT_TRUE(std::ranges::all_of(candidate.rows, [&](std::uint32_t row) {
+      return table.GetDomainValue(row).value_or(FuzzySearchCandidate::kNone) ==
+             candidate.domainValue;
+    }));
     found.emplace_back(candidate.score,
                        std::vector<std::uint32_t>(candidate.rows.begin(), candidate.rows.end()));
   }
@@ -439,18 +443,19 @@ TEST_P(FuzzySearchCases, TakesPausesOfAnyLength) {
 }
 
 TEST_P(FuzzySearchCases, GivesEachDomainACandidateOfItsOwn) {
+  // The better rows come last, so that the first ones don't speak for them.
   std::vector<std::vector<std::uint32_t>> cells(3000, {1, 2});
-  for (std::size_t row = 2400; row != 3000; ++row) cells[row] = {2, 1};
+  for (std::size_t row = 0; row != 600; ++row) cells[row] = {2, 1};
   const auto table = MakeColumn(cells, 3);
   const auto rows = [](std::uint32_t first, std::uint32_t end) {
     std::vector<std::uint32_t> list(end - first);
     std::iota(list.begin(), list.end(), first);
     return list;
   };
-  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1200, rows(0, 1000)},
+  EXPECT_EQ(Search(*table, {1, 2}), (Found{{1200, rows(600, 1000)},
                                            {1200, rows(1000, 2000)},
-                                           {1200, rows(2000, 2400)},
-                                           {1000, rows(2400, 3000)}}));
+                                           {1200, rows(2000, 3000)},
+                                           {1000, rows(0, 600)}}));
 }
 
 // Without penalties, only leaving a column costs something: 1.

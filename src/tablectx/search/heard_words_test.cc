@@ -91,7 +91,8 @@ TEST_F(HeardWordsTest, TakesWordsOfAWordListFromTheTree) {
 
 TEST_F(HeardWordsTest, TakesBackSentencesThatFitWorseThanAnySpeech) {
   table_->texts = {{"one", 1}, {"two", 2}};
-  const HeardWords words = Hear({{Word(1, 0, 10, 100, "one"), Word(2, 10, 20, 501, "two")},
+  // "two" is the same word both times, and must be taken from the sentence that stays.
+  const HeardWords words = Hear({{Word(1, 0, 10, 501, "one"), Word(2, 10, 20, 100, "two")},
                                  {Word(3, 30, 40, 100, "three")},  // no word of the table
                                  {Word(2, 10, 20, 100, "two")}},
                                 PassFlag::Table, CTXKIND_FST);

@@ -124,9 +124,11 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
                              std::span<const WordPlace> places) {
   const std::size_t nbrScored = scored_.size();
   const bool readsAll = rows.size() <= kMaxRowsToRead;
-  for (const std::uint32_t& row : readsAll ? rows : rows.first(kSampleRows)) {
-    cells_.SetRow(row, places);
-    ScoreRows(chains, score, {&row, 1});
+  // Neighbours are often alike.
+  const std::size_t distance = readsAll ? 1 : rows.size() / kSampleRows;
+  for (std::size_t i = 0; i < rows.size(); i += distance) {
+    cells_.SetRow(rows[i], places);
+    ScoreRows(chains, score, rows.subspan(i, 1));
   }
   const std::span<const Scored> read = std::span(scored_).subspan(nbrScored);
   if (readsAll || read.empty()) return;
