@@ -379,6 +379,19 @@ TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   EXPECT_GE(offset + 150, begin);
 }
 
+// Also with bands that no speaker needs.
+TEST_F(FxTest, ReadsAllSessionsThatItWrites) {
+  for (const ParamValue bands : {0, 1, 3, 6, 8, 99}) {
+    SCOPED_TRACE(bands);
+    fx_->SetParam(kFxBandClass, bands);
+    Listen(SayPhrase(16000, 17));
+    MemoryOutputStream out;
+    fx_->SaveSession(out);
+    const std::vector<std::byte> session(out.bytes().begin(), out.bytes().end());
+    EXPECT_NO_THROW(fx_->LoadSession(fst::MakeBufferReader(session)));
+  }
+}
+
 TEST_F(FxTest, GoesOnWhereASessionEnded) {
   const std::vector<std::int16_t> first = SayPhrase(16000, 17), second = SayPhrase(16000, 3);
   const Heard fresh = Listen(first);

@@ -379,8 +379,10 @@ void FxWarpSelector::Reset() {
 void FxWarpSelector::SaveState(ByteWriter& out) const {
   WriteStateHeader(out, {kTag, 3}, kModule);
   for (const std::uint32_t score : scores_) out.U32(score);
+  // A mode that names no class is taken up again at each start.
+  const std::size_t current = IsClass(current_) ? current_ : 0;
   for (const std::size_t value :
-       {std::size_t{0}, std::size_t{current_}, std::size_t{considered_}, blocks_.size(), block_}) {
+       {std::size_t{0}, current, std::size_t{considered_}, blocks_.size(), block_}) {
     out.U32(static_cast<std::uint32_t>(value));
   }
   for (const Block& block : blocks_) {
