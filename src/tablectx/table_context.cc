@@ -1,6 +1,8 @@
 #include "tablectx/table_context.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "context/fst_context.h"
 #include "context/result_type.h"
@@ -44,21 +46,36 @@ void SetInside(ICtx* target, const char* targetName, const HandedOverParam& para
   context->Params().SetParam(param.id, value);
 }
 
+// Whether any of several tables has a text. The few of an expression are looked up once.
+class KnownTexts {
+ public:
+  explicit KnownTexts(ITableStrings& all) noexcept : all_(all) {}
+  bool Has(std::string_view text, TextKind kind) {
+    const auto [known, isNew] = known_.try_emplace({std::string(text), kind});
+    if (isNew) known->second = all_.FindString(text, kind).has_value();
+    return known->second;
+  }
+
+ private:
+  ITableStrings& all_;
+  std::map<std::pair<std::string, TextKind>, bool> known_;
+};
+
 // The texts of one of several tables. What only another one has isn't unknown, but in no row.
 class TextsOfOne final : public ITableStrings {
  public:
-  TextsOfOne(ITableStrings& own, ITableStrings& all) noexcept : own_(own), all_(all) {}
+  TextsOfOne(ITableStrings& own, KnownTexts& all) noexcept : own_(own), all_(all) {}
 
   std::uint32_t GetNbrStrings() override { return own_.GetNbrStrings(); }
   std::optional<std::uint32_t> FindString(std::string_view text, TextKind kind) override {
     const auto id = own_.FindString(text, kind);
-    return !id && all_.FindString(text, kind) ? 0 : id;
+    return !id && all_.Has(text, kind) ? 0 : id;
   }
   bool FetchString(std::uint32_t id, std::string& to) override { return own_.FetchString(id, to); }
 
  private:
   ITableStrings& own_;
-  ITableStrings& all_;
+  KnownTexts& all_;
 };
 
 }  // namespace
@@ -228,11 +245,12 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
   }
 
   // Each table knows its own ids, so it selects its own rows.
+  KnownTexts all(fuzzy_->BorrowStrings());
   std::vector<RowRanges> selected(tables.size());
   std::vector<ActivationStatus> answers;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     Table& table = *tables[i];
-    TextsOfOne strings(table.strings(), fuzzy_->BorrowStrings());
+    TextsOfOne strings(table.strings(), all);
     answers.push_back(SelectRows(*expression, table.main(), strings,
                                  table.strings().GetNbrParts() > 1, selected[i]));
     if (answers.back() == ActivationStatus::SyntaxError) return answers.back();

@@ -72,6 +72,7 @@ void TableContext::MergeTree(TableContext& other) {
   auto& others = dynamic_cast<TreeContext&>(*other.speech_);
   MergedTableData& strings = fuzzy_->BorrowMergedTables()->strings();
   const std::uint32_t part = strings.GetNbrParts() - 1;
+  strings.IndexTexts();
 
   // A text that both have is said once, unless they say it differently.
   const std::span<const std::uint32_t> ownTexts = own.BorrowIdMap();

@@ -23,8 +23,30 @@ void MergedTableData::AddPart(ITableStrings& part) {
 
 void MergedTableData::RemoveLastPart() noexcept {
   parts_.pop_back();
-  for (Index& index : indexes_) {
-    if (index.nbrParts > parts_.size()) index = Index();
+  if (nbrIndexed_ <= parts_.size()) return;
+  indexes_ = {};
+  nbrIndexed_ = 0;
+}
+
+void MergedTableData::IndexTexts() {
+  if (parts_.size() <= kMaxWithoutIndex) return;
+  std::string text;
+  for (; nbrIndexed_ != parts_.size(); ++nbrIndexed_) {
+    const Part& part = parts_[nbrIndexed_];
+    for (std::uint32_t id = 1; id <= part.strings->GetNbrStrings(); ++id) {
+      if (!part.strings->FetchString(id, text)) continue;
+      for (const TextKind kind : {TextKind::Speakable, TextKind::Other}) {
+        if (part.strings->FindString(text, kind) == id) AddToIndex(kind, text, part.start + id);
+      }
+    }
+  }
+}
+
+void MergedTableData::AddToIndex(TextKind kind, std::string_view text, std::uint32_t id) {
+  Index& index = indexes_[static_cast<std::size_t>(kind)];
+  for (std::uint64_t key = std::hash<std::string_view>()(text);; ++key) {
+    const auto [known, isNew] = index.emplace(key, id);
+    if (isNew || IsText(known->second, text)) return;
   }
 }
 
@@ -44,11 +66,11 @@ std::optional<std::uint32_t> MergedTableData::FindString(std::string_view text, 
 
 std::optional<std::uint32_t> MergedTableData::FindInParts(std::uint32_t nbrParts,
                                                           std::string_view text, TextKind kind) {
-  if (parts_.size() > kMaxWithoutIndex) {
-    const Index& index = FetchIndex(kind);
+  if (nbrIndexed_ == parts_.size()) {
+    const Index& index = indexes_[static_cast<std::size_t>(kind)];
     for (std::uint64_t key = std::hash<std::string_view>()(text);; ++key) {
-      const auto found = index.ids.find(key);
-      if (found == index.ids.end()) return std::nullopt;
+      const auto found = index.find(key);
+      if (found == index.end()) return std::nullopt;
       if (IsText(found->second, text)) return found->second;
     }
   }
@@ -56,24 +78,6 @@ std::optional<std::uint32_t> MergedTableData::FindInParts(std::uint32_t nbrParts
     if (const auto id = part.strings->FindString(text, kind)) return part.start + *id;
   }
   return std::nullopt;
-}
-
-MergedTableData::Index& MergedTableData::FetchIndex(TextKind kind) {
-  Index& index = indexes_[static_cast<std::size_t>(kind)];
-  std::string text;
-  for (; index.nbrParts != parts_.size(); ++index.nbrParts) {
-    const Part& part = parts_[index.nbrParts];
-    for (std::uint32_t id = 1; id <= part.strings->GetNbrStrings(); ++id) {
-      if (!part.strings->FetchString(id, text)) continue;
-      if (part.strings->FindString(text, kind) != id) continue;  // it is of another kind
-      std::uint64_t key = std::hash<std::string_view>()(text);
-      for (;; ++key) {
-        const auto [known, isNew] = index.ids.emplace(key, part.start + id);
-        if (isNew || IsText(known->second, text)) break;
-      }
-    }
-  }
-  return index;
 }
 
 bool MergedTableData::IsText(std::uint32_t id, std::string_view text) {

@@ -24,14 +24,17 @@ struct TableOccurrence {
 // both. A text that several parts have is always meant by its id in the first of them, so that
 // equal texts have equal ids. MapToGlobal says which that is.
 //
-// Nothing is computed before it is asked for, and merging costs nothing. A few parts are asked one
-// after the other; many are put into one index when the first text is looked for.
+// Merging costs nothing, and a look-up as many searches as there are parts, unless their texts were
+// put into one index.
 class MergedTableData final : public ITableStrings {
  public:
   // `part` must outlive this object. Throws a LimitError when there are no ids left for it.
   void AddPart(ITableStrings& part);
   // REQUIRES: there is one.
   void RemoveLastPart() noexcept;
+  // For who looks up more texts than a few. Reads all texts of the parts that were added since; when
+  // there are only some parts, it does nothing.
+  void IndexTexts();
 
   std::uint32_t GetNbrParts() const noexcept { return static_cast<std::uint32_t>(parts_.size()); }
   // REQUIRES: part < GetNbrParts().
@@ -56,19 +59,17 @@ class MergedTableData final : public ITableStrings {
     std::uint32_t start;
   };
   // The first id of each text, by its hash; where another text has taken that, by the next number.
-  struct Index {
-    std::uint32_t nbrParts = 0;  // that are in it
-    boost::unordered_flat_map<std::uint64_t, std::uint32_t> ids;
-  };
+  using Index = boost::unordered_flat_map<std::uint64_t, std::uint32_t>;
 
-  // The id in the first part that has the text; at least `nbrParts` are asked.
+  // The id in the first part that has the text; at least `nbrParts` of them are asked.
   std::optional<std::uint32_t> FindInParts(std::uint32_t nbrParts, std::string_view text,
                                            TextKind kind);
-  Index& FetchIndex(TextKind kind);
+  void AddToIndex(TextKind kind, std::string_view text, std::uint32_t id);
   bool IsText(std::uint32_t id, std::string_view text);
 
   std::vector<Part> parts_;
   std::array<Index, 2> indexes_;  // by kind
+  std::uint32_t nbrIndexed_ = 0;  // parts
   std::string text_, known_;      // kept for their memory
 };
 

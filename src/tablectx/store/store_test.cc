@@ -335,6 +335,7 @@ class MergedTables {
       strings.AddPart(parts.back()->strings());
       rows.AddPart(parts.back()->set(), 0);
     }
+    if (random.Percent(70)) strings.IndexTexts();
   }
 
   // Where each part has the text.
