@@ -1,6 +1,7 @@
 // Looks up a million addresses by what was heard of them, beside an inverted index that counts how
 // many of the heard words each row has. The table is one of plain vectors, then a stored one that
-// was loaded or stays in its file. Then phone numbers, which all have the same few words.
+// was loaded or stays in its file. Then phone numbers, which all have the same few words. Last, what
+// it costs that many tables answer as one.
 #include <malloc.h>
 
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 #include "tablectx/table_context.h"
 #include "temporary_file.h"
+#include "testing/compiled_table.h"
 #include "testing/indexed_table.h"
 
 namespace {
@@ -311,6 +313,54 @@ void SearchNumbers(const char* name, std::uint32_t nbrRows,
   Search(table, utterances).Print(name, nbrRows);
 }
 
+// Places of the world, with a table for each country.
+void MergeTables() {
+  constexpr int kCountries = 246;
+  constexpr int kPlaces = 695;  // of a country
+  std::mt19937 random(7);
+  const std::vector<AddressRow> names = MakeAddressRows(kCountries * kPlaces);
+  std::vector<std::vector<std::byte>> stored;
+  std::vector<Ref<TableContext>> tables;
+  for (int country = 0; country != kCountries; ++country) {
+    PlainTable table{
+        {{"name", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY},
+         {"country", ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE}},
+        {}};
+    for (int i = 0; i != kPlaces; ++i) {
+      const AddressRow& name = names[static_cast<std::size_t>(country * kPlaces + i)];
+      table.rows.push_back({{name.street.front(), name.town}, {"c" + std::to_string(country)}});
+    }
+    stored.push_back(CompileTable(table, {.hasTree = true}));
+  }
+  for (const std::vector<std::byte>& bytes : stored) {
+    tables.push_back(tessal::LoadTable(bytes, TableModel()));
+  }
+
+  const auto measure = [](const char* name, int count, const auto& work) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i != count; ++i) work(i);
+    const std::chrono::duration<double, std::milli> spent =
+        std::chrono::steady_clock::now() - start;
+    std::printf("%-22s %9.3f ms\n", name, spent.count() / count);
+  };
+  TableContext& all = *tables.front();
+  std::printf("%d merged tables\n", kCountries);
+  measure("  merging each", kCountries - 1,
+          [&](int i) { all.AddMergeCtx(tables[static_cast<std::size_t>(i + 1)]); });
+  measure("  activating one", 1000, [&](int i) {
+    all.Activate(std::nullopt, 10000);
+    all.Activate("country=c" + std::to_string(i % kCountries), 10000);
+  });
+  IColumnSet& rows = *all.BorrowColumnSet("main");
+  TableRow row;
+  measure("  a row as texts", 10000, [&](int) {
+    if (!rows.FetchEntry(random() % rows.GetNbrEntries(), row)) std::abort();
+    for (const std::uint32_t column : {0u, 1u}) {
+      for (const std::uint32_t value : row[column]) all.FetchString(value);
+    }
+  });
+}
+
 void Run() {
   std::mt19937 random(1);
   std::vector<std::string> texts;
@@ -353,6 +403,7 @@ void Run() {
   SearchNumbers("100,000 phone numbers", 100000, {3, 4, 3});
   SearchNumbers("a million", 1000000, {3, 4, 3});
   SearchNumbers("  in one column", 1000000, {kNbrDigits});
+  MergeTables();
 }
 
 }  // namespace
