@@ -40,7 +40,7 @@ void LexTree(benchmark::State& state, const Task& task, std::uint32_t maxActive)
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source = inputs.ScoresOf(utterance);
-    const DecoderSetup setup = inputs.SetupFor(grammar, source);
+    const DecoderSetup setup = testing::SetupFor(grammar, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     LexTreeDP search(setup);
     search.Start(0);

@@ -16,6 +16,7 @@
 #include "result/n_best_result.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/fst_result_builder.h"
+#include "testing/decoder_setup.h"
 #include "testing/fst_workloads.h"
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
@@ -222,12 +223,10 @@ inline std::vector<std::string> WordsOf(IResult& result, SimpleFstContext& gramm
   return words;
 }
 
-// What searches read: scores from a table, and frames that nobody looks into.
+// What searches read, made before they are measured.
 class SearchInputs {
  public:
-  explicit SearchInputs(const Workload& workload)
-      : workload_(workload), frames_(1, std::pmr::new_delete_resource()) {
-    for (std::uint32_t i = 0; i < workload.nbrFrames; ++i) *frames_.Append() = std::byte{0};
+  explicit SearchInputs(const Workload& workload) : workload_(workload) {
     scores_.reserve(workload.utterances.size());
     for (const Utterance& utterance : workload.utterances) {
       scores_.emplace_back(utterance.scores, 0);
@@ -238,18 +237,9 @@ class SearchInputs {
   MatrixScores& ScoresOf(const Utterance& utterance) {
     return scores_[static_cast<std::size_t>(&utterance - workload_.utterances.data())];
   }
-  DecoderSetup SetupFor(Ref<ICtx> grammar, MatrixScores& scores) {
-    DecoderSetup setup;
-    setup.context = std::move(grammar);
-    setup.scores = &scores;
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, kFrameMs);
-    return setup;
-  }
 
  private:
   const Workload& workload_;
-  FrameArray frames_;
   std::vector<MatrixScores> scores_;
 };
 
@@ -264,7 +254,7 @@ inline void Search(benchmark::State& state, const Task& task, std::uint32_t spac
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source = inputs.ScoresOf(utterance);
-    const DecoderSetup setup = inputs.SetupFor(grammar, source);
+    const DecoderSetup setup = testing::SetupFor(grammar, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     FSTDP search(setup);
     testing::Decode(search, source);

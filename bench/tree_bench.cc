@@ -39,7 +39,7 @@ void Tree(benchmark::State& state, std::uint32_t treeType) {
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source = inputs.ScoresOf(utterance);
-    const DecoderSetup setup = inputs.SetupFor(list, source);
+    const DecoderSetup setup = testing::SetupFor(list, source);
     const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
     TreeDP search(setup);
     search.Start(0);

@@ -12,6 +12,7 @@
 #include "distance/model/ctx_stream_info.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
 
 namespace tessal::testing {
@@ -27,13 +28,7 @@ struct Heard {
 
 // As a recogniser does it.
 inline Heard Hear(ICtx& context, MatrixScores& scores, bool hasTwoPasses) {
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
-  DecoderSetup setup;
-  setup.context = Ref<ICtx>(&context);
-  setup.scores = &scores;
-  setup.frames = &frames;
-  setup.audioType.SetPCM16(16000, 10);
+  DecoderSetup setup = SetupFor(Ref<ICtx>(&context), scores);
   SearchFactory factory;
   std::unique_ptr<IDecoder> search = factory.CreateDecoder(setup);
   Decode(*search, scores);

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -13,7 +15,7 @@ namespace tessal::testing {
 
 // One row for each frame, one score for each state. Scores appear when somebody asks for them, for
 // a whole window of frames; without a window, all are there from the start. Frames of a step share
-// a row.
+// a row. The frames themselves are empty: nobody looks into them.
 class MatrixScores final : public ScoreSource {
  public:
   using Matrix = std::vector<std::vector<Score>>;
@@ -24,9 +26,11 @@ class MatrixScores final : public ScoreSource {
     block_.stride = GetStateCount();
     ring_.assign(std::size_t{block_.rows} * block_.stride, SCORE_NOT_COMPUTED);
     block_.ring = ring_.data();
+    for (std::uint32_t i = 0; i < nbrFrames(); ++i) *frames_.Append() = std::byte{0};
   }
 
   std::uint32_t nbrFrames() const noexcept { return static_cast<std::uint32_t>(matrix_.size()); }
+  FrameArray& frames() noexcept { return frames_; }
 
   bool SetFrameFeatures(const FrameFeatures& frame) override {
     frame_ = frame.frameIndex;
@@ -67,6 +71,7 @@ class MatrixScores final : public ScoreSource {
 
  private:
   Matrix matrix_;
+  FrameArray frames_{1, std::pmr::new_delete_resource()};
   std::uint32_t window_;
   std::vector<Score> ring_;
   std::uint32_t frame_ = 0;

@@ -21,6 +21,7 @@
 #include "result/lattice_result.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
+#include "testing/decoder_setup.h"
 #include "testing/full_grammar.h"
 #include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
@@ -31,6 +32,7 @@ namespace tessal {
 namespace {
 
 using testing::MatrixScores;
+using testing::SetupFor;
 
 constexpr Score kGood = 20;
 constexpr Score kBad = 300;
@@ -74,17 +76,6 @@ class FstSearchTest : public ::testing::Test {
                                                    {"tall", {"tal"}, 300}},
                                          .phrases = std::move(phrases),
                                          .isLoop = isLoop});
-  }
-
-  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
-    frames_.Clear();
-    for (std::size_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = std::move(context);
-    setup.scores = &scores;
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, 10);
-    return setup;
   }
 
   // Two searches where the grammar wants them.
@@ -131,7 +122,6 @@ class FstSearchTest : public ::testing::Test {
   testing::ModelSpec spec_;
   testing::RandomMixtures random_{1, 9, 1, 24};
   Ref<AcMod> model_;
-  FrameArray frames_{1, std::pmr::new_delete_resource()};
   SearchFactory factory_;
 };
 

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "testing/allocation_counter.h"
+#include "testing/decoder_setup.h"
 #include "testing/hear.h"
 #include "testing/lex_tree_builder.h"
 #include "testing/matrix_scores.h"
@@ -19,17 +20,7 @@ namespace {
 
 using testing::GrammarSpec;
 using testing::MatrixScores;
-
-DecoderSetup SetupFor(ICtx& context, MatrixScores& scores, FrameArray& frames) {
-  frames.Clear();
-  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
-  DecoderSetup setup;
-  setup.context = Ref<ICtx>(&context);
-  setup.scores = &scores;
-  setup.frames = &frames;
-  setup.audioType.SetPCM16(16000, 10);
-  return setup;
-}
+using testing::SetupFor;
 
 GrammarSpec MakeRandomGrammar(std::mt19937& random) {
   const auto below = [&](std::size_t limit) { return random() % limit; };
@@ -63,7 +54,6 @@ std::vector<testing::ReferenceWord> WordsOf(const LexTreeSentence& sentence) {
 // Everything is tried, and nothing beats what the search has found.
 TEST(LexTreeSearchTest, FindsTheBestSentence) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
-  FrameArray frames(1, std::pmr::new_delete_resource());
   for (std::uint32_t seed = 0; seed < 300 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
@@ -84,7 +74,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
     const testing::ReferencePath best =
         testing::FindBestPath(*fst.network, *fst.dictionary, matrix);
     MatrixScores scores(matrix, 3);
-    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    LexTreeDP search(SetupFor(ctx, scores));
     // What was searched before must not matter.
     for (int round = 0; round < 2; ++round) {
       testing::Decode(search, scores);
@@ -125,7 +115,6 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
 TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
   const RuleDef rule{"grammar", "phrases"};
-  FrameArray frames(1, std::pmr::new_delete_resource());
   int nbrHeard = 0;
   for (std::uint32_t seed = 0; seed < 50 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
@@ -136,7 +125,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
     const auto penalty =
         static_cast<fst::Weight>(ctx->Config().GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
     MatrixScores scores(MatrixScores::Matrix(30, {0}));
-    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    LexTreeDP search(SetupFor(ctx, scores));
     for (int utterance = 0; utterance < 12; ++utterance) {
       const std::string phones{static_cast<char>('a' + random() % 3),
                                static_cast<char>('a' + random() % 3)};
@@ -196,8 +185,7 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
     }
   }
   MatrixScores scores(matrix);
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  const DecoderSetup setup = SetupFor(*ctx, scores, frames);
+  const DecoderSetup setup = SetupFor(ctx, scores);
   const std::size_t before = testing::GlobalAllocations();
   LexTreeDP good(setup);
   testing::Decode(good, scores);
@@ -234,11 +222,10 @@ TEST(LexTreeSearchTest, SurvivesAnyWordPenalty) {
   const auto ctx = testing::MakeLexTree(model, spec);
   MatrixScores scores(
       MatrixScores::Matrix(30, std::vector<Score>(model->GetHeader().NbrStates(), 100)));
-  FrameArray frames(1, std::pmr::new_delete_resource());
   for (const ParamValue penalty : {0xFFFFu, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
     ctx->Params().RemoveParam(ZR_LISTCTX_PARAM_WORDPENALTY);
     ctx->Params().AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY, penalty);
-    LexTreeDP search(SetupFor(*ctx, scores, frames));
+    LexTreeDP search(SetupFor(ctx, scores));
     testing::Decode(search, scores);
     EXPECT_EQ(search.FetchBest(10).empty(), penalty % 0x10000 != 0) << penalty;
   }
@@ -276,10 +263,9 @@ TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
   std::vector<WordNetwork::NodeId> words = {network.GetStartNode()};
   for (int i = 0; i < 2; ++i) walk.FetchAllFollowers(words[i], words);
   ASSERT_EQ(words.size(), 2 + spec.phrases.size());
-  FrameArray frames(1, std::pmr::new_delete_resource());
   const auto nbrStates = model->GetHeader().NbrStates();
   MatrixScores scores(MatrixScores::Matrix(50, std::vector<Score>(nbrStates)));
-  LexTreeDP search(SetupFor(*ctx, scores, frames));
+  LexTreeDP search(SetupFor(ctx, scores));
   for (std::size_t song = 2; song < words.size(); song += 100) {
     MatrixScores::Matrix matrix;
     for (const auto word : {words[0], words[1], words[song]}) {
@@ -317,8 +303,7 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   MatrixScores::Matrix matrix(50, std::vector<Score>(nbrStates, 1000));
   Say(*ctx, words[70], random, nbrStates, matrix);
   MatrixScores scores(matrix);
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  LexTreeDP search(SetupFor(*ctx, scores, frames));
+  LexTreeDP search(SetupFor(ctx, scores));
   search.Start(0);
   testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
     if (::testing::Test::HasFailure()) return;

@@ -14,6 +14,7 @@
 #include "result/n_best_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
+#include "testing/decoder_setup.h"
 #include "testing/full_grammar.h"
 #include "testing/grammar_builder.h"
 #include "testing/hear.h"
@@ -28,6 +29,7 @@ namespace {
 using ::testing::ElementsAre;
 using testing::MatcherHost;
 using testing::MatrixScores;
+using testing::SetupFor;
 
 constexpr fst::Label kWhat = 0x40000001;
 constexpr fst::Label kWho = 0x40000002;
@@ -113,17 +115,6 @@ class CbMatcherTest : public ::testing::Test {
     return matrix;
   }
 
-  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
-    frames_.Clear();
-    for (std::size_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = std::move(context);
-    setup.scores = &scores;
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, 10);
-    return setup;
-  }
-
   // The grammar of the second search.
   Ref<ICtx> Prepare(ICtx& context, const std::string& said, std::uint32_t frames = 4) {
     MatrixScores scores(Say(said, frames));
@@ -158,7 +149,6 @@ class CbMatcherTest : public ::testing::Test {
     return text;
   }
 
-  FrameArray frames_{1, std::pmr::new_delete_resource()};
   SearchFactory factory_;
   MatcherHost host_;
 };

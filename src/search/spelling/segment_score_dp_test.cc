@@ -10,6 +10,7 @@
 #include "result/n_best_result.h"
 #include "result/spelled_letters_result.h"
 #include "search/spelling/spelled_letters_result_builder.h"
+#include "testing/decoder_setup.h"
 #include "testing/letter_double.h"
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
@@ -24,14 +25,8 @@ constexpr std::int64_t kNever = 1'000'000'000;
 class SegmentScoreTest : public ::testing::Test {
  protected:
   std::unique_ptr<SegmentScoreDP> MakeSearch(ResultType type) {
-    frames_.Clear();
-    for (std::uint32_t i = 0; i < scores_->nbrFrames(); ++i) *frames_.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2, 3, 4}, type);
-    setup.scores = scores_.get();
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, 10);
-    return std::make_unique<SegmentScoreDP>(setup);
+    return std::make_unique<SegmentScoreDP>(testing::SetupFor(
+        NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2, 3, 4}, type), *scores_));
   }
   Ref<IResult> Search(ResultType type) {
     search_ = MakeSearch(type);
@@ -64,7 +59,6 @@ class SegmentScoreTest : public ::testing::Test {
   Ref<AcMod> model_ = testing::LoadNeighbourModel("abcd");
   MatrixScores::Matrix matrix_;
   std::unique_ptr<MatrixScores> scores_;
-  FrameArray frames_{1, std::pmr::new_delete_resource()};
   std::unique_ptr<SegmentScoreDP> search_;
 };
 

@@ -5,7 +5,6 @@
 
 #include <cmath>
 #include <memory>
-#include <memory_resource>
 #include <set>
 #include <string>
 #include <utility>
@@ -13,6 +12,7 @@
 
 #include "search/search_factory.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
+#include "testing/decoder_setup.h"
 #include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "testing/spelled_letters.h"
@@ -34,13 +34,7 @@ Ref<WrappedLexTreeContext> MakeLetters(const Ref<AcMod>& model) {
 
 // As a recogniser does it, in two passes.
 Ref<SpelledLettersResult> Hear(ICtx& context, MatrixScores& scores) {
-  FrameArray frames(1, std::pmr::new_delete_resource());
-  for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames.Append() = std::byte{0};
-  DecoderSetup setup;
-  setup.context = Ref<ICtx>(&context);
-  setup.scores = &scores;
-  setup.frames = &frames;
-  setup.audioType.SetPCM16(16000, 10);
+  DecoderSetup setup = testing::SetupFor(Ref<ICtx>(&context), scores);
   SearchFactory factory;
   std::unique_ptr<IDecoder> search = factory.CreateDecoder(setup);
   EXPECT_EQ(search->BorrowContext(), &context);

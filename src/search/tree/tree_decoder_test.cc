@@ -13,6 +13,7 @@
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
+#include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
 
@@ -20,6 +21,7 @@ namespace tessal {
 namespace {
 
 using testing::MatrixScores;
+using testing::SetupFor;
 using Matrix = MatrixScores::Matrix;
 using Units = std::vector<UnitId>;
 
@@ -103,20 +105,8 @@ class TreeSearchTest : public ::testing::Test {
     model_ = testing::LoadModel(spec);
   }
 
-  DecoderSetup SetupFor(const Ref<ListDouble>& list, MatrixScores& scores) {
-    frames_.Clear();
-    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = list;
-    setup.scores = &scores;
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, 10);
-    return setup;
-  }
-
   testing::RandomMixtures mixtures_{1, kNbrStates - 1, 1, 24};
   Ref<AcMod> model_;
-  FrameArray frames_{1, std::pmr::new_delete_resource()};
 };
 
 // Each word is searched alone: all begins and ends are tried.

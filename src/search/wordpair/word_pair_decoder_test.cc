@@ -10,6 +10,7 @@
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
+#include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
 #include "testing/model_builder.h"
 #include "testing/reference_search.h"
@@ -19,6 +20,7 @@ namespace {
 
 using testing::MatrixScores;
 using testing::ReferenceWord;
+using testing::SetupFor;
 
 constexpr std::uint32_t kEnds = WordPairContext::kEndsUtterance;
 constexpr std::uint32_t kShown = WordPairContext::kIsShown;
@@ -36,17 +38,6 @@ class WordPairSearchTest : public ::testing::Test {
     firstUnit_ = static_cast<UnitId>(model_->GetHeader().nbrGroupStates);
   }
 
-  DecoderSetup SetupFor(Ref<ICtx> context, MatrixScores& scores) {
-    frames_.Clear();
-    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) *frames_.Append() = std::byte{0};
-    DecoderSetup setup;
-    setup.context = std::move(context);
-    setup.scores = &scores;
-    setup.frames = &frames_;
-    setup.audioType.SetPCM16(16000, 10);
-    return setup;
-  }
-
   // Says each unit for one frame.
   MatrixScores::Matrix Say(const std::vector<UnitId>& units) const {
     MatrixScores::Matrix matrix;
@@ -60,7 +51,6 @@ class WordPairSearchTest : public ::testing::Test {
   testing::RandomMixtures mixtures_{1, 8, 1, 24};
   Ref<AcMod> model_;
   UnitId firstUnit_ = 0;
-  FrameArray frames_{1, std::pmr::new_delete_resource()};
   SearchFactory factory_;
 };
 
@@ -378,7 +368,7 @@ TEST_F(WordPairSearchTest, CountsItsFramesItself) {
   const auto hear = [&](const MatrixScores::Matrix& matrix, std::uint32_t first, int nbrTimes) {
     MatrixScores scores(matrix);
     DecoderSetup setup = SetupFor(context, scores);
-    while (frames_.size() < stream.size()) *frames_.Append() = std::byte{0};
+    while (scores.frames().size() < stream.size()) *scores.frames().Append() = std::byte{0};
     WordPairDP search(setup);
     search.Start(first);
     testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
