@@ -35,8 +35,8 @@
 #include "fxnet/modules/fx_level_tracker.h"
 #include "fxnet/modules/fx_linear_transform.h"
 #include "fxnet/modules/fx_mean_var_normaliser.h"
+#include "fxnet/modules/fx_network_detector.h"
 #include "fxnet/modules/fx_neural_net.h"
-#include "fxnet/modules/fx_neural_net2.h"
 #include "fxnet/modules/fx_noise_estimator.h"
 #include "fxnet/modules/fx_pitch_candidates.h"
 #include "fxnet/modules/fx_pitch_contour.h"
@@ -145,7 +145,7 @@ class FrontEndGraph {
   void ReleaseModel();
 
   // Which features a frame has. Bits from kNbrFeatures on count for nothing. InternalError for one
-  // that doesn't exist, and what FxNeuralNet2::Activate throws; nothing changes then. REQUIRES: a
+  // that doesn't exist, and what FxNetworkDetector::Activate throws; nothing changes then. REQUIRES: a
   // model; no utterance.
   std::vector<Feature> SelectOutputs(std::uint32_t mask, const FeatureOptions& options);
   // Bytes of a frame.
@@ -240,7 +240,7 @@ class FrontEndGraph {
   FxRunningMedian median_;
   FxEndpointer endpointer_;
   FxFeatureQuantiser quantiser_;
-  FxNeuralNet2 networkDetector_;
+  FxNetworkDetector networkDetector_;
   FxStreamSync streamSync_;
   FxHysteresis hysteresis_;
   FxFilterbank filterbanks_[3];

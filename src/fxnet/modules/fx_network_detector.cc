@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_neural_net2.h"
+#include "fxnet/modules/fx_network_detector.h"
 
 #include <algorithm>
 
@@ -23,7 +23,7 @@ constexpr std::uint8_t kHoldFlag = 8;
 
 }  // namespace
 
-FxNeuralNet2::FxNeuralNet2(FxRate rate, Ref<const NeuralNetSection> network)
+FxNetworkDetector::FxNetworkDetector(FxRate rate, Ref<const NeuralNetSection> network)
     : FxModule(4, 2),
       rate_(rate),
       frameBytes_(DetectorFrameBytes(rate)),
@@ -38,9 +38,9 @@ FxNeuralNet2::FxNeuralNet2(FxRate rate, Ref<const NeuralNetSection> network)
   DeriveSettings();
 }
 
-bool FxNeuralNet2::IsAvailable() const noexcept { return network_ && settings_.gateMode != 1; }
+bool FxNetworkDetector::IsAvailable() const noexcept { return network_ && settings_.gateMode != 1; }
 
-void FxNeuralNet2::Activate() {
+void FxNetworkDetector::Activate() {
   if (run_) return;
   if (!network_) {
     throw NotSupportedError("NN speech detector is not available for the current configuration.");
@@ -58,19 +58,19 @@ void FxNeuralNet2::Activate() {
   run_.emplace(net, std::pmr::get_default_resource());
 }
 
-void FxNeuralNet2::SetSettings(const EndpointSettings& settings) noexcept {
+void FxNetworkDetector::SetSettings(const EndpointSettings& settings) noexcept {
   settings_ = settings;
   settings_.sensitivity = std::min(settings.sensitivity, 100u);
   DeriveSettings();
 }
 
-void FxNeuralNet2::SetFrameShift(std::uint32_t samples) {
+void FxNetworkDetector::SetFrameShift(std::uint32_t samples) {
   if (samples == 0) throw ArgError("Frame shift is 0");
   clock_ = DetectorClock(clock_.samplingFrequency(), samples);
   DeriveSettings();
 }
 
-void FxNeuralNet2::DeriveSettings() noexcept {
+void FxNetworkDetector::DeriveSettings() noexcept {
   endSilence_ = clock_.ToFramesOrNever(settings_.endSilenceMs);
   longestSpeech_ = clock_.ToFramesOrNever(settings_.longestSpeechMs);
   backOff_ = clock_.ToFrames(tuning_.backOff);
@@ -82,7 +82,7 @@ void FxNeuralNet2::DeriveSettings() noexcept {
   levelFloor_ = LevelFloorOf(settings_, FactsOf(rate_).loudest);
 }
 
-void FxNeuralNet2::Reset() noexcept {
+void FxNetworkDetector::Reset() noexcept {
   ReturnToSilence();
   frame_ = boundaryFrame_ = lastEnd_ = 0;
   isStartPending_ = true;
@@ -94,7 +94,7 @@ void FxNeuralNet2::Reset() noexcept {
 }
 
 // No onset, or none that was confirmed.
-void FxNeuralNet2::ReturnToSilence() noexcept {
+void FxNetworkDetector::ReturnToSilence() noexcept {
   state_ = State::Silence;
   progress_.Restart();
   speechRun_.Restart();
@@ -103,7 +103,7 @@ void FxNeuralNet2::ReturnToSilence() noexcept {
   lastEnd_ = frame_;
 }
 
-void FxNeuralNet2::Start() noexcept {
+void FxNetworkDetector::Start() noexcept {
   isStartPending_ = true;
   progress_.Restart();
   speechRun_.Restart();
@@ -113,7 +113,7 @@ void FxNeuralNet2::Start() noexcept {
   if (isSilent) ReturnToSilence();
 }
 
-void FxNeuralNet2::SetBoundaryFrame(std::uint32_t frame) noexcept {
+void FxNetworkDetector::SetBoundaryFrame(std::uint32_t frame) noexcept {
   switch (state_) {
     case State::Ended:
       return;
@@ -131,7 +131,7 @@ void FxNeuralNet2::SetBoundaryFrame(std::uint32_t frame) noexcept {
   }
 }
 
-void FxNeuralNet2::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
+void FxNetworkDetector::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {
   reports_.clear();
   if (inputs.Has(0) && run_) {
     const std::span frame(inputs.As<std::byte>(0), frameBytes_);
@@ -164,7 +164,7 @@ void FxNeuralNet2::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
   if (hasEnded) MarkOutputsEnded();
 }
 
-std::int32_t FxNeuralNet2::EvaluateNet(std::uint32_t offset) {
+std::int32_t FxNetworkDetector::EvaluateNet(std::uint32_t offset) {
   const std::byte* const input = window_.values().data() + std::size_t{offset} * frameBytes_;
   const std::byte* output = nullptr;
   run_->Forward({&input, 1}, {&output, 1});
@@ -172,7 +172,7 @@ std::int32_t FxNeuralNet2::EvaluateNet(std::uint32_t offset) {
 }
 
 // Judges the frames of a step.
-void FxNeuralNet2::EvaluateBatch() {
+void FxNetworkDetector::EvaluateBatch() {
   const std::span<const FrameInfo> infos = infos_.values();
   const bool isLoud = std::ranges::any_of(infos.first(tuning_.step), [this](const FrameInfo& info) {
     return info.level >= levelFloor_;
@@ -201,7 +201,7 @@ void FxNeuralNet2::EvaluateBatch() {
   }
 }
 
-void FxNeuralNet2::CheckLongestSpeech() {
+void FxNetworkDetector::CheckLongestSpeech() {
   if (!speechRun_.Exceeds(longestSpeech_)) return;
   Report(SpeechEvent::LongestReached, frame_);
   boundaryFrame_ = frame_;
@@ -209,7 +209,8 @@ void FxNeuralNet2::CheckLongestSpeech() {
   if (state_ == State::TrailingSilence || state_ == State::LongSilence) state_ = State::Ended;
 }
 
-void FxNeuralNet2::StepState(std::int32_t score, const FrameInfo& info, std::uint32_t quietAfter) {
+void FxNetworkDetector::StepState(std::int32_t score, const FrameInfo& info,
+                                  std::uint32_t quietAfter) {
   if (isStartPending_) FlushStart();
   if (wasHeld_ && !info.isHeld) peaks_.clear();
   wasHeld_ = info.isHeld;
@@ -260,7 +261,7 @@ void FxNeuralNet2::StepState(std::int32_t score, const FrameInfo& info, std::uin
 }
 
 // The utterance begins in the middle of what has been going on.
-void FxNeuralNet2::FlushStart() {
+void FxNetworkDetector::FlushStart() {
   isStartPending_ = false;
   isOnsetOfNext_ = settings_.isOn && state_ == State::OnsetInSilence;
   const bool isSpeech = !settings_.isOn || state_ == State::Speech;
@@ -269,14 +270,14 @@ void FxNeuralNet2::FlushStart() {
   if (isSpeech) Report(SpeechEvent::Confirmed, boundaryFrame_);
 }
 
-void FxNeuralNet2::BeginOnset(State state, std::int32_t score) noexcept {
+void FxNetworkDetector::BeginOnset(State state, std::int32_t score) noexcept {
   state_ = state;
   maxScore_ = score;
   onsetStart_ = frame_;
   isInOnset_ = true;
 }
 
-void FxNeuralNet2::StepOnset(std::int32_t score, const FrameInfo& info) {
+void FxNetworkDetector::StepOnset(std::int32_t score, const FrameInfo& info) {
   isInOnset_ = true;
   if (score <= tuning_.onsetScore) {
     ReturnToSilence();
@@ -289,8 +290,8 @@ void FxNeuralNet2::StepOnset(std::int32_t score, const FrameInfo& info) {
   if (settings_.isOn) ConfirmSpeech(lastEnd_);
 }
 
-void FxNeuralNet2::StepOnsetInSilence(std::int32_t score, const FrameInfo& info,
-                                      std::uint32_t quietAfter) {
+void FxNetworkDetector::StepOnsetInSilence(std::int32_t score, const FrameInfo& info,
+                                           std::uint32_t quietAfter) {
   isInOnset_ = true;
   if (score <= tuning_.onsetScore) {
     if (isOnsetOfNext_) {
@@ -315,7 +316,7 @@ void FxNeuralNet2::StepOnsetInSilence(std::int32_t score, const FrameInfo& info,
   }
 }
 
-bool FxNeuralNet2::HasEnoughPeaks(std::int32_t score, const FrameInfo& info) noexcept {
+bool FxNetworkDetector::HasEnoughPeaks(std::int32_t score, const FrameInfo& info) noexcept {
   maxScore_ = std::max(maxScore_, score);
   const bool isHeldBack = info.gate < 1 && info.isHeld;
   if (maxScore_ > kPeakScores[settings_.sensitivity] && !isHeldBack &&
@@ -329,7 +330,7 @@ bool FxNeuralNet2::HasEnoughPeaks(std::int32_t score, const FrameInfo& info) noe
 }
 
 // Speech begins some frames before its onset, but not before `earliest`, nor long ago.
-void FxNeuralNet2::ConfirmSpeech(std::uint32_t earliest) {
+void FxNetworkDetector::ConfirmSpeech(std::uint32_t earliest) {
   if (lateBegin_ > 0) {
     std::uint32_t begin = std::min(earliest, frame_);
     if (onsetStart_ > earliest) begin = onsetStart_ - std::min(onsetStart_ - earliest, backOff_);
@@ -338,7 +339,7 @@ void FxNeuralNet2::ConfirmSpeech(std::uint32_t earliest) {
   Report(SpeechEvent::Confirmed, frame_);
 }
 
-void FxNeuralNet2::CheckSilenceEnd(std::uint32_t quietAfter) {
+void FxNetworkDetector::CheckSilenceEnd(std::uint32_t quietAfter) {
   if (SilenceLength(quietAfter) <= endSilence_) return;
   state_ = State::Ended;
   Report(SpeechEvent::End, frame_);

@@ -45,7 +45,7 @@ struct NetworkDetectorTuning {
 
 // Inputs: 0 features, 1 i32 log level (Q25), 2 side value SpeechProb, 3 side value FrameInfo.
 // Outputs: 0 u8 state and u8 delay in frames, 1 i32 score.
-class FxNeuralNet2 final : public FxModule {
+class FxNetworkDetector final : public FxModule {
  public:
   enum class State : std::uint8_t {
     Ended = 0,
@@ -60,7 +60,7 @@ class FxNeuralNet2 final : public FxModule {
   static constexpr std::int32_t kNoScore = std::numeric_limits<std::int32_t>::min();
 
   // `network` may be null: then it isn't available.
-  FxNeuralNet2(FxRate rate, Ref<const NeuralNetSection> network);
+  FxNetworkDetector(FxRate rate, Ref<const NeuralNetSection> network);
 
   // Whether it can work with the present settings.
   bool IsAvailable() const noexcept;

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_neural_net2.h"
+#include "fxnet/modules/fx_network_detector.h"
 
 #include <gtest/gtest.h>
 
@@ -48,7 +48,7 @@ class Script {
     detector_.Reset();
   }
 
-  FxNeuralNet2& detector() { return detector_; }
+  FxNetworkDetector& detector() { return detector_; }
   std::vector<std::int32_t> scores;
   std::string states;
 
@@ -83,7 +83,7 @@ class Script {
   }
 
  private:
-  FxNeuralNet2 detector_;
+  FxNetworkDetector detector_;
   testing::ModuleHarness harness_;
 };
 
@@ -91,7 +91,7 @@ std::string Repeat(char letter, std::size_t count) { return std::string(count, l
 
 // Frames of 12 ms: three peaks make speech, which begins up to 8 frames before its onset and ends
 // 10 after.
-TEST(FxNeuralNet2Test, ReportsWhatHappens) {
+TEST(FxNetworkDetectorTest, ReportsWhatHappens) {
   const struct {
     const char* name;
     std::string frames;
@@ -115,14 +115,14 @@ TEST(FxNeuralNet2Test, ReportsWhatHappens) {
   }
 }
 
-TEST(FxNeuralNet2Test, JudgesEveryFrameOnlyInOnsets) {
+TEST(FxNetworkDetectorTest, JudgesEveryFrameOnlyInOnsets) {
   Script script;
   script.detector().SetSettings({.isOn = true});
   const std::vector<std::int8_t> features = {-50, -51, -52, -53, 10, 11, 12, 13, 14, -15, -56, -57};
   for (const std::int8_t feature : features) script.Step(feature, true);
   for (std::size_t i = 0; i < 2; ++i) script.Step(0, false);
   for (std::size_t i = 0; i < kDelay; ++i) script.Step(0, false);
-  const std::int32_t none = FxNeuralNet2::kNoScore;
+  const std::int32_t none = FxNetworkDetector::kNoScore;
   std::vector<std::int32_t> expected(kDelay, none);
   for (const std::int32_t score : {-200, -200, -208, -208, 40, 44, 48, 52, 56, -60, -224, -224}) {
     expected.push_back(score);
@@ -132,14 +132,14 @@ TEST(FxNeuralNet2Test, JudgesEveryFrameOnlyInOnsets) {
   EXPECT_EQ(script.states, "000000000011112222211111");
 }
 
-TEST(FxNeuralNet2Test, TellsHowLongItHasBeenSilent) {
+TEST(FxNetworkDetectorTest, TellsHowLongItHasBeenSilent) {
   Script script;
   script.detector().SetSettings({.isOn = true});
   EXPECT_EQ(script.Run(Repeat('v', 10) + Repeat('.', 20), true),
             "begin 0, confirmed 3, silence 10:5, silence 10:9, ");
 }
 
-TEST(FxNeuralNet2Test, TheLongestSpeechIsReportedOnce) {
+TEST(FxNetworkDetectorTest, TheLongestSpeechIsReportedOnce) {
   Script script;
   script.detector().SetSettings({.isOn = true, .longestSpeechMs = 252});  // 21 frames, a half batch
   EXPECT_EQ(script.Run(Repeat('v', 100)), "begin 0, confirmed 3, longest 22, ends 22, ");
@@ -147,7 +147,7 @@ TEST(FxNeuralNet2Test, TheLongestSpeechIsReportedOnce) {
   EXPECT_EQ(script.Run(Repeat('v', 100)), "longest 112, ends 112, ");
 }
 
-TEST(FxNeuralNet2Test, AnUtteranceBeginsWhereTheLastOneEnded) {
+TEST(FxNetworkDetectorTest, AnUtteranceBeginsWhereTheLastOneEnded) {
   const struct {
     bool isOn;
     std::string before;
@@ -175,18 +175,18 @@ TEST(FxNeuralNet2Test, AnUtteranceBeginsWhereTheLastOneEnded) {
   }
 }
 
-TEST(FxNeuralNet2Test, IsAvailableOnlyWithANetworkThatFits) {
-  FxNeuralNet2 without(FxRate::Hz16000, {});
+TEST(FxNetworkDetectorTest, IsAvailableOnlyWithANetworkThatFits) {
+  FxNetworkDetector without(FxRate::Hz16000, {});
   EXPECT_FALSE(without.IsAvailable());
   EXPECT_THROW(without.Activate(), NotSupportedError);
-  FxNeuralNet2 foreign(FxRate::Hz16000, MakeNetwork(kFeatures));
+  FxNetworkDetector foreign(FxRate::Hz16000, MakeNetwork(kFeatures));
   EXPECT_THROW(foreign.Activate(), DataError);
-  FxNeuralNet2 good(FxRate::Hz16000, MakeNetwork());
+  FxNetworkDetector good(FxRate::Hz16000, MakeNetwork());
   EXPECT_TRUE(good.IsAvailable());
   good.SetSettings({.gateMode = 1});
   EXPECT_FALSE(good.IsAvailable());
   // There are no peak scores for other rates.
-  EXPECT_FALSE(FxNeuralNet2(FxRate::Hz8000, MakeNetwork()).IsAvailable());
+  EXPECT_FALSE(FxNetworkDetector(FxRate::Hz8000, MakeNetwork()).IsAvailable());
 }
 
 }  // namespace
