@@ -192,7 +192,7 @@ BENCHMARK_CAPTURE(FetchRows, warm, 100)->Apply(AddForms);
 // Rows by the value of a column: one row, and about ten.
 void LookUpRows(benchmark::State& state, std::uint32_t column) {
   LoadedTable table(true, static_cast<IndexLoading>(state.range(0)));
-  IColumnIndexer& indexer = *table.set->FindIndexer(column);
+  IRowFinder& finder = *table.set->GetRowFinder(column);
   TableRow row;
   RowRanges found;
   std::vector<std::uint32_t> values;
@@ -202,7 +202,7 @@ void LookUpRows(benchmark::State& state, std::uint32_t column) {
   }
   std::size_t i = 0;
   for (auto _ : state) {
-    indexer.Lookup(values[++i % values.size()], found);
+    finder.Lookup(values[++i % values.size()], found);
     if (found.empty()) state.SkipWithError("A value is missing");
   }
 }

@@ -75,9 +75,9 @@ class TableRow {
 };
 
 // Finds rows by their value in one column.
-class IColumnIndexer {
+class IRowFinder {
  public:
-  virtual ~IColumnIndexer() = default;
+  virtual ~IRowFinder() = default;
 
   // Replaces `to`, whose memory is reused, by the rows that hold `value`.
   virtual void Lookup(std::uint32_t value, RowRanges& to) = 0;
@@ -100,10 +100,10 @@ class IColumnSet {
   // Reads a row; false when there are not that many. After the first rows this allocates nothing.
   [[nodiscard]] virtual bool FetchEntry(std::uint32_t row, TableRow& to) = 0;
 
-  // Every indexer that the compiler writes carries this tag.
+  // Every row finder that the compiler writes carries this tag.
   static constexpr std::uint32_t kIndexerTag = 0xFFFFFFFF;
   // Null when the column has none with this tag.
-  virtual IColumnIndexer* FindIndexer(std::uint32_t column, std::uint32_t tag = kIndexerTag) = 0;
+  virtual IRowFinder* GetRowFinder(std::uint32_t column, std::uint32_t tag = kIndexerTag) = 0;
 };
 
 }  // namespace tessal

@@ -162,9 +162,9 @@ ActivationStatus SelectRows(std::string_view expression, IColumnSet& table, ITab
         ResolveValue(clause.value, attributes, strings, keepsTextsApart, value);
     if (status != ActivationStatus::Done) return status;
 
-    IColumnIndexer* const indexer = table.FindIndexer(*column);
-    if (indexer == nullptr) return ActivationStatus::NoRow;  // no row has a value there
-    indexer->Lookup(value, found);
+    IRowFinder* const finder = table.GetRowFinder(*column);
+    if (finder == nullptr) return ActivationStatus::NoRow;  // no row has a value there
+    finder->Lookup(value, found);
     if (&clause == &clauses.front()) {
       std::swap(selected, found);
     } else {

@@ -33,13 +33,13 @@ void Table::LoadDomains() {
   ColumnSet* const domains = FindColumnSet("domains");
   if (domains == nullptr || domains->GetNbrEntries() == 0) return;
   const auto column = main_->FindColumn("domain");
-  IColumnIndexer* const indexer = column ? main_->FindIndexer(*column) : nullptr;
-  if (indexer == nullptr) throw InternalError(0x7de65137);
+  IRowFinder* const finder = column ? main_->GetRowFinder(*column) : nullptr;
+  if (finder == nullptr) throw InternalError(0x7de65137);
   TableRow row;
   RowRanges rows;
   for (std::uint32_t domain = 0; domains->FetchEntry(domain, row); ++domain) {
     if (row.NbrColumns() == 0 || row[0].size() != 1) throw InternalError(0x8fb6cb7b);
-    indexer->Lookup(row[0][0], rows);
+    finder->Lookup(row[0][0], rows);
     const RowRangeView blocks = rows.View();
     // Empty, or more than one block.
     if (rows.empty() || ++blocks.begin() != blocks.end()) throw InternalError(0x7de65139);

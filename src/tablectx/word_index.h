@@ -17,7 +17,7 @@
 
 #include "platform/block_stream.h"
 #include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/store/column_index.h"
+#include "tablectx/store/stored_rows.h"
 
 namespace tessal {
 

@@ -74,7 +74,7 @@ bool ActivationIndexer::FetchEntry(std::uint32_t row, TableRow& to) {
   return true;
 }
 
-IColumnIndexer* ActivationIndexer::FindIndexer(std::uint32_t, std::uint32_t) {
+IRowFinder* ActivationIndexer::GetRowFinder(std::uint32_t, std::uint32_t) {
   throw NotSupportedError("");
 }
 

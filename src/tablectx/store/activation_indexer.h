@@ -40,7 +40,7 @@ class ActivationIndexer final : public IColumnSet {
   std::uint32_t GetNbrEntries() const override;
   bool FetchEntry(std::uint32_t row, TableRow& to) override;
   // Throws a NotSupportedError: ask the parts.
-  IColumnIndexer* FindIndexer(std::uint32_t column, std::uint32_t tag = kIndexerTag) override;
+  IRowFinder* GetRowFinder(std::uint32_t column, std::uint32_t tag = kIndexerTag) override;
 
  private:
   struct Part {

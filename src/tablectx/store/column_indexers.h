@@ -22,7 +22,7 @@
 
 namespace tessal {
 
-class StoredIndexer : public IColumnIndexer {
+class StoredIndexer : public IRowFinder {
  public:
   std::uint32_t GetColumn() const noexcept { return column_; }
   std::uint32_t GetTag() const noexcept { return tag_; }

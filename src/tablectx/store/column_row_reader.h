@@ -18,13 +18,13 @@
 #include <vector>
 
 #include "platform/block_stream.h"
-#include "tablectx/store/column_index.h"
 #include "tablectx/store/column_row_store.h"
 #include "tablectx/store/stored_part.h"
+#include "tablectx/store/stored_rows.h"
 
 namespace tessal {
 
-class ColumnRowReader final : public IColumnIndex {
+class ColumnRowReader final : public IStoredRows {
  public:
   ColumnRowReader(const Ref<RandomReader>& section, std::uint32_t nbrColumns);
 

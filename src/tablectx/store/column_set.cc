@@ -33,7 +33,7 @@ ColumnSet::ColumnSet(const BlockStreamReader& stream, std::uint32_t valueOffset,
   const auto index =
       stream.OpenRandomReader(BINBLOCKCOLUMNSET_SECTIONID_COLUMNINDEX, 0, kColumnSetSectionVersion);
   CheckTable(index != nullptr);
-  rows_ = OpenColumnIndex(index, GetNbrColumns(), mode);
+  rows_ = OpenStoredRows(index, GetNbrColumns(), mode);
 
   for (std::uint32_t i = 0; i < stream.NbrSections(BINBLOCKCOLUMNSET_SECTIONID_INDEXER); ++i) {
     const auto section = stream.OpenSubStream(BINBLOCKCOLUMNSET_SECTIONID_INDEXER, i);
@@ -71,7 +71,7 @@ bool ColumnSet::FetchEntry(std::uint32_t row, TableRow& to) {
   return true;
 }
 
-IColumnIndexer* ColumnSet::FindIndexer(std::uint32_t column, std::uint32_t tag) {
+IRowFinder* ColumnSet::GetRowFinder(std::uint32_t column, std::uint32_t tag) {
   const auto found = std::ranges::find_if(indexers_, [&](const auto& indexer) {
     return indexer->GetColumn() == column && indexer->GetTag() == tag;
   });

@@ -19,8 +19,8 @@
 
 #include "platform/block_stream.h"
 #include "tablectx/columns.h"
-#include "tablectx/store/column_index.h"
 #include "tablectx/store/column_indexers.h"
+#include "tablectx/store/stored_rows.h"
 
 namespace tessal {
 
@@ -52,7 +52,7 @@ class ColumnSet final : public IColumnSet {
   }
   std::uint32_t GetNbrEntries() const override { return rows_->GetNbrEntries(); }
   bool FetchEntry(std::uint32_t row, TableRow& to) override;
-  IColumnIndexer* FindIndexer(std::uint32_t column, std::uint32_t tag = kIndexerTag) override;
+  IRowFinder* GetRowFinder(std::uint32_t column, std::uint32_t tag = kIndexerTag) override;
 
  private:
   void LoadColumns(const BlockStreamReader& stream);
@@ -61,7 +61,7 @@ class ColumnSet final : public IColumnSet {
   std::vector<ColumnDefinition> columns_;
   std::vector<std::uint32_t> offsetColumns_;  // to whose values valueOffset_ is added
   std::uint32_t valueOffset_;
-  std::unique_ptr<IColumnIndex> rows_;
+  std::unique_ptr<IStoredRows> rows_;
   std::vector<std::unique_ptr<StoredIndexer>> indexers_;
 };
 

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "platform/bytes.h"
-#include "tablectx/store/column_index_builder.h"
 #include "tablectx/store/column_indexers.h"
 #include "tablectx/store/column_row_reader.h"
 #include "tablectx/store/column_set.h"
+#include "tablectx/store/packed_row_writer.h"
 
 namespace tessal {
 namespace {

@@ -69,7 +69,7 @@ std::vector<Words> RowOf(ColumnSet& set, std::uint32_t index) {
 
 Words Lookup(ColumnSet& set, std::uint32_t column, std::uint32_t value) {
   RowRanges rows;
-  set.FindIndexer(column)->Lookup(value, rows);
+  set.GetRowFinder(column)->Lookup(value, rows);
   return {rows.words().begin(), rows.words().end()};
 }
 
@@ -260,7 +260,7 @@ TEST(ColumnSetTest, ReadsWhatTheCompilerNoLongerWrites) {
   EXPECT_THAT(Lookup(set, 1, 5), IsEmpty());
   EXPECT_THAT(Lookup(set, 1, 15), ElementsAre(1));
   EXPECT_THAT(Lookup(set, 1, 25), ElementsAre(2));
-  EXPECT_EQ(set.FindIndexer(1, 7), nullptr);
+  EXPECT_EQ(set.GetRowFinder(1, 7), nullptr);
 
   const std::vector<std::byte> known = HandMade({2, 127, 0}, section, {0});
   EXPECT_NO_THROW(ColumnSet(Read(known), 0, IndexLoading::All));

@@ -141,7 +141,7 @@ class StoredTable {
                                               : NumberOf(text);
     std::set<std::uint32_t> rows;
     if (!value) return rows;
-    set_->FindIndexer(column)->Lookup(*value, found_);
+    set_->GetRowFinder(column)->Lookup(*value, found_);
     for (const RowRange range : found_.View()) {
       for (std::uint32_t row = range.first; row <= range.last; ++row) rows.insert(row);
     }
@@ -155,7 +155,7 @@ class StoredTable {
       for (std::uint32_t column = 0; column < row_.NbrColumns(); ++column) {
         for (const std::uint32_t value : row_[column]) {
           if (strings_->FetchString(value, text)) strings_->FindString(text, TextKind::Speakable);
-          if (IColumnIndexer* indexer = set_->FindIndexer(column)) indexer->Lookup(value, found_);
+          if (IRowFinder* finder = set_->GetRowFinder(column)) finder->Lookup(value, found_);
         }
       }
     }
@@ -186,7 +186,7 @@ void ExpectEqual(StoredTable& stored, const PlainTable& table) {
   for (std::uint32_t column = 0; column < table.columns.size(); ++column) {
     ASSERT_EQ(stored.set().FindColumn(table.columns[column].name), column);
     if ((table.columns[column].attributes & ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE) == 0) {
-      EXPECT_EQ(stored.set().FindIndexer(column), nullptr);
+      EXPECT_EQ(stored.set().GetRowFinder(column), nullptr);
       continue;
     }
     for (const std::string& value : table.ValuesOf(column)) {
@@ -422,7 +422,7 @@ TEST(StoreTest, OnlyAlikeTablesAreMerged) {
     }
   }
   EXPECT_EQ(merged.GetNbrParts(), 1u);
-  EXPECT_THROW(merged.FindIndexer(0), NotSupportedError);
+  EXPECT_THROW(merged.GetRowFinder(0), NotSupportedError);
 }
 
 }  // namespace

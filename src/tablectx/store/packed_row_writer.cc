@@ -1,4 +1,4 @@
-#include "tablectx/store/column_index_builder.h"
+#include "tablectx/store/packed_row_writer.h"
 
 #include <algorithm>
 #include <array>
@@ -12,9 +12,9 @@
 #include "platform/bytes.h"
 #include "platform/error.h"
 #include "tablectx/bits.h"
-#include "tablectx/store/column_index.h"
 #include "tablectx/store/column_packer.h"
 #include "tablectx/store/packed_rows.h"
+#include "tablectx/store/stored_rows.h"
 
 namespace tessal {
 namespace {
@@ -35,9 +35,9 @@ bool HasTexts(std::uint32_t attributes) noexcept {
   return HoldsTexts(attributes) && (attributes & ZR_FUZZYMATCHCTXCPL_COLUMN_INT64) == 0;
 }
 
-class ColumnIndexBuilder {
+class PackedRowWriter {
  public:
-  ColumnIndexBuilder(const ColumnRowStore& rows, std::span<const ColumnDefinition> columns);
+  PackedRowWriter(const ColumnRowStore& rows, std::span<const ColumnDefinition> columns);
 
   void Write(BlockStreamWriter& to) const;
 
@@ -66,8 +66,8 @@ class ColumnIndexBuilder {
   std::vector<std::uint32_t> places_;
 };
 
-ColumnIndexBuilder::ColumnIndexBuilder(const ColumnRowStore& rows,
-                                       std::span<const ColumnDefinition> columns)
+PackedRowWriter::PackedRowWriter(const ColumnRowStore& rows,
+                                 std::span<const ColumnDefinition> columns)
     : nbrRows_(rows.GetNbrRows()),
       textColumns_(columns.size(), kNoColumn),
       idColumns_(columns.size(), kNoColumn) {
@@ -86,7 +86,7 @@ ColumnIndexBuilder::ColumnIndexBuilder(const ColumnRowStore& rows,
   PackBlocks();
 }
 
-void ColumnIndexBuilder::LinkColumns(std::span<const ColumnDefinition> definitions) {
+void PackedRowWriter::LinkColumns(std::span<const ColumnDefinition> definitions) {
   const auto nbrColumns = static_cast<std::uint32_t>(definitions.size());
   const auto findIdColumn = [&](const std::string& name) {
     for (const std::string_view suffix : {"_id", "_id64"}) {
@@ -109,7 +109,7 @@ void ColumnIndexBuilder::LinkColumns(std::span<const ColumnDefinition> definitio
   }
 }
 
-void ColumnIndexBuilder::ChooseColumns() {
+void PackedRowWriter::ChooseColumns() {
   const auto nbrColumns = static_cast<std::uint32_t>(cells_.size());
   const auto special = std::ranges::find_if(cells_, &PackedCells::isSpecial);
   if (special != cells_.end()) {
@@ -125,7 +125,7 @@ void ColumnIndexBuilder::ChooseColumns() {
   }
 }
 
-ColumnMask ColumnIndexBuilder::MaskOf(std::uint32_t row) const {
+ColumnMask PackedRowWriter::MaskOf(std::uint32_t row) const {
   ColumnMask mask;
   for (std::uint32_t column = 0; column < cells_.size(); ++column) {
     if (column == specialColumn_ || textColumns_[column] != kNoColumn) continue;
@@ -137,7 +137,7 @@ ColumnMask ColumnIndexBuilder::MaskOf(std::uint32_t row) const {
 }
 
 // The 14 most frequent masks get patterns of their own, the others share one.
-void ColumnIndexBuilder::ChoosePatterns() {
+void PackedRowWriter::ChoosePatterns() {
   std::map<ColumnMask, std::uint32_t> nbrRows;
   for (std::uint32_t row = 0; row < nbrRows_; ++row) ++nbrRows[MaskOf(row)];
   std::vector<std::pair<ColumnMask, std::uint32_t>> groups(nbrRows.begin(), nbrRows.end());
@@ -173,7 +173,7 @@ void ColumnIndexBuilder::ChoosePatterns() {
   for (std::uint32_t row = 0; row < nbrRows_; ++row) patterns_.push_back(patternOf[MaskOf(row)]);
 }
 
-bool ColumnIndexBuilder::IsRepeated(std::uint32_t row) const {
+bool PackedRowWriter::IsRepeated(std::uint32_t row) const {
   if (varyingColumn_ == kNoColumn || row % kRowsPerBlock == 0) return false;
   if (patterns_[row] != patterns_[row - 1]) return false;
   return std::ranges::all_of(
@@ -183,7 +183,7 @@ bool ColumnIndexBuilder::IsRepeated(std::uint32_t row) const {
       });
 }
 
-void ColumnIndexBuilder::PackBlocks() {
+void PackedRowWriter::PackBlocks() {
   std::array<std::uint32_t, kRowsPerBlock> patterns;
   for (std::uint32_t first = 0; first < nbrRows_; first += kRowsPerBlock) {
     places_.push_back(StoredOffset(blocks_.position() / 8));
@@ -201,7 +201,7 @@ void ColumnIndexBuilder::PackBlocks() {
   blocks_.AlignTo(4);
 }
 
-void ColumnIndexBuilder::PackSpecialValues(std::uint32_t firstRow) {
+void PackedRowWriter::PackSpecialValues(std::uint32_t firstRow) {
   // Rows behind the last one count as 0.
   std::array<std::uint32_t, kRowsPerBlock> values{};
   const std::span codes = std::span(cells_[specialColumn_].codes).subspan(firstRow);
@@ -213,13 +213,13 @@ void ColumnIndexBuilder::PackSpecialValues(std::uint32_t firstRow) {
   for (const std::uint32_t value : values) blocks_.Put(largest - value, width);
 }
 
-void ColumnIndexBuilder::PackRow(std::uint32_t row, std::uint32_t pattern) {
+void PackedRowWriter::PackRow(std::uint32_t row, std::uint32_t pattern) {
   for (const PatternLayout::Field& field : layouts_[pattern].fields) {
     blocks_.Put(cells_[field.column].codes[row] & AllOnes(field.width), field.width);
   }
 }
 
-void ColumnIndexBuilder::Write(BlockStreamWriter& to) const {
+void PackedRowWriter::Write(BlockStreamWriter& to) const {
   const auto nbrColumns = static_cast<std::uint32_t>(cells_.size());
   const bool isEmpty = nbrRows_ == 0 || nbrColumns == 0;
   ByteWriter head;
@@ -227,7 +227,7 @@ void ColumnIndexBuilder::Write(BlockStreamWriter& to) const {
   head.U32(nbrColumns);
   head.U32(isEmpty ? 0 : StoredOffset(blocks_.bytes().size()));
   head.U32(isEmpty ? 0 : static_cast<std::uint32_t>(4 * places_.size()));
-  head.U32(IColumnIndex::kPackedFlag);
+  head.U32(IStoredRows::kPackedFlag);
   head.U32(specialColumn_);
   to.Write(head.bytes());
   if (isEmpty) return;
@@ -268,7 +268,7 @@ bool CanPackRows(const ColumnRowStore& rows) {
 
 void WritePackedRows(const ColumnRowStore& rows, std::span<const ColumnDefinition> columns,
                      BlockStreamWriter& to) {
-  ColumnIndexBuilder(rows, columns).Write(to);
+  PackedRowWriter(rows, columns).Write(to);
 }
 
 }  // namespace tessal

@@ -1,4 +1,4 @@
-#include "tablectx/store/packed_column_index.h"
+#include "tablectx/store/packed_row_reader.h"
 
 #include <algorithm>
 
@@ -15,8 +15,8 @@ std::uint32_t PatternOf(std::uint64_t patterns, std::uint32_t slot) noexcept {
 
 }  // namespace
 
-PackedColumnIndex::PackedColumnIndex(const Ref<RandomReader>& section, std::uint32_t nbrColumns,
-                                     IndexLoading mode) {
+PackedRowReader::PackedRowReader(const Ref<RandomReader>& section, std::uint32_t nbrColumns,
+                                 IndexLoading mode) {
   StoredPart all(section);
   ByteReader header(all.Read(0, kPackedHeaderSize), kDamagedTable);
   nbrRows_ = header.U32();
@@ -41,8 +41,8 @@ PackedColumnIndex::PackedColumnIndex(const Ref<RandomReader>& section, std::uint
 }
 
 // All that follows the places. Up to the dictionaries it has a known size.
-void PackedColumnIndex::ReadTables(const Ref<RandomReader>& section, std::uint64_t position,
-                                   IndexLoading mode) {
+void PackedRowReader::ReadTables(const Ref<RandomReader>& section, std::uint64_t position,
+                                 IndexLoading mode) {
   const auto nbrColumns = static_cast<std::uint32_t>(columns_.size());
   const std::size_t maskWords = ColumnMask::StoredWords(nbrColumns);
   const std::size_t patternsSize = kNbrPatterns * 4 * (1 + maskWords);
@@ -74,8 +74,8 @@ void PackedColumnIndex::ReadTables(const Ref<RandomReader>& section, std::uint64
   ReadDictionaries(section, position + tablesSize, mode);
 }
 
-void PackedColumnIndex::ReadDictionaries(const Ref<RandomReader>& section, std::uint64_t position,
-                                         IndexLoading mode) {
+void PackedRowReader::ReadDictionaries(const Ref<RandomReader>& section, std::uint64_t position,
+                                       IndexLoading mode) {
   StoredPart all(section);
   for (std::uint32_t index = 0; index < columns_.size(); ++index) {
     Column& column = columns_[index];
@@ -100,8 +100,8 @@ void PackedColumnIndex::ReadDictionaries(const Ref<RandomReader>& section, std::
 }
 
 // So that decoding needs no checks.
-void PackedColumnIndex::CheckDictionary(const Column& column, const PackedList& list,
-                                        std::uint32_t length, std::uint32_t firstCode) const {
+void PackedRowReader::CheckDictionary(const Column& column, const PackedList& list,
+                                      std::uint32_t length, std::uint32_t firstCode) const {
   const std::uint32_t nbrOwn = length - (column.idColumn != kNoColumn ? 1 : 0);
   CheckTable(list.firstCode == firstCode && list.endCode >= firstCode);
   if (list.endCode == firstCode) return;
@@ -111,7 +111,7 @@ void PackedColumnIndex::CheckDictionary(const Column& column, const PackedList& 
   CheckTable(bits <= std::uint64_t{list.size} * 8);
 }
 
-bool PackedColumnIndex::FetchEntry(std::uint32_t row, TableRow& to) {
+bool PackedRowReader::FetchEntry(std::uint32_t row, TableRow& to) {
   if (row >= nbrRows_) return false;
   to.Reset(static_cast<std::uint32_t>(columns_.size()));
   if (columns_.empty()) return true;
@@ -148,7 +148,7 @@ bool PackedColumnIndex::FetchEntry(std::uint32_t row, TableRow& to) {
   return true;
 }
 
-void PackedColumnIndex::ReadSpecialValue(std::uint32_t slot, BitReader& block, TableRow& to) const {
+void PackedRowReader::ReadSpecialValue(std::uint32_t slot, BitReader& block, TableRow& to) const {
   const std::uint32_t largest = block.Get(columns_[specialColumn_].packed.codeWidth);
   const std::uint32_t width = block.Get(5);
   block.Skip(std::uint64_t{slot} * width);
@@ -156,7 +156,7 @@ void PackedColumnIndex::ReadSpecialValue(std::uint32_t slot, BitReader& block, T
   block.Skip(std::uint64_t{kRowsPerBlock - 1 - slot} * width);
 }
 
-void PackedColumnIndex::Decode(std::uint32_t index, std::uint32_t code, TableRow& to) {
+void PackedRowReader::Decode(std::uint32_t index, std::uint32_t code, TableRow& to) {
   Column& column = columns_[index];
   if (code == AllOnes(column.packed.codeWidth)) return;
   if (column.packed.isDirect != 0) {

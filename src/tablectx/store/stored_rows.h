@@ -18,11 +18,11 @@ enum class IndexLoading : std::uint32_t {
 
 // Rows are stored in one of two forms, a simple one and a packed one that is several times smaller.
 // Both begin with five words: rows, columns, two words of their own, and flags.
-class IColumnIndex {
+class IStoredRows {
  public:
   static constexpr std::uint32_t kPackedFlag = 4;
 
-  virtual ~IColumnIndex() = default;
+  virtual ~IStoredRows() = default;
   virtual std::uint32_t GetNbrEntries() const = 0;
   // Reads a row; false when there are not that many. Text ids are as stored.
   [[nodiscard]] virtual bool FetchEntry(std::uint32_t row, TableRow& to) = 0;
@@ -30,7 +30,7 @@ class IColumnIndex {
 
 // Reads either form of a table with `nbrColumns` columns. Throws a DataError when the section is
 // damaged; so may the fetching of rows, which are only looked at then.
-std::unique_ptr<IColumnIndex> OpenColumnIndex(const Ref<RandomReader>& section,
-                                              std::uint32_t nbrColumns, IndexLoading mode);
+std::unique_ptr<IStoredRows> OpenStoredRows(const Ref<RandomReader>& section,
+                                            std::uint32_t nbrColumns, IndexLoading mode);
 
 }  // namespace tessal

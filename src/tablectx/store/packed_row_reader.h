@@ -5,15 +5,15 @@
 #include <cstdint>
 #include <vector>
 
-#include "tablectx/store/column_index.h"
 #include "tablectx/store/packed_rows.h"
 #include "tablectx/store/stored_part.h"
+#include "tablectx/store/stored_rows.h"
 
 namespace tessal {
 
-class PackedColumnIndex final : public IColumnIndex {
+class PackedRowReader final : public IStoredRows {
  public:
-  PackedColumnIndex(const Ref<RandomReader>& section, std::uint32_t nbrColumns, IndexLoading mode);
+  PackedRowReader(const Ref<RandomReader>& section, std::uint32_t nbrColumns, IndexLoading mode);
 
   std::uint32_t GetNbrEntries() const override { return nbrRows_; }
   bool FetchEntry(std::uint32_t row, TableRow& to) override;
