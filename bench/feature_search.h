@@ -21,7 +21,7 @@ inline Ref<IResult> SearchFeatures(ISearchServices& searches, const Ref<ICtx>& g
   FrameArray frames(type.GetFrameSizeBytes(), std::pmr::new_delete_resource());
   DistCalcProxy proxy(false, &frames, std::pmr::new_delete_resource());
   proxy.AttachAcMod(Ref<AcMod>(grammar->BorrowAcMod()));
-  proxy.SetSwitch8a(0);
+  proxy.SetSpeakerTransform(0);
   proxy.BeginUse();
   ScoreSource& scores = proxy.GetScoreCallbacks();
   const std::unique_ptr<IStatePrefetcher> prefetcher =

@@ -32,7 +32,7 @@ Recognizer::Recognizer(ISearchServices& services)
   params_.AddPublicParamRef(ZR_REC_PARAM_SPEAKER_ADAPTATION, &adaptationMode_, 0, IsAtMost<4>);
   params_.AddPrivateParamRef(REC_PRIVPARAM_ADAPT_DELIVER, &deliversAlignment_, 0,
                              ParameterCheck_Boolean);
-  params_.AddPrivateParamRef(REC_PRIVPARAM_DISTCALC_SWITCH89, &switch89_, 1,
+  params_.AddPrivateParamRef(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, &meanAdaptation_, 1,
                              ParameterCheck_Boolean);
   params_.AddPrivateParam(DISTCALC_PARAM_BATCHSIZE, 0, ParameterCheck_NonNegative);
   params_.AddPrivateParam(REC_PRIVPARAM_PREFETCH, 0, ParameterCheck_Boolean);
@@ -268,10 +268,11 @@ Recognizer::Network::Network(Recognizer& owner, const FrameLayout& frameLayout, 
 void Recognizer::ApplyDistCalcParams() {
   if (!network_ || !network_->proxy) return;
   DistCalcProxy& proxy = *network_->proxy;
-  proxy.SetParam(DISTCALCPROXY_PARAM_23, params_.GetParam(REC_PARAM_DISTCALC_UNITOFFSET));
-  proxy.SetParam(DISTCALCPROXY_PARAM_25, params_.GetParam(REC_PARAM_DISTCALC_LIMIT));
+  proxy.SetParam(DISTCALCPROXY_PARAM_UNITOFFSET, params_.GetParam(REC_PARAM_DISTCALC_UNITOFFSET));
+  proxy.SetParam(DISTCALCPROXY_PARAM_LIMIT, params_.GetParam(REC_PARAM_DISTCALC_LIMIT));
   const bool isOne = params_.GetParam(REC_PRIVPARAM_BATCHSIZE_ONE) != 0;
-  proxy.SetParam(DISTCALCPROXY_PARAM_28, isOne ? 1 : params_.GetParam(DISTCALC_PARAM_BATCHSIZE));
+  proxy.SetParam(DISTCALCPROXY_PARAM_WINDOW,
+                 isOne ? 1 : params_.GetParam(DISTCALC_PARAM_BATCHSIZE));
 }
 
 void Recognizer::OnParamSet(ParamId) { ApplyDistCalcParams(); }
@@ -281,7 +282,7 @@ void Recognizer::ApplySpeakerAdaptation() {
   if (!network_->proxy) return;
   const bool uses = adaptationOfStart_ == 1 || adaptationOfStart_ == 4 ||
                     (adaptationOfStart_ == 0 && !IsGeneration6());
-  network_->proxy->SetSwitch8a(uses ? 1 : 0);
+  network_->proxy->SetSpeakerTransform(uses ? 1 : 0);
 }
 
 void Recognizer::ReleaseNetwork() {

@@ -52,7 +52,7 @@ inline constexpr ParamId REC_PARAM_FIRSTRESULT_ACTION = 0x23d0316d;
 inline constexpr ParamId ZR_REC_PARAM_SPEAKER_ADAPTATION = 0x32d9b8fb;
 // The alignment from which the model learns is a result, too.
 inline constexpr ParamId REC_PRIVPARAM_ADAPT_DELIVER = 0x1556b451;
-inline constexpr ParamId REC_PRIVPARAM_DISTCALC_SWITCH89 = 0x2474fa5f;
+inline constexpr ParamId REC_PRIVPARAM_DISTCALC_MEANADAPTATION = 0x2474fa5f;
 inline constexpr ParamId REC_PRIVPARAM_PREFETCH = 0x7a968cdb;
 inline constexpr ParamId REC_PRIVPARAM_BATCHSIZE_ONE = 0xa2f8d31f;
 // Results say in their JSON form all that is known.
@@ -273,7 +273,7 @@ class Recognizer final : public AudioConsumer,
   ParamValue adaptationMode_ = 0;
   ParamValue adaptationOfStart_ = 0;
   ParamValue deliversAlignment_ = 0;
-  ParamValue switch89_ = 0;
+  ParamValue meanAdaptation_ = 0;
 };
 
 }  // namespace tessal

@@ -47,8 +47,8 @@ void Recognizer::StartUtterance() {
   network_->frames.Clear();
   network_->reports.clear();
   if (network_->proxy) {
-    network_->proxy->SetSwitch89(switch89_);
-    network_->proxy->SetSwitch88(1);
+    network_->proxy->SetMeanAdaptation(meanAdaptation_);
+    network_->proxy->SetScoreReplay(1);
   }
   nodes_ = SearchNodeList();
   utterance_.hasPhoneLoop = network_->phoneLoop && UsesPhoneLoop();
@@ -410,7 +410,7 @@ void Recognizer::StartReplay() {
   utterance_.nbrReplayed = utterance_.nbrFrames;
   network_->frames.Clear();
   // What was scored in the first search doesn't hold for frames that are made anew.
-  if (network_->proxy) network_->proxy->SetSwitch88(0);
+  if (network_->proxy) network_->proxy->SetScoreReplay(0);
 }
 
 }  // namespace tessal

@@ -75,13 +75,13 @@ void Recognizer::Handle(const NodeReport& report, SearchEnded what) {
 // first searches go on with what the calculator knew.
 void Recognizer::SaveCalculator() {
   if (!network_->proxy) return;
-  network_->proxy->SetSwitch89(0);
+  network_->proxy->SetMeanAdaptation(0);
   network_->proxy->SaveState(network_->savedState);
 }
 
 void Recognizer::RestoreCalculator() {
   if (!network_->proxy) return;
-  network_->proxy->SetSwitch89(switch89_);
+  network_->proxy->SetMeanAdaptation(meanAdaptation_);
   network_->proxy->RestoreState(network_->savedState);
 }
 

@@ -31,7 +31,7 @@ class Walk {
     ScoreSource& source = proxy_->GetScoreCallbacks();
     // Later passes may replay what was recorded only if they see the same frames.
     const bool otherVectors = windowSize % 2 != 0;
-    proxy_->SetSwitch88(otherVectors ? 0 : 1);
+    proxy_->SetScoreReplay(otherVectors ? 0 : 1);
 
     std::uint32_t frame = 0;
     std::uint32_t flags = kFrameRecording;
@@ -88,10 +88,10 @@ class Walk {
   Owned<DistCalcProxy> NewProxy(std::uint32_t windowSize) const {
     MemoryResource* const resource = std::pmr::new_delete_resource();
     auto proxy = MakeOwned<DistCalcProxy>(resource, false, nullptr, resource);
-    proxy->SetParam(DISTCALCPROXY_PARAM_28, windowSize);
+    proxy->SetParam(DISTCALCPROXY_PARAM_WINDOW, windowSize);
     proxy->AttachAcMod(model_);
     proxy->BeginUse();
-    proxy->SetSwitch89(0);  // the mean of the speaker would depend on the walk
+    proxy->SetMeanAdaptation(0);  // the mean of the speaker would depend on the walk
     return proxy;
   }
 
@@ -112,7 +112,7 @@ class Walk {
 
   void ScoreFramesAlone() {
     const Owned<DistCalcProxy> proxy = NewProxy(1);
-    proxy->SetSwitch88(0);
+    proxy->SetScoreReplay(0);
     ScoreSource& source = proxy->GetScoreCallbacks();
     for (std::uint32_t u = 0; u < 2; u++) {
       for (std::uint32_t f = 0; f < kFrames; f++) {

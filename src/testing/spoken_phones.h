@@ -99,8 +99,8 @@ class SpokenPhones {
     FrameArray input(kDims + 1, std::pmr::new_delete_resource());
     DistCalcProxy proxy(false, &input, std::pmr::new_delete_resource());
     proxy.AttachAcMod(model_);
-    proxy.SetParam(DISTCALCPROXY_PARAM_28, 1);
-    proxy.SetSwitch8a(0);
+    proxy.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);
+    proxy.SetSpeakerTransform(0);
     proxy.BeginUse();
     ScoreSource& source = proxy.GetScoreCallbacks();
     MatrixScores::Matrix matrix;

@@ -71,10 +71,10 @@ DistanceComputation::DistanceComputation(const Request& request, const OOCAlloca
       networkFrames_(BytesOfFeatures(), &memory_),
       proxy_(false, IsNetworkModel() ? &networkFrames_ : nullptr, &memory_) {
   if (featureBytes_ < BytesOfFeatures()) throw ArgError("Feature vectors too short for the model");
-  proxy_.SetParam(DISTCALCPROXY_PARAM_28, 1);  // one frame at a time
+  proxy_.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);  // one frame at a time
   proxy_.AttachAcMod(model_, model_->GetHeader().ModelType());
   // Hosts use a frame index again for other features: recorded scores would be those of the old.
-  proxy_.SetSwitch88(0);
+  proxy_.SetScoreReplay(0);
 
   for (FeatureSlot& slot : slots_) slot.features = Buffer(&memory_, featureBytes_);
   if (IsNetworkModel()) {

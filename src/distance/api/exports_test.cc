@@ -244,9 +244,9 @@ class EngineScores {
   explicit EngineScores(const std::vector<std::byte>& bytes)
       : model_(AcMod::FromReader(OpenMemoryReader(bytes, memory_), memory_)),
         proxy_(false, nullptr, memory_) {
-    proxy_.SetParam(DISTCALCPROXY_PARAM_28, 1);
+    proxy_.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);
     proxy_.AttachAcMod(model_);
-    proxy_.SetSwitch88(0);
+    proxy_.SetScoreReplay(0);
     proxy_.BeginUse();
   }
   ~EngineScores() { proxy_.EndUse(); }

@@ -103,13 +103,13 @@ void DistCalc::SetParam(ParamId id, ParamValue value) {
       return changes_.SetLimit(static_cast<std::int16_t>(value));
     case DISTCALC_PARAM_FORCELIMIT:
       return changes_.ForceLimit(value != 0);
-    case DISTCALC_PARAM_SWITCH_88:
+    case DISTCALC_PARAM_SCOREREPLAY:
       replayOn_ = value != 0;
       return;
-    case DISTCALC_PARAM_SWITCH_89:
+    case DISTCALC_PARAM_MEANADAPTATION:
       adaptationOn_ = value != 0;
       return;
-    case DISTCALC_PARAM_SWITCH_8A:
+    case DISTCALC_PARAM_SPEAKERTRANSFORM:
       // The rows of the window were transformed, or not, when they were loaded.
       if ((value != 0) != (transformOn_ != 0)) windowLoaded_ = false;
       transformOn_ = value;
@@ -134,7 +134,7 @@ ParamValue DistCalc::GetParam(ParamId id) const {
       return static_cast<ParamValue>(std::int32_t{unitOffsetA_});
     case DISTCALC_PARAM_LIMIT:
       return static_cast<ParamValue>(changes_.limit());
-    case DISTCALC_PARAM_SWITCH_8A:
+    case DISTCALC_PARAM_SPEAKERTRANSFORM:
       return transformOn_;
     default:
       throw NotSupportedError("Invalid parameter.");

@@ -28,10 +28,10 @@ namespace tessal {
 
 inline constexpr ParamId DISTCALC_PARAM_UNITOFFSET_A = 0x3957ec85;
 inline constexpr ParamId DISTCALC_PARAM_UNITOFFSET_B = 0x3957ec86;
-inline constexpr ParamId DISTCALC_PARAM_LIMIT = 0x3957ec87;      // of the change detector
-inline constexpr ParamId DISTCALC_PARAM_SWITCH_88 = 0x3957ec88;  // replay of group scores
-inline constexpr ParamId DISTCALC_PARAM_SWITCH_89 = 0x3957ec89;  // adaptation of the feature mean
-inline constexpr ParamId DISTCALC_PARAM_SWITCH_8A = 0x3957ec8a;  // the speaker profile's transform
+inline constexpr ParamId DISTCALC_PARAM_LIMIT = 0x3957ec87;             // of the change detector
+inline constexpr ParamId DISTCALC_PARAM_SCOREREPLAY = 0x3957ec88;       // of groups
+inline constexpr ParamId DISTCALC_PARAM_MEANADAPTATION = 0x3957ec89;    // of the features
+inline constexpr ParamId DISTCALC_PARAM_SPEAKERTRANSFORM = 0x3957ec8a;  // of the speaker profile
 inline constexpr ParamId DISTCALC_PARAM_FORCELIMIT = 0x3957ec8b;
 inline constexpr ParamId DISTCALC_PARAM_BATCHSIZE = 0x76503431;
 // These three act on network models; the others accept and ignore them.
@@ -152,7 +152,7 @@ class DistCalc : public ScoreSource {
   std::uint32_t allocatedWindow_ = 0;
   std::uint32_t lastFrameIndex_ = kNoFrame;
   std::uint32_t lastFlags_ = 0;  // without those that only callers know
-  ParamValue transformOn_ = 1;   // DISTCALC_PARAM_SWITCH_8A
+  ParamValue transformOn_ = 1;   // DISTCALC_PARAM_SPEAKERTRANSFORM
 
  private:
   void SetScoringMode();
@@ -197,12 +197,12 @@ class DistCalc : public ScoreSource {
   std::uint32_t lastRecorded_ = kNoFrame;
   std::uint32_t recordingFlags_ = 0;    // of that frame
   std::uint32_t replayEnd_ = kNoFrame;  // frames before it can be replayed; kNoFrame: still open
-  bool replayOn_ = true;                // DISTCALC_PARAM_SWITCH_88
+  bool replayOn_ = true;                // DISTCALC_PARAM_SCOREREPLAY
 
   // --- what is learnt from earlier frames ---
   ChangeDetector changes_;
   FeatureMean mean_;
-  bool adaptationOn_ = true;  // DISTCALC_PARAM_SWITCH_89
+  bool adaptationOn_ = true;  // DISTCALC_PARAM_MEANADAPTATION
   bool handBackMean_ = false;
 };
 

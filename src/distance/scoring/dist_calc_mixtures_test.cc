@@ -189,7 +189,7 @@ void CompareWithSlowMixtures(const ModelSpec& spec, std::vector<SlowMixtures::Se
     const std::vector<Vector> speech = SlowSpeech(random, 200, spec.featureDim);
     SlowMixtures slow(model->GetHeader(), sets, neutral);
     DistCalcProxy proxy(false, nullptr, kMemory);
-    proxy.SetParam(DISTCALCPROXY_PARAM_28, n);
+    proxy.SetParam(DISTCALCPROXY_PARAM_WINDOW, n);
     proxy.AttachAcMod(model);
     ScoreSource& source = proxy.GetScoreCallbacks();
 
@@ -305,7 +305,7 @@ TEST(DistCalcMixturesTest, ScoresAreLogLikelihoods) {
   mixtures.FillIn(spec);
   const Ref<AcMod> model = LoadModel(spec);
   DistCalcProxy proxy(false, nullptr, kMemory);
-  proxy.SetParam(DISTCALCPROXY_PARAM_28, 1);
+  proxy.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);
   proxy.AttachAcMod(model);
   ScoreSource& source = proxy.GetScoreCallbacks();
 

@@ -15,11 +15,11 @@ struct CalculatorParam {
 
 CalculatorParam Translate(std::uint8_t id, ParamValue value) {
   switch (id) {
-    case DISTCALCPROXY_PARAM_23:
+    case DISTCALCPROXY_PARAM_UNITOFFSET:
       return {DISTCALC_PARAM_UNITOFFSET_A, 50 - value};
-    case DISTCALCPROXY_PARAM_25:
+    case DISTCALCPROXY_PARAM_LIMIT:
       return {DISTCALC_PARAM_LIMIT, value};
-    case DISTCALCPROXY_PARAM_28:
+    case DISTCALCPROXY_PARAM_WINDOW:
       return {DISTCALC_PARAM_BATCHSIZE, value};
     case DISTCALCPROXY_PARAM_FRAMESTEP:
       return {DISTCALC_PARAM_FRAMESTEP, value};
@@ -36,9 +36,9 @@ CalculatorParam Translate(std::uint8_t id, ParamValue value) {
 
 DistCalcProxy::DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryResource* resource)
     : resource_(resource), forceLimit_(forceLimit), frames_(frames), params_(resource) {
-  params_.AddPublicParam(DISTCALCPROXY_PARAM_23, 50, ParameterCheck_AtMost100);
-  params_.AddPublicParam(DISTCALCPROXY_PARAM_25, 7000, ParameterCheck_AtMost15000);
-  params_.AddPrivateParam(DISTCALCPROXY_PARAM_28, 0, ParameterCheck_NonNegative);
+  params_.AddPublicParam(DISTCALCPROXY_PARAM_UNITOFFSET, 50, ParameterCheck_AtMost100);
+  params_.AddPublicParam(DISTCALCPROXY_PARAM_LIMIT, 7000, ParameterCheck_AtMost15000);
+  params_.AddPrivateParam(DISTCALCPROXY_PARAM_WINDOW, 0, ParameterCheck_NonNegative);
 }
 
 DistCalc& DistCalcProxy::Calculator() const {
@@ -50,10 +50,10 @@ DistCalc& DistCalcProxy::Calculator() const {
 
 void DistCalcProxy::AttachAcMod(Ref<AcMod> model, std::uint32_t type) {
   Owned<DistCalc> calculator = DistCalcFactory_Create(std::move(model), type, frames_, resource_);
-  // The limit that is in effect afterwards is parameter 25 all the same.
+  // The limit that is in effect afterwards is that of the parameter all the same.
   if (forceLimit_) calculator->SetParam(DISTCALC_PARAM_FORCELIMIT, 1);
   for (const std::uint8_t id :
-       {DISTCALCPROXY_PARAM_23, DISTCALCPROXY_PARAM_25, DISTCALCPROXY_PARAM_28}) {
+       {DISTCALCPROXY_PARAM_UNITOFFSET, DISTCALCPROXY_PARAM_LIMIT, DISTCALCPROXY_PARAM_WINDOW}) {
     const CalculatorParam param = Translate(id, params_.GetParam(id));
     calculator->SetParam(param.id, param.value);
   }
@@ -71,12 +71,12 @@ void DistCalcProxy::SetParam(std::uint8_t id, ParamValue value) {
 
 ParamValue DistCalcProxy::GetParam(std::uint8_t id) const {
   switch (id) {
-    case DISTCALCPROXY_PARAM_22:
+    case DISTCALCPROXY_PARAM_CURRENTUNITOFFSET:
       return 50 - Calculator().GetParam(DISTCALC_PARAM_UNITOFFSET_A);
-    case DISTCALCPROXY_PARAM_24:
+    case DISTCALCPROXY_PARAM_CURRENTLIMIT:
       return Calculator().GetParam(DISTCALC_PARAM_LIMIT);
-    case DISTCALCPROXY_PARAM_27:
-      return Calculator().GetParam(DISTCALC_PARAM_SWITCH_8A);
+    case DISTCALCPROXY_PARAM_SPEAKERTRANSFORM:
+      return Calculator().GetParam(DISTCALC_PARAM_SPEAKERTRANSFORM);
     default:
       throw NotSupportedError("Invalid parameter.");
   }

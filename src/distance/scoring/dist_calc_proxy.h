@@ -17,17 +17,17 @@
 namespace tessal {
 
 // Parameters that are stored and can be set at any time.
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_23 = 23;  // 0 to 100; 50 minus it: unit offset A
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_25 = 25;  // 0 to 15000: the detector's limit
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_28 = 28;  // frames in a window; 0: as fits
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_UNITOFFSET = 23;  // 0 to 100; sets 50 minus it
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_LIMIT = 25;   // 0 to 15000: the change detector's
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_WINDOW = 28;  // frames; 0: as many as fit
 // Parameters that go to the attached calculator, if any, and are not stored.
 inline constexpr std::uint8_t DISTCALCPROXY_PARAM_FRAMESTEP = 29;
 inline constexpr std::uint8_t DISTCALCPROXY_PARAM_REPEATFACTOR = 30;
 inline constexpr std::uint8_t DISTCALCPROXY_PARAM_NETWORKBATCHING = 31;
 // Parameters that can be read from the attached calculator.
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_22 = 22;  // what 23 set
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_24 = 24;  // the limit in effect
-inline constexpr std::uint8_t DISTCALCPROXY_PARAM_27 = 27;  // switch 8a
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_CURRENTUNITOFFSET = 22;
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_CURRENTLIMIT = 24;
+inline constexpr std::uint8_t DISTCALCPROXY_PARAM_SPEAKERTRANSFORM = 27;
 
 constexpr bool ParameterCheck_AtMost100(ParamValue value) { return value <= 100; }
 constexpr bool ParameterCheck_AtMost15000(ParamValue value) { return value <= 15000; }
@@ -37,7 +37,8 @@ inline constexpr std::uint32_t DISTCALCPROXY_STATE_DETACHED = 0;
 
 class DistCalcProxy {
  public:
-  // `forceLimit` asks for the detector's other limit, which that of parameter 25 replaces at once.
+  // `forceLimit` asks for the detector's other limit, which DISTCALCPROXY_PARAM_LIMIT replaces at
+  // once.
   // `frames`, if not null, holds the input frames of network models and must outlive the proxy.
   DistCalcProxy(bool forceLimit, const FrameArray* frames, MemoryResource* resource);
 
@@ -58,9 +59,15 @@ class DistCalcProxy {
   void BeginUse() { Calculator().BeginUse(); }
   void EndUse() { Calculator().EndUse(); }
 
-  void SetSwitch88(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_88, value); }
-  void SetSwitch89(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_89, value); }
-  void SetSwitch8a(ParamValue value) { Calculator().SetParam(DISTCALC_PARAM_SWITCH_8A, value); }
+  void SetScoreReplay(ParamValue value) {
+    Calculator().SetParam(DISTCALC_PARAM_SCOREREPLAY, value);
+  }
+  void SetMeanAdaptation(ParamValue value) {
+    Calculator().SetParam(DISTCALC_PARAM_MEANADAPTATION, value);
+  }
+  void SetSpeakerTransform(ParamValue value) {
+    Calculator().SetParam(DISTCALC_PARAM_SPEAKERTRANSFORM, value);
+  }
 
   // The calculator's state as bytes that the user keeps.
   std::size_t GetStateSize() const { return Calculator().GetStateSize(); }

@@ -38,7 +38,7 @@ TEST_F(DistCalcProxyTest, SettingsReachTheCalculatorAtAnyTime) {
 
   proxy_.SetParam(25, 15000);
   proxy_.SetParam(23, 0);
-  proxy_.SetSwitch8a(0);
+  proxy_.SetSpeakerTransform(0);
   EXPECT_EQ(proxy_.GetParam(24), 15000u);
   EXPECT_EQ(proxy_.GetParam(22), 0u);
   EXPECT_EQ(proxy_.GetParam(27), 0u);

@@ -158,7 +158,7 @@ TEST(DistCalcTest, LaterPassesReplayTheGroups) {
   DistCalcSingleSet calculator(model, kMemory);
   calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 5);
   calculator.BeginUse();
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_89, 0);
+  calculator.SetParam(DISTCALC_PARAM_MEANADAPTATION, 0);
   const std::vector<Vector> frames = RandomFrames(4, 64, 24);
   std::vector<std::vector<Score>> expected;
   for (std::uint32_t f = 0; f < 50; f++) {
@@ -183,7 +183,7 @@ TEST(DistCalcTest, LaterPassesReplayTheGroups) {
     EXPECT_EQ(replayed(f, 0), f < 25 || f >= 30) << f;
   }
   for (std::uint32_t f = 19; f < 20; f--) EXPECT_TRUE(replayed(f, kFrameBackward)) << f;
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_88, 0);
+  calculator.SetParam(DISTCALC_PARAM_SCOREREPLAY, 0);
   EXPECT_FALSE(replayed(40, 0));
 }
 
@@ -245,7 +245,7 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   const Ref<AcMod> model = LoadModel(spec);
   DistCalcSingleSet calculator(model, kMemory);
   DistCalcSingleSet plain(model, kMemory);
-  plain.SetParam(DISTCALC_PARAM_SWITCH_8A, 0);
+  plain.SetParam(DISTCALC_PARAM_SPEAKERTRANSFORM, 0);
   EXPECT_TRUE(plain.FetchProfileTransform().empty());
   EXPECT_THAT(std::vector(calculator.FetchProfileTransform().begin(),
                           calculator.FetchProfileTransform().end()),
@@ -275,7 +275,7 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   const auto checkSwitching = [&](ParamValue on) {
     SetFrame(calculator, frames, 0, 0);
     const Score expected = calculator.GetStateScore(0, 4);
-    calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, on);
+    calculator.SetParam(DISTCALC_PARAM_SPEAKERTRANSFORM, on);
     calculator.ComputeStateScore(4);
     EXPECT_EQ(calculator.GetStateScore(0, 4), expected);
     SetFrame(calculator, frames, 0, 0);
@@ -299,10 +299,10 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   calculator.SetFeatureMatrix(more);
   check(1);
   // Switched off, the window grows and moves on, and on again.
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 0);
+  calculator.SetParam(DISTCALC_PARAM_SPEAKERTRANSFORM, 0);
   calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 2);
   SetFrame(calculator, frames, 0, 0);
-  calculator.SetParam(DISTCALC_PARAM_SWITCH_8A, 1);
+  calculator.SetParam(DISTCALC_PARAM_SPEAKERTRANSFORM, 1);
   check(1);
   // None: the profile's factors again, which are all 1.0 here.
   calculator.SetFeatureMatrix({});

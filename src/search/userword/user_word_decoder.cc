@@ -23,10 +23,10 @@ UswDP::UswDP(const DecoderSetup& setup)
       proxy_(true, setup.frames, std::pmr::new_delete_resource()),
       rangeOf_(header_.NbrStates()),
       loop_(FindUnits(), header_.userWordBoundaryState) {
-  proxy_.SetParam(DISTCALCPROXY_PARAM_25, kDetectorLimit);
+  proxy_.SetParam(DISTCALCPROXY_PARAM_LIMIT, kDetectorLimit);
   proxy_.AttachAcMod(Ref<AcMod>(context_->BorrowAcMod()));
-  proxy_.SetParam(DISTCALCPROXY_PARAM_28, 1);
-  proxy_.SetSwitch8a(0);
+  proxy_.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);
+  proxy_.SetSpeakerTransform(0);
 }
 
 UswDP::~UswDP() {
