@@ -111,6 +111,15 @@ void SetCell(tessal::FuzzyMatchCtxCpl& compiler, const Column& column, std::uint
   }
 }
 
+void AddRow(tessal::FuzzyMatchCtxCpl& compiler, const std::vector<Column>& columns,
+            const std::vector<std::string>& values, const Pronunciations& pronunciations) {
+  if (values.size() > columns.size()) throw std::runtime_error("too many values");
+  for (std::uint32_t i = 0; i < values.size(); ++i) {
+    if (!values[i].empty()) SetCell(compiler, columns[i], i, values[i], pronunciations);
+  }
+  compiler.AddRow();
+}
+
 void Make(const std::string& tablePath, const std::string& modelPath, const std::string& wordsPath,
           const std::string& rowsPath) {
   const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(
@@ -122,8 +131,10 @@ void Make(const std::string& tablePath, const std::string& modelPath, const std:
 
   tessal::MemoryOutputStream out;
   tessal::FuzzyMatchCtxCpl compiler(model, &out);
-  compiler.SetMessageCallback(
-      [](const std::string& text) { std::fprintf(stderr, "make_table: %s\n", text.c_str()); });
+  std::string place;  // of the row that is being read
+  compiler.SetMessageCallback([&place](const std::string& text) {
+    std::fprintf(stderr, "make_table: %s%s\n", place.c_str(), text.c_str());
+  });
   compiler.SetStartRuleName("table");
   compiler.CreateTable(tessal::FuzzyMatchTable::Main);
   std::vector<Column> columns;
@@ -132,15 +143,17 @@ void Make(const std::string& tablePath, const std::string& modelPath, const std:
     compiler.AddColumn(column.name, column.attributes);
   }
   compiler.AddRow();
-  while (std::getline(rows, line)) {
+  for (int number = 2; std::getline(rows, line); ++number) {
     const std::vector<std::string> values = Split(line);
     if (values.empty()) continue;
-    if (values.size() > columns.size()) throw std::runtime_error("too many values: " + line);
-    for (std::uint32_t i = 0; i < values.size(); ++i) {
-      if (!values[i].empty()) SetCell(compiler, columns[i], i, values[i], pronunciations);
+    place = rowsPath + ", line " + std::to_string(number) + ": ";
+    try {
+      AddRow(compiler, columns, values, pronunciations);
+    } catch (const std::exception& error) {
+      throw std::runtime_error(place + error.what());
     }
-    compiler.AddRow();
   }
+  place.clear();
   compiler.EndTable();
   compiler.Compile();
   if (out.bytes().empty()) throw std::runtime_error("no table was made");

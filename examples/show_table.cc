@@ -8,8 +8,10 @@
 #include <exception>
 #include <stdexcept>
 
+#include "distance/model/asr_stream_info.h"
 #include "examples/recordings.h"
 #include "fst/stored_reader.h"
+#include "tablectx/int64_text.h"
 #include "tablectx/row_selection.h"
 #include "tablectx/table.h"
 
@@ -32,6 +34,17 @@ tessal::RowRanges Select(tessal::Table& table, const char* expression) {
   return rows;
 }
 
+// As expressions take it.
+std::string TextOf(tessal::Table& table, std::uint32_t attributes, std::uint32_t value) {
+  if (!tessal::HoldsTexts(attributes)) return std::to_string(value);
+  std::string text;
+  table.strings().FetchString(value, text);
+  if ((attributes & tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_INT64) != 0) {
+    if (const auto number = tessal::TextToInt64(text)) return std::to_string(*number);
+  }
+  return text;
+}
+
 std::vector<std::string> ReadRow(tessal::Table& table, std::uint32_t row) {
   tessal::TableRow cells;
   if (!table.main().FetchEntry(row, cells)) throw std::runtime_error("a row is missing");
@@ -39,11 +52,8 @@ std::vector<std::string> ReadRow(tessal::Table& table, std::uint32_t row) {
   for (std::uint32_t column = 0; column < cells.NbrColumns(); ++column) {
     std::string& cell = line.emplace_back();
     for (const std::uint32_t value : cells[column]) {
-      std::string text = std::to_string(value);
-      if (tessal::HoldsTexts(table.main().GetColumnAttributes(column))) {
-        table.strings().FetchString(value, text);
-      }
-      cell += (cell.empty() ? "" : " ") + text;
+      cell += (cell.empty() ? "" : " ") +
+              TextOf(table, table.main().GetColumnAttributes(column), value);
     }
   }
   return line;
@@ -67,6 +77,9 @@ void Print(const Lines& lines) {
 void Show(const std::string& path, const char* expression) {
   const tessal::BlockStreamReader stream(tessal::fst::MakeBufferReader(ReadFile(path)),
                                          std::pmr::new_delete_resource());
+  if (stream.Type() != tessal::BINBLOCKTABLECONTEXT_TYPE) {
+    throw std::runtime_error(path + " is no table");
+  }
   tessal::Table table(stream, false, tessal::IndexLoading::LeastMemory);
   const tessal::RowRanges rows = Select(table, expression);
   Lines lines;
