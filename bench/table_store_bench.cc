@@ -4,8 +4,9 @@
 // Its baseline puts the same cells into one hash map. Texts are found in both directions beside a
 // binary search in a sorted vector of strings.
 //
-// "CompileTable" is all of it, as a host sees it. Rows are then selected by two clauses, beside
-// testing each row in two plain arrays, and words are looked up in the index.
+// "CompileTable" is all of it, as a host sees it, and "CompileDescriptions" the same for long texts.
+// Rows are then selected by two clauses, beside testing each row in two plain arrays, and words are
+// looked up in the index.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -301,6 +302,43 @@ std::vector<std::byte> CompileTable(bool isPacked) {
   compiler.Compile();
   return {out.bytes().begin(), out.bytes().end()};
 }
+
+// A description in each row: texts that share nothing but words, 72 bytes long on the average.
+std::vector<std::string> MakeDescriptions() {
+  const FrequentWords words(30000, 4);
+  fst::TestRandom random(5);
+  std::vector<std::string> texts(1'100'000);
+  for (std::string& text : texts) {
+    for (int i = random.Between(4, 16); i != 0; --i) text += words.Draw(random) + " ";
+    text.pop_back();
+  }
+  return texts;
+}
+
+void CompileDescriptions(benchmark::State& state) {
+  const std::vector<std::string> texts = MakeDescriptions();
+  std::size_t size = 0;
+  for (const std::string& text : texts) size += text.size();
+  MemoryOutputStream out(kMemory);
+  const PeakMemory peak;
+  for (auto _ : state) {
+    FuzzyMatchCtxCpl compiler(nullptr, &out);
+    compiler.SetParam(ZR_FUZZYMATCHCTXCPL_PARAM_CREATE_ASRCTX, 0);
+    compiler.CreateTable(FuzzyMatchTable::Main);
+    compiler.AddColumn("description", 0);
+    compiler.AddRow();
+    for (const std::string_view text : texts) {
+      compiler.SetColumnStrings(0, std::span(&text, 1));
+      if (compiler.AddRow() != CompileStatus::Done) throw std::runtime_error("A row was refused");
+    }
+    compiler.EndTable();
+    compiler.Compile();
+  }
+  state.counters["peakMB"] = peak.Megabytes();
+  state.counters["MB:texts"] = static_cast<double>(size) / 1e6;
+  state.counters["MB:all"] = static_cast<double>(out.bytes().size()) / 1e6;
+}
+BENCHMARK(CompileDescriptions)->Iterations(1)->Unit(benchmark::kSecond);
 
 const std::vector<std::byte>& CompiledTable() {
   static const std::vector<std::byte> table = CompileTable(true);

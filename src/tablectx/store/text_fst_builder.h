@@ -25,6 +25,17 @@ bool PrecedesInTable(std::string_view a, std::string_view b) noexcept;
 // finished: whenever a text leaves the path of the one before, the states that it leaves are looked
 // up among the finished ones, the last one first, and those that are new are added there.
 //
+// Nearly all states of long texts stand in tails that no other text has. There, a new state leads to
+// the one that was finished just before, and is kept as the byte between them. Only the others have
+// records. For "cats" and "dots":
+//
+//   0  the end of both    a record
+//   1  before "s"         a record, since tails begin here
+//   2  before "ts"        t
+//   3  before "ats"       a
+//   4  before "ots"       a record: o leads to 2
+//   5  the initial state  a record: c leads to 3, d to 4
+//
 // The FST's inputs are bytes. The output label of an arc is the number of texts that go through it,
 // and no label stands for one. So the number of a text is a sum over the arcs that it passes by
 // (table_fst_index.cc), and the tails of texts, which are most of all states, are stored in a byte
@@ -42,14 +53,15 @@ class TextFstBuilder {
 
  private:
   struct Arc {
-    std::uint32_t target;  // a finished state
+    std::uint32_t target;    // a finished state
+    std::uint32_t nbrTexts;  // that go through it
     std::uint8_t byte;
     friend bool operator==(const Arc&, const Arc&) = default;
   };
-  // A finished state. What it leads to was finished before.
+  // A finished state with a record. What it leads to was finished before.
   struct State {
+    std::uint32_t id;  // finished states are numbered from 0 on
     std::uint32_t firstArc;
-    std::uint32_t nbrTexts;  // that can be read from here on
     std::uint16_t nbrArcs;
     bool isFinal;
   };
@@ -71,27 +83,31 @@ class TextFstBuilder {
   std::span<const Arc> ArcsOf(const State& state) const noexcept {
     return std::span(arcs_).subspan(state.firstArc, state.nbrArcs);
   }
-  // Whether the state has a place in a chain: one arc, through which one text goes.
-  bool IsChainState(const State& state) const noexcept {
-    return state.nbrTexts == 1 && !state.isFinal;
+  // Whether a state has a place in a chain: one arc, through which one text goes. Those that are
+  // kept as bytes are such states, and follow one.
+  static bool IsChainState(std::span<const Arc> arcs, bool isFinal) noexcept {
+    return !isFinal && arcs.size() == 1 && arcs[0].nbrTexts == 1;
   }
   // Finishes the states behind the first `depth` bytes of the latest text.
   void CloseBehind(std::size_t depth);
-  std::uint32_t FinishState(OpenState& state);
+  // These return the number of the finished state.
+  std::uint32_t FinishState(const OpenState& state);
+  std::uint32_t FinishWithRecord(const OpenState& state);
 
-  // The arcs as they are stored. `positions` says where the records of states stand. Good until the
-  // next call.
-  std::span<const fst::FSTArc> MakeArcs(const State& state,
-                                        std::span<const std::uint32_t> positions);
-  // Writes the chain whose last state is `first`, and returns the state after its first one.
-  std::uint32_t WriteChain(std::uint32_t first, std::span<std::uint32_t> positions,
-                           fst::FSTCompressedWriter& writer);
+  // Behind the states that are kept as bytes after the record's own.
+  std::uint32_t EndOfTail(std::uint32_t record) const noexcept {
+    return record + 1 < states_.size() ? states_[record + 1].id
+                                       : static_cast<std::uint32_t>(bytes_.size());
+  }
+  void CountArcs(fst::FSTCompressedWriter& writer) const;
+  // Returns where the initial state stands.
+  std::uint32_t WriteStates(fst::FSTCompressedWriter& writer) const;
 
+  std::vector<std::uint8_t> bytes_;  // by state; 0 for those with records
   std::vector<Arc> arcs_;
   fst::IndexedSet<State, StateHash, SameState> states_;
   std::vector<OpenState> path_;  // those along text_ are in use, the others kept for their memory
   std::string text_;             // the latest
-  std::vector<fst::FSTArc> storedArcs_;
 };
 
 }  // namespace tessal
