@@ -459,11 +459,11 @@ TEST_F(RecognizerSearchTest, CancelsPluginsThatHearNothing) {
 
 // What any phones explain much better than the grammar was something else.
 TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
-  spec_.unitGroups = {.boundaryState = 1,  // silence
-                      .entryPenalty = 100,
-                      .startScore = 1000,
-                      .group = 0,
-                      .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
+  spec_.phoneLoop = {.boundaryState = 1,  // silence
+                     .entryPenalty = 100,
+                     .startScore = 1000,
+                     .group = 0,
+                     .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
   const Ref<AcMod> model = testing::LoadModel(spec_);
   const auto grammar = testing::MakeGrammar(
       model, {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two cat", "cat"}});
@@ -495,11 +495,11 @@ TEST_F(RecognizerSearchTest, TellsSpeechOnAnyScale) {
                                      .phrases = {"two cat", "cat"}};
   for (const std::uint16_t shift : {0, 3}) {
     spec_.scoreShift = shift;
-    spec_.unitGroups = {.boundaryState = 1,
-                        .entryPenalty = 100u >> shift,
-                        .startScore = 1000u >> shift,
-                        .group = 0,
-                        .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
+    spec_.phoneLoop = {.boundaryState = 1,
+                       .entryPenalty = 100u >> shift,
+                       .startScore = 1000u >> shift,
+                       .group = 0,
+                       .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
     const Ref<AcMod> model = testing::LoadModel(spec_);
     const Ref<ICtx> list = testing::MakeWordList(model, phrases);
     list->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);

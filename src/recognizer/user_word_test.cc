@@ -414,7 +414,7 @@ TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
   spec_.groups.push_back({kFirstPhone});
   spec_.groupStates.push_back({{.group = 1}});
   spec_.userWordBoundaryState = spec_.silenceState = kSilence;
-  spec_.unitTable600 = {1, 2, 3, 4, 5, 6, 7, 8};
+  spec_.wordPhones = {1, 2, 3, 4, 5, 6, 7, 8};
   BecomeNetwork();
   const testing::GrammarSpec others{.words = {{"kala", {"k a l a"}}, {"salat", {"s a l a t"}}},
                                     .phrases = {"kala", "salat"}};

@@ -15,16 +15,16 @@ constexpr std::int64_t kWorst = 0x7FFFF7FF;
 }  // namespace
 
 bool PhoneLoopDP::IsOfferedBy(const AcMod& model) {
-  const AcModSection0a00Record& groups = model.BorrowSection0a00();
+  const AcModPhoneLoop& groups = model.BorrowPhoneLoop();
   return !groups.secondTable.empty() && groups.NbrChains() != 0;
 }
 
 PhoneLoopDP::PhoneLoopDP(const DecoderSetup& setup)
     : scores_(*setup.scores),
       frames_(*setup.frames),
-      entryPenalty_(setup.model->BorrowSection0a00().EntryPenalty()),
-      startScore_(setup.model->BorrowSection0a00().StartScore()) {
-  const AcModSection0a00Record& groups = setup.model->BorrowSection0a00();
+      entryPenalty_(setup.model->BorrowPhoneLoop().EntryPenalty()),
+      startScore_(setup.model->BorrowPhoneLoop().StartScore()) {
+  const AcModPhoneLoop& groups = setup.model->BorrowPhoneLoop();
   const PhoneticTree& tree = setup.model->BorrowPhoneticTree();
   nodes_.push_back({kWorst, groups.BoundaryState()});
   for (std::uint32_t n = 0; n < groups.NbrChains(); ++n) {

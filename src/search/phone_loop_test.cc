@@ -19,7 +19,7 @@ constexpr std::uint32_t kBoundary = 1;
 // Tries every way to cut the utterance into chains and pauses.
 struct AllCuts {
   const MatrixScores::Matrix& scores;
-  const testing::UnitGroups& groups;
+  const testing::PhoneLoopSpec& groups;
   std::uint32_t firstUnit;    // of phone 0
   std::size_t framesBetween;  // of pause between two chains, at least
 
@@ -61,11 +61,11 @@ TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
   const testing::RandomMixtures mixtures(1, 4, 1, spec.featureDim);
   mixtures.FillIn(spec);
   EXPECT_FALSE(PhoneLoopDP::IsOfferedBy(*testing::LoadModel(spec)));
-  spec.unitGroups = {.boundaryState = kBoundary,
-                     .entryPenalty = 30,
-                     .startScore = 7,
-                     .group = 1,
-                     .groups = {{{2}}, {{0, 1}, {2}, {1, 2, 0}}}};
+  spec.phoneLoop = {.boundaryState = kBoundary,
+                    .entryPenalty = 30,
+                    .startScore = 7,
+                    .group = 1,
+                    .groups = {{{2}}, {{0, 1}, {2}, {1, 2, 0}}}};
   const Ref<AcMod> model = testing::LoadModel(spec);
   ASSERT_TRUE(PhoneLoopDP::IsOfferedBy(*model));
 
@@ -94,10 +94,10 @@ TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
     // A pause between chains lasts two frames, or one where a better chain ends a frame later.
     const std::uint32_t firstUnit = model->GetHeader().nbrGroupStates;
     const std::int64_t score = loop.GetLoopScore();
-    const std::int64_t most = AllCuts{matrix, spec.unitGroups, firstUnit, 2}.Best(7, 1);
+    const std::int64_t most = AllCuts{matrix, spec.phoneLoop, firstUnit, 2}.Best(7, 1);
     EXPECT_LE(score, most);
-    EXPECT_GE(score, (AllCuts{matrix, spec.unitGroups, firstUnit, 1}.Best(7, 1)));
-    if (most < 7 + AllCuts{matrix, spec.unitGroups, firstUnit, 1}.Sum(kBoundary, 0, 7)) {
+    EXPECT_GE(score, (AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Best(7, 1)));
+    if (most < 7 + AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Sum(kBoundary, 0, 7)) {
       ++nbrWithChains;
     }
   }

@@ -91,14 +91,14 @@ class ModelWriter {
     WriteTexts();
     WriteFrontEnd();
     WriteSpaClasses();
-    WriteUnitTable(id::kUnitTable600, spec_.unitTable600);
-    WriteUnitTable(id::kUnitTable3e07, spec_.unitTable3e07);
+    WritePhoneList(id::kWordPhones, spec_.wordPhones);
+    WritePhoneList(id::kLetterPhones, spec_.letterPhones);
     WriteHeader();
     if (resolved_.withGroups) WriteGroups();
     WriteMixtures();
     WriteTree();
     WritePhonemeSet();
-    WriteUnitGroups();
+    WritePhoneLoop();
     if (spec_.networkInfo) WriteNetwork();
     if (!spec_.params.empty()) WriteParams();
     for (const ModelSpec::RawSection& raw : spec_.rawSections) {
@@ -162,11 +162,11 @@ class ModelWriter {
     Section(id::kAdaptedStates, std::as_bytes(std::span(range)));
   }
 
-  void WriteUnitTable(SectionId section, const std::vector<std::uint16_t>& units) {
-    if (units.empty()) return;
+  void WritePhoneList(SectionId section, const std::vector<std::uint16_t>& phones) {
+    if (phones.empty()) return;
     ByteWriter out;
-    out.U16(static_cast<std::uint16_t>(units.size()));
-    out.Array(std::span(units));
+    out.U16(static_cast<std::uint16_t>(phones.size()));
+    out.Array(std::span(phones));
     Section(section, out);
   }
 
@@ -330,9 +330,9 @@ class ModelWriter {
     Section(id::kPhoneSymbols, symbols);
   }
 
-  void WriteUnitGroups() {
+  void WritePhoneLoop() {
     constexpr std::size_t kGroups = 3;
-    const UnitGroups& spec = spec_.unitGroups;
+    const PhoneLoopSpec& spec = spec_.phoneLoop;
     std::vector<std::uint32_t> groupOffsets = {kGroups + 1};
     std::vector<std::uint32_t> chainOffsets = {0};
     std::vector<PhoneId> phones;
@@ -356,7 +356,7 @@ class ModelWriter {
     out.AlignTo(4);
     out.Array(std::span<const std::uint32_t>(groupOffsets));
     out.Array(std::span<const std::uint32_t>(chainOffsets));
-    Section(id::kUnitGroups, out);
+    Section(id::kPhoneLoop, out);
   }
 
   void WriteNetwork() {

@@ -42,7 +42,7 @@ struct RewriteRule {
 };
 
 // Chains of phones for a loop that stands for any speech.
-struct UnitGroups {
+struct PhoneLoopSpec {
   std::uint32_t boundaryState = 0;
   std::uint32_t entryPenalty = 0;
   std::uint32_t startScore = 0;
@@ -98,9 +98,9 @@ struct ModelSpec {
   std::vector<RewriteRule> rules;
   // The decision tree. Empty: phone p gives unit nbrGroupStates + p, once.
   std::optional<PhoneticTree> tree;
-  std::vector<std::uint16_t> unitTable600;
-  std::vector<std::uint16_t> unitTable3e07;
-  UnitGroups unitGroups;
+  std::vector<std::uint16_t> wordPhones;
+  std::vector<std::uint16_t> letterPhones;
+  PhoneLoopSpec phoneLoop;
   // Adds what the texts of wake-up phrases use: the phone "..." for speech in the place of a word,
   // and "." between the parts of one.
   void AddWakeUpSymbols();

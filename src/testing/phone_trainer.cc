@@ -449,11 +449,11 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.AddWakeUpSymbols();
   spec.tree = MakeTree(nbrPhones, kNbrGroupStates, kAnySpeech);
 
-  spec.unitGroups.boundaryState = all[0];
-  spec.unitGroups.groups.emplace_back();
+  spec.phoneLoop.boundaryState = all[0];
+  spec.phoneLoop.groups.emplace_back();
   for (PhoneId phone = 1; phone <= nbrPhones; ++phone) {
-    spec.unitTable600.push_back(phone);
-    spec.unitGroups.groups[0].push_back({phone});
+    spec.wordPhones.push_back(phone);
+    spec.phoneLoop.groups[0].push_back({phone});
   }
 }
 

@@ -70,15 +70,13 @@ class AcMod final : public SharedRefCounted {
   // --- tables: views that are good as long as the model ---
   const AcModHeader& GetHeader() const noexcept { return tables_.header; }
   const AcModSpaClasses& BorrowSpaClasses() const noexcept { return tables_.spaClasses; }
-  std::span<const std::uint16_t> BorrowUnitTable600() const noexcept {
-    return tables_.unitTable600;
-  }
-  std::span<const std::uint16_t> BorrowUnitTable3e07() const noexcept {
-    return tables_.unitTable3e07;
+  std::span<const std::uint16_t> BorrowWordPhones() const noexcept { return tables_.wordPhones; }
+  std::span<const std::uint16_t> BorrowLetterPhones() const noexcept {
+    return tables_.letterPhones;
   }
   const PhoneticTree& BorrowPhoneticTree() const noexcept { return tables_.tree; }
   const AcModPhonemeSet& BorrowPhonemeSet() const noexcept { return tables_.phonemeSet; }
-  const AcModSection0a00Record& BorrowSection0a00() const noexcept { return tables_.section0a00; }
+  const AcModPhoneLoop& BorrowPhoneLoop() const noexcept { return tables_.phoneLoop; }
   std::span<const std::byte> BorrowSection541180c8() const noexcept {
     return tables_.section541180c8;
   }

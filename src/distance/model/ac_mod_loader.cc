@@ -49,8 +49,8 @@ class Loader {
   AcModTables Load() {
     tables_.section541180c8 = Fetch<std::byte>(id::kData541180c8);
     LoadSpaClasses();
-    tables_.unitTable600 = LoadUnitTable(id::kUnitTable600);
-    tables_.unitTable3e07 = LoadUnitTable(id::kUnitTable3e07);
+    tables_.wordPhones = LoadPhoneList(id::kWordPhones);
+    tables_.letterPhones = LoadPhoneList(id::kLetterPhones);
     LoadHeader();
     CheckSpaClasses();
     LoadGroups();
@@ -58,7 +58,7 @@ class Loader {
     LoadMixtures();
     LoadTree();
     LoadPhonemeSet();
-    LoadUnitGroups();
+    LoadPhoneLoop();
     LoadNetwork();
     return std::move(tables_);
   }
@@ -125,7 +125,7 @@ class Loader {
     }
   }
 
-  std::span<const std::uint16_t> LoadUnitTable(SectionId section) {
+  std::span<const std::uint16_t> LoadPhoneList(SectionId section) {
     const std::optional<Buffer> bytes = stream_.FetchSection(section, 0, kVersion);
     if (!bytes) return {};
     ByteReader in(bytes->bytes(), kInvalid);
@@ -370,9 +370,9 @@ class Loader {
                                         std::size_t{phonemes.nbrSymbols} * phonemes.symbolWidth);
   }
 
-  void LoadUnitGroups() {
-    AcModSection0a00Record& record = tables_.section0a00;
-    const Section section = OpenRequired(id::kUnitGroups, kVersion);
+  void LoadPhoneLoop() {
+    AcModPhoneLoop& record = tables_.phoneLoop;
+    const Section section = OpenRequired(id::kPhoneLoop, kVersion);
     ByteReader in(section.bytes(), kInvalid);
     for (std::uint32_t& value : record.values) value = in.U32();
     const std::uint64_t nbrFirst = record.values[7];
@@ -384,10 +384,10 @@ class Loader {
     const Buffer& kept = tables_.storage.back();
     record.firstTable = kept.as<std::uint16_t>().first(nbrFirst);
     record.secondTable = kept.as<std::uint32_t>().subspan(firstSize / sizeof(std::uint32_t));
-    CheckUnitGroups(record);
+    CheckPhoneLoop(record);
   }
 
-  void CheckUnitGroups(const AcModSection0a00Record& record) const {
+  void CheckPhoneLoop(const AcModPhoneLoop& record) const {
     const std::uint32_t nbrStates = tables_.header.NbrStates();
     Check(nbrStates == 0 || record.BoundaryState() < nbrStates);
     const std::span<const std::uint32_t> offsets = record.secondTable;

@@ -18,7 +18,7 @@
 //   there.
 // - The sets of adapted states are below the number of sets.
 // - The phonetic tree is as PhoneticTree::Check demands.
-// - The unit groups have the group that is looped through; all phones of its chains are phones of
+// - The phone loop has the group that is looped through; all phones of its chains are phones of
 //   the tree, and its boundary state is a state, unless the model has none.
 // - With a network: its input is one feature vector; it has no more outputs than there are direct
 //   states; nnMap has an entry for each direct state, nnLists one for each direct state that is no

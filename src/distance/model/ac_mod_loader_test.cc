@@ -45,8 +45,8 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   spec.nbrTransformSets = 2;
   spec.transformSetOfState = {0, 1, 0, 1, 1};
   spec.adaptedStates = {2, 9};
-  spec.unitTable600 = {9, 8, 7};
-  spec.unitTable3e07 = {7, 0x108};
+  spec.wordPhones = {9, 8, 7};
+  spec.letterPhones = {7, 0x108};
   spec.rules = {{" a ", " b b "}};
   // What the engine only keeps.
   const auto bytes = [](std::initializer_list<std::uint8_t> values) {
@@ -103,8 +103,8 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
   EXPECT_EQ(spa.firstAdapted, 2u);
   EXPECT_EQ(spa.endAdapted, 5u);  // there are no more states
 
-  EXPECT_THAT(model->BorrowUnitTable600(), ElementsAre(9, 8, 7));
-  EXPECT_THAT(model->BorrowUnitTable3e07(), ElementsAre(7, 0x108));
+  EXPECT_THAT(model->BorrowWordPhones(), ElementsAre(9, 8, 7));
+  EXPECT_THAT(model->BorrowLetterPhones(), ElementsAre(7, 0x108));
   const AcModPhonemeSet& phonemes = model->BorrowPhonemeSet();
   EXPECT_EQ(phonemes.nbrSymbols, 3);
   EXPECT_EQ(phonemes.nbrRules, 1);
@@ -112,7 +112,7 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
             std::string_view("a\0b\0#\0", 6));
   EXPECT_EQ(std::string_view(phonemes.rules.data(), phonemes.rules.size()),
             std::string_view(" a \0\0\0 b b \0", 12));
-  EXPECT_EQ(model->BorrowSection0a00().NbrChains(), 0u);
+  EXPECT_EQ(model->BorrowPhoneLoop().NbrChains(), 0u);
   EXPECT_EQ(model->BorrowPhoneticTree().pausePhone, 2);  // "#"
 
   EXPECT_EQ(model->GetDependencyInfo().type, 0x10180010u);
@@ -257,7 +257,7 @@ TEST(AcModLoaderTest, OldTreeIsWidened) {
 }
 
 // Two groups: nothing, and the chains (1 0) and (2).
-std::vector<std::byte> StoredUnitGroups() {
+std::vector<std::byte> StoredPhoneLoop() {
   ByteWriter out;
   for (const std::uint32_t value : {100, 101, 102, 103, 104, 105, 2, 3, 2, 109, 110, 1}) {
     out.U32(value);
@@ -267,12 +267,12 @@ std::vector<std::byte> StoredUnitGroups() {
   return BytesOf(out);
 }
 
-TEST(AcModLoaderTest, UnitGroupsHaveChainsOfPhones) {
+TEST(AcModLoaderTest, PhoneLoopHasChainsOfPhones) {
   ModelSpec spec;
   spec.nbrDirectStates = 4;
-  spec.rawSections = {{id::kUnitGroups, 0x10000, StoredUnitGroups()}};
+  spec.rawSections = {{id::kPhoneLoop, 0x10000, StoredPhoneLoop()}};
   const Ref<AcMod> model = LoadModel(spec);
-  const AcModSection0a00Record& groups = model->BorrowSection0a00();
+  const AcModPhoneLoop& groups = model->BorrowPhoneLoop();
   EXPECT_EQ(groups.values[5], 105u);
   EXPECT_EQ(groups.BoundaryState(), 2u);
   EXPECT_EQ(groups.EntryPenalty(), 109u);
@@ -283,17 +283,17 @@ TEST(AcModLoaderTest, UnitGroupsHaveChainsOfPhones) {
 
   ModelSpec same;
   same.nbrDirectStates = 4;
-  same.unitGroups = {.boundaryState = 2,
-                     .entryPenalty = 109,
-                     .startScore = 110,
-                     .group = 1,
-                     .groups = {{}, {{1, 0}, {2}}}};
-  std::vector<std::byte> expected = StoredUnitGroups();
+  same.phoneLoop = {.boundaryState = 2,
+                    .entryPenalty = 109,
+                    .startScore = 110,
+                    .group = 1,
+                    .groups = {{}, {{1, 0}, {2}}}};
+  std::vector<std::byte> expected = StoredPhoneLoop();
   std::fill_n(expected.begin(), 24, std::byte{0});  // values that nobody reads
-  EXPECT_EQ(SectionOf(same, id::kUnitGroups), expected);
+  EXPECT_EQ(SectionOf(same, id::kPhoneLoop), expected);
 }
 
-TEST(AcModLoaderTest, UnitGroupsAreChecked) {
+TEST(AcModLoaderTest, PhoneLoopIsChecked) {
   constexpr std::size_t kPhones = 12 * 4, kOffsets = kPhones + 8;
   const struct {
     const char* what;
@@ -306,9 +306,9 @@ TEST(AcModLoaderTest, UnitGroupsAreChecked) {
   for (const auto& c : kCases) {
     ModelSpec spec;
     spec.nbrDirectStates = 4;
-    std::vector<std::byte> stored = StoredUnitGroups();
+    std::vector<std::byte> stored = StoredPhoneLoop();
     StoreLe<std::uint32_t>(stored.data() + c.at, c.value);
-    spec.rawSections = {{id::kUnitGroups, 0x10000, std::move(stored)}};
+    spec.rawSections = {{id::kPhoneLoop, 0x10000, std::move(stored)}};
     EXPECT_THROW(LoadModel(spec), DataError) << c.what;
   }
 }
@@ -341,7 +341,7 @@ TEST(AcModLoaderTest, AFewBytesAtTheEndDoNotHurt) {
   for (const auto& [section, version] : {std::pair{id::kHeader, 0x10100u},
                                          {id::kTreeHeader, 0x10100u},
                                          {id::kPhonemeSetHeader, 0x10000u},
-                                         {id::kUnitGroups, 0x10000u}}) {
+                                         {id::kPhoneLoop, 0x10000u}}) {
     for (const int extra : {-1, 3, 4}) {
       ModelSpec spec = SmallSpec();
       Resize(spec, section, extra, version);
@@ -354,10 +354,10 @@ TEST(AcModLoaderTest, AFewBytesAtTheEndDoNotHurt) {
   }
   for (const int extra : {-1, 2, 3}) {
     ModelSpec spec = SmallSpec();
-    spec.unitTable600 = {5, 6};
-    Resize(spec, id::kUnitTable600, extra);
+    spec.wordPhones = {5, 6};
+    Resize(spec, id::kWordPhones, extra);
     if (extra == 2) {
-      EXPECT_THAT(LoadModel(spec)->BorrowUnitTable600(), ElementsAre(5, 6));
+      EXPECT_THAT(LoadModel(spec)->BorrowWordPhones(), ElementsAre(5, 6));
     } else {
       EXPECT_THROW(LoadModel(spec), DataError) << extra;
     }
@@ -481,8 +481,7 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
        [](ModelSpec& spec) {
          spec.rawSections = {{id::kTreeHeader, 0x10100, {}}};
        }},
-      {"unit groups",
-       [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kUnitGroups, 32, 0xFFFFFFFF); }},
+      {"phone loop", [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kPhoneLoop, 32, 0xFFFFFFFF); }},
       {"network maps cut",
        [](ModelSpec& spec) {
          kNetwork.FillIn(spec = {});

@@ -60,11 +60,11 @@ inline constexpr SectionId kTreeNodes = 0x10180805;      // * 8 bytes; version 0
 inline constexpr SectionId kPhonemeSetHeader = 0x10180901;  // symbols rules symbolWidth ruleWidth
 inline constexpr SectionId kRewriteRules = 0x10180902;      // * pattern and replacement, padded
 inline constexpr SectionId kPhoneSymbols = 0x10180903;      // * padded
-inline constexpr SectionId kUnitTable600 = 0x10180600;      // * n:u16, then n u16
-inline constexpr SectionId kUnitTable3e07 = 0x3e074ead;     // * n:u16, then n u16
+inline constexpr SectionId kWordPhones = 0x10180600;        // * n:u16, then n u16
+inline constexpr SectionId kLetterPhones = 0x3e074ead;      // * n:u16, then n u16
 // 12 u32 v0 to v11; v7 phones, u16, padded to 4 bytes; v8 + 5 u32: where each of three groups of
 // chains begins and the last one ends, then the same for the phones of each of the v8 chains.
-inline constexpr SectionId kUnitGroups = 0x10180a00;
+inline constexpr SectionId kPhoneLoop = 0x10180a00;
 
 // * The network; the first section says that there is one:
 //     n:u32 u16*n pad  lists:u32 length:u16*lists pad  u16*length...

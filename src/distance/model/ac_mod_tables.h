@@ -26,9 +26,9 @@ struct AcModSpaClasses {
   std::uint32_t NbrSets() const noexcept { return classes[0]; }
 };
 
-// The unit groups: short chains of phones, in groups. A search runs through one of the groups in a
-// loop, to learn how well any speech would score.
-struct AcModSection0a00Record {
+// Short chains of phones, in groups. A search runs through one of the groups in a loop, to learn how
+// well any speech would score.
+struct AcModPhoneLoop {
   std::uint32_t values[12] = {};               // as stored; [7] and [8] are sizes of the tables
   std::span<const std::uint16_t> firstTable;   // the phones of all chains
   std::span<const std::uint32_t> secondTable;  // offsets, see Chain
@@ -56,11 +56,11 @@ struct AcModTables {
 
   AcModHeader header;
   AcModSpaClasses spaClasses;
-  std::span<const std::uint16_t> unitTable600;
-  std::span<const std::uint16_t> unitTable3e07;
+  std::span<const std::uint16_t> wordPhones;    // of which words are made
+  std::span<const std::uint16_t> letterPhones;  // of which spelled letters are, if that is stored
   PhoneticTree tree;
   AcModPhonemeSet phonemeSet;
-  AcModSection0a00Record section0a00;
+  AcModPhoneLoop phoneLoop;
   std::span<const std::byte> section541180c8;
 
   // What the spans above point into.

@@ -48,7 +48,7 @@ std::pmr::vector<bool> NeutralStates(const AcMod& model, MemoryResource* resourc
   // A phone has a few units. The table may name one again, which changes nothing.
   std::size_t unitsLeft = std::size_t{1} << 20;
   std::pmr::vector<bool> seen(std::size_t{1} << 16, false, resource);
-  for (const std::uint16_t phone : model.BorrowUnitTable600()) {
+  for (const std::uint16_t phone : model.BorrowWordPhones()) {
     if (seen[phone]) continue;
     seen[phone] = true;
     const PhoneId phones[] = {tree.anyPhone, phone, tree.anyPhone};

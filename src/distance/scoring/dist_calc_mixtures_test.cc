@@ -260,7 +260,7 @@ TEST(DistCalcMixturesTest, OneSetIsTheSlowDefinition) {
       spec.scoreShift = 3;
       spec.scoreOffset = 100;
       spec.tree = AskingTree();
-      spec.unitTable600 = {5, 2};
+      spec.wordPhones = {5, 2};
       CompareWithSlowMixtures(spec, {{0, 26, mode, 0}}, {2, 5}, most);
     }
   }
@@ -287,7 +287,7 @@ TEST(DistCalcMixturesTest, SeveralSetsAreTheSlowDefinition) {
                               .mode = static_cast<std::uint8_t>(set.mode),
                               .weight = static_cast<std::uint8_t>(set.weight)});
   }
-  spec.unitTable600 = {1, 2};
+  spec.wordPhones = {1, 2};
   CompareWithSlowMixtures(spec, sets, {1, 2}, 3);
 
   // One set, but stored like several: scored like several, on all dimensions.

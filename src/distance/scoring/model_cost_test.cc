@@ -108,7 +108,7 @@ TEST(ModelCostTest, SmallFilesCostLittle) {
          t.spec.tree->answers = answers;
          t.spec.tree->roots = roots;
          t.spec.tree->nodes = leaf;
-         for (std::uint16_t phone = 0; phone < 100; phone++) t.spec.unitTable600.push_back(phone);
+         for (std::uint16_t phone = 0; phone < 100; phone++) t.spec.wordPhones.push_back(phone);
        }},
       {"parameter sets without dimensions", true,
        [](Tables& t) {

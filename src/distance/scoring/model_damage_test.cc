@@ -47,7 +47,7 @@ std::vector<std::byte> SmallModel(std::uint16_t type) {
   spec.groups = {{2, 3, 4}, {5, 6}};
   spec.groupStates = {{{.group = 0}}, {{.group = 1}, {.group = 0, .offset = 9}}};
   spec.tree = tree;
-  spec.unitTable600 = {1, 2, 3};
+  spec.wordPhones = {1, 2, 3};
   spec.rules = {{" # # ", " # "}, {" a b ", " b "}};
   spec.params = {{0x12345678, 9}};
 

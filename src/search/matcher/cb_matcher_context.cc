@@ -47,11 +47,11 @@ std::string_view SymbolOf(const AcModPhonemeSet& phones, PhoneId phone) {
 
 // Accents and the like are phones of their own, whose names begin with an apostrophe.
 std::vector<PhoneId> LettersOf(const AcMod& model) {
-  const std::span<const std::uint16_t> listed = model.BorrowUnitTable3e07();
+  const std::span<const std::uint16_t> listed = model.BorrowLetterPhones();
   if (!listed.empty()) return {listed.begin(), listed.end()};
   const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
   std::vector<PhoneId> letters;
-  for (const PhoneId phone : model.BorrowUnitTable600()) {
+  for (const PhoneId phone : model.BorrowWordPhones()) {
     const bool hasName = phones.hasSymbols && phone < phones.nbrSymbols;
     if (!hasName || !SymbolOf(phones, phone).starts_with('\'')) letters.push_back(phone);
   }

@@ -40,7 +40,7 @@ std::vector<UnitId> UswDP::FindUnits() {
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   std::vector<UnitId> all;
   std::pmr::vector<UnitId> ofPhone, ofPosition;
-  for (const PhoneId phone : model.BorrowUnitTable600()) {
+  for (const PhoneId phone : model.BorrowWordPhones()) {
     ofPhone.clear();
     // The first special symbol stands round phones that are spoken on their own.
     tree.MapPhonesToUnitsInContext({&phone, 1}, tree.nbrPhones, tree.nbrPhones, 0, ofPhone,

@@ -36,7 +36,7 @@ class UserWordDecoderTest : public ::testing::Test {
     tree.roots = roots_;
     tree.nodes = nodes_;
     spec_.userWordBoundaryState = kPause;
-    spec_.unitTable600 = {1, 2};
+    spec_.wordPhones = {1, 2};
   }
 
   // Now a neural network measures how far a frame is from the levels of the states.
@@ -154,7 +154,7 @@ TEST_F(UserWordDecoderTest, NeedsPhonesThatHaveUnits) {
     if (namesPhones) {
       spec.tree->treesPerPhone = noTrees;
     } else {
-      spec.unitTable600.clear();
+      spec.wordPhones.clear();
     }
     EXPECT_THROW(UswDP(SetupFor(testing::LoadModel(spec), frames)), NotSupportedError);
   }
