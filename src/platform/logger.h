@@ -25,8 +25,7 @@ class EventLogger {
   // Takes an event: its id, and values whose meaning the id tells. `publisher` names the kind of
   // object that sends it.
   virtual void LogEvent(std::string_view /*publisher*/, EventId, std::span<const std::uint64_t>) {}
-  // Whether anybody wants the event, or events of the channel, with this id. Ask before doing work
-  // that only the event needs.
+  // Whether anybody wants the event with this id. Ask before doing work that only the event needs.
   virtual bool IsEnabled(EventId) const { return false; }
 
   // The head of a chain begins an utterance: all that is timed in it hangs on this node. The head
@@ -37,8 +36,5 @@ class EventLogger {
   // The current time in milliseconds, if this logger has a clock.
   virtual std::optional<std::uint32_t> GetTimeMs() const { return std::nullopt; }
 };
-
-// The channel of all events that tell where time goes.
-inline constexpr EventId kTimingChannel = 0x3e30bf92;
 
 }  // namespace tessal
