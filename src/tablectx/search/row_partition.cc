@@ -1,6 +1,8 @@
 #include "tablectx/search/row_partition.h"
 
 #include <algorithm>
+#include <array>
+#include <numeric>
 
 namespace tessal {
 
@@ -19,9 +21,39 @@ void RowPartition::Reset(std::uint32_t nbrRows) {
   nbrLists_ = 0;
 }
 
+// Neighbours are often in the same block, and raising one count again and again takes longer than
+// raising several in turn.
 void RowPartition::CountRows() {
-  for (Block& block : blocks_) block.nbrRows = 0;
-  ForEachRow([this](std::uint32_t, BlockId block) { ++blocks_[block].nbrRows; });
+  constexpr std::uint32_t kNbrTurns = 4;
+  std::vector<std::uint32_t> counts(blocks_.size() * kNbrTurns);
+  ForEachPage([&, blockOf = blockOf_.data(), count = counts.data()](std::uint32_t first,
+                                                                    std::uint32_t end) {
+    for (std::uint32_t row = first; row != end; ++row) {
+      ++count[std::size_t{blockOf[row]} * kNbrTurns + row % kNbrTurns];
+    }
+  });
+  auto count = counts.cbegin();
+  for (Block& block : blocks_) {
+    block.nbrRows = std::accumulate(count, count + kNbrTurns, 0u);
+    count += kNbrTurns;
+  }
+}
+
+std::vector<std::uint32_t> RowPartition::FindOwnedRows() const {
+  std::vector<std::uint8_t> owned;
+  for (const Block& block : blocks_) owned.push_back(block.owner != 0);
+  std::vector<std::uint32_t> rows;
+  std::array<std::uint32_t, kPageRows> found;
+  ForEachPage([&, blockOf = blockOf_.data(), isOwned = owned.data()](std::uint32_t first,
+                                                                     std::uint32_t end) {
+    std::size_t nbrFound = 0;
+    for (std::uint32_t row = first; row != end; ++row) {
+      found[nbrFound] = row;  // a row without an owner is overwritten, which needs no branch
+      nbrFound += isOwned[blockOf[row]];
+    }
+    rows.insert(rows.end(), found.begin(), found.begin() + nbrFound);
+  });
+  return rows;
 }
 
 }  // namespace tessal

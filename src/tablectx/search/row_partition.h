@@ -79,18 +79,9 @@ class RowPartition {
   // Finds out how many rows each block has now.
   void CountRows();
 
-  // Calls `see(row, block)` for all rows that are in a block, in ascending order.
-  template <class See>
-  void ForEachRow(const See& see) const {
-    for (std::uint32_t page = 0; page != pages_.size(); ++page) {
-      if (pages_[page] == 0) continue;
-      const std::uint32_t first = page * kPageRows;
-      const std::uint32_t end = std::min(first + kPageRows, GetNbrRows());
-      for (std::uint32_t row = first; row != end; ++row) {
-        if (blockOf_[row] != kOutside) see(row, blockOf_[row]);
-      }
-    }
-  }
+  // The rows of all blocks that have an owner, in ascending order.
+  std::vector<std::uint32_t> FindOwnedRows() const;
+  BlockId GetBlockOf(std::uint32_t row) const noexcept { return blockOf_[row]; }
 
  private:
   static constexpr std::uint32_t kPageRows = 1024;
@@ -101,6 +92,15 @@ class RowPartition {
     BlockId to = kOutside;       // the block itself: they stay
   };
 
+  // Calls `see(first, end)` for the rows of each page of which some may be in a block.
+  template <class See>
+  void ForEachPage(const See& see) const {
+    for (std::uint32_t page = 0; page != pages_.size(); ++page) {
+      if (pages_[page] == 0) continue;
+      const std::uint32_t first = page * kPageRows;
+      see(first, std::min(first + kPageRows, GetNbrRows()));
+    }
+  }
   std::uint32_t GetNbrRows() const noexcept { return static_cast<std::uint32_t>(blockOf_.size()); }
 
   template <class Decide>

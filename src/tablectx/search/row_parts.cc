@@ -133,8 +133,7 @@ void RowParts::ReadRows(const Words& words) {
     }
   }
   std::vector<WordPlace> places;
-  partition_.ForEachRow([&](std::uint32_t row, RowPartition::BlockId block) {
-    if (partition_[block].owner == 0) return;
+  for (const std::uint32_t row : partition_.FindOwnedRows()) {
     places.clear();
     for (const Column& column : columns) {
       const std::span<const std::uint32_t> cell = table_.FetchCell(row, column.index);
@@ -146,12 +145,14 @@ void RowParts::ReadRows(const Words& words) {
                           isKnown ? static_cast<std::uint8_t>(i) : WordGroup::kUnknown});
       }
     }
-    parts_.push_back({partition_[block].owner - 1, CopyToArena<std::uint32_t>(*arena_, {&row, 1}),
+    parts_.push_back({partition_[partition_.GetBlockOf(row)].owner - 1,
+                      CopyToArena<std::uint32_t>(*arena_, {&row, 1}),
                       CopyToArena<WordPlace>(*arena_, places)});
-  });
+  }
 }
 
 void RowParts::SplitByLists(Words& words) {
+  const std::vector<std::uint32_t> ownedRows = partition_.FindOwnedRows();
   const RowPartition::BlockId firstBlock = partition_.GetNbrBlocks();
   std::uint32_t nbrLists = 0;
   for (const Words::List& list : words.lists()) {
@@ -163,26 +164,24 @@ void RowParts::SplitByLists(Words& words) {
                       return partition_[from].score;
                     });
   }
-  partition_.CountRows();
+  std::vector<std::uint32_t> nbrRows(partition_.GetNbrBlocks());
+  for (const std::uint32_t row : ownedRows) ++nbrRows[partition_.GetBlockOf(row)];
 
   std::vector<WordPlace> places;
   std::vector<std::uint32_t*> ends(partition_.GetNbrBlocks());
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
-    const RowPartition::Block& block = partition_[id];
-    if (block.owner == 0 || block.nbrRows == 0) continue;
+    if (nbrRows[id] == 0) continue;
     places.clear();
     for (auto at = id; at >= firstBlock; at = partition_[at].parent) {
       const Words::List& list = words.lists()[partition_[at].list];
       places.push_back({list.word, list.group->keyWord, list.group->length, list.group->position});
     }
     std::ranges::reverse(places);
-    const auto rows = MakeInArena<std::uint32_t>(*arena_, block.nbrRows);
+    const auto rows = MakeInArena<std::uint32_t>(*arena_, nbrRows[id]);
     ends[id] = rows.data();
-    parts_.push_back({block.owner - 1, rows, CopyToArena<WordPlace>(*arena_, places)});
+    parts_.push_back({partition_[id].owner - 1, rows, CopyToArena<WordPlace>(*arena_, places)});
   }
-  partition_.ForEachRow([&](std::uint32_t row, RowPartition::BlockId block) {
-    if (ends[block] != nullptr) *ends[block]++ = row;
-  });
+  for (const std::uint32_t row : ownedRows) *ends[partition_.GetBlockOf(row)]++ = row;
 }
 
 std::span<const RowPart> RowParts::GetParts(std::uint32_t group) const {
