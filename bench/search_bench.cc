@@ -126,4 +126,11 @@ TESSAL_SEARCH(Loop);
 }  // namespace
 }  // namespace tessal
 
-int main(int argc, char** argv) { return tessal::RunBenchmarks(argc, argv); }
+int main(int argc, char** argv) {
+  // By default the heap gives memory back or keeps it depending on what was freed before, and a
+  // search that gets it anew takes about a fifth longer. Here it always keeps it, so that no figure
+  // depends on which benchmarks ran first.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  return tessal::RunBenchmarks(argc, argv);
+}
