@@ -55,14 +55,16 @@ int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept {
 
 std::uint32_t SimdSupport() noexcept {
   static const std::uint32_t support = [] {
-    __builtin_cpu_init();
     std::uint32_t bits = 0;
+#if defined(__x86_64__)
+    __builtin_cpu_init();
     if (__builtin_cpu_supports("sse4.1")) bits |= kSimdSse;
     if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) bits |= kSimdAvx2;
     if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl") &&
         __builtin_cpu_supports("avx512bw")) {
       bits |= kSimdVnni;
     }
+#endif
     return bits;
   }();
   return support;

@@ -23,7 +23,8 @@ inline constexpr std::uint32_t kSimdSse = 0x2;   // 128-bit vectors, up to SSE4.
 inline constexpr std::uint32_t kSimdAvx2 = 0x4;  // 256-bit vectors and fused multiply-add
 inline constexpr std::uint32_t kSimdVnni = 0x8;  // AVX-512 with BW, VL and VNNI
 
-// The vector instructions that this machine has, asked once.
+// The vector instructions that this machine has, asked once. Other processors than x86 have none of
+// these.
 std::uint32_t SimdSupport() noexcept;
 
 }  // namespace tessal

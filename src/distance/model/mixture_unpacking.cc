@@ -110,7 +110,7 @@ void UnpackConstants(const AcModHeader& header, std::span<const std::uint16_t> p
 }
 
 bool UnpackMeans(std::span<std::uint16_t> packed, std::span<std::uint8_t> means,
-                 std::uint32_t simd) {
+                 [[maybe_unused]] std::uint32_t simd) {
   std::uint16_t all = 0;
   std::size_t i = 0;
 #if defined(__x86_64__)

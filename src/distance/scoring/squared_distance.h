@@ -1,16 +1,19 @@
 // The squared Euclidean distance of two rows of 8-bit values, on which plain mixtures, the filler
 // and the change detector are built.
 //
-// It is summed in four lanes with instructions that every 64-bit x86 machine has. Summed up after
+// On x86 it is summed in four lanes with instructions that every 64-bit machine has. Summed up after
 // each block, as compilers do with the plain loop, it takes twice the time.
 #pragma once
 
-#include <emmintrin.h>
-
 #include <cstdint>
+
+#if defined(__x86_64__)
+#include <emmintrin.h>
+#endif
 
 namespace tessal {
 
+#if defined(__x86_64__)
 // The squared differences of 16 values, added up in groups of four.
 inline __m128i SquaredDifferences(__m128i a, __m128i b) noexcept {
   const __m128i zero = _mm_setzero_si128();
@@ -18,10 +21,14 @@ inline __m128i SquaredDifferences(__m128i a, __m128i b) noexcept {
   const __m128i high = _mm_sub_epi16(_mm_unpackhi_epi8(a, zero), _mm_unpackhi_epi8(b, zero));
   return _mm_add_epi32(_mm_madd_epi16(low, low), _mm_madd_epi16(high, high));
 }
+#endif
 
 // Exact for up to 65535 dimensions. `dims` may be an integral_constant, which unrolls the loop.
 template <class Dims>
 std::uint32_t SquaredDistance(const std::uint8_t* a, const std::uint8_t* b, Dims dims) noexcept {
+  std::uint32_t sum = 0;
+  std::uint32_t i = 0;
+#if defined(__x86_64__)
   const auto load16 = [](const std::uint8_t* p) {
     return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
   };
@@ -29,7 +36,6 @@ std::uint32_t SquaredDistance(const std::uint8_t* a, const std::uint8_t* b, Dims
     return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p));
   };
   __m128i sums = _mm_setzero_si128();
-  std::uint32_t i = 0;
   for (; i + 16 <= dims; i += 16) {
     sums = _mm_add_epi32(sums, SquaredDifferences(load16(a + i), load16(b + i)));
   }
@@ -46,7 +52,8 @@ std::uint32_t SquaredDistance(const std::uint8_t* a, const std::uint8_t* b, Dims
   }
   sums = _mm_add_epi32(sums, _mm_shuffle_epi32(sums, 0x4E));
   sums = _mm_add_epi32(sums, _mm_shuffle_epi32(sums, 0xB1));
-  auto sum = static_cast<std::uint32_t>(_mm_cvtsi128_si32(sums));
+  sum = static_cast<std::uint32_t>(_mm_cvtsi128_si32(sums));
+#endif
   for (; i < dims; i++) {
     const std::int32_t difference = a[i] - b[i];
     sum += static_cast<std::uint32_t>(difference * difference);
