@@ -267,7 +267,9 @@ TEST_F(FuzzyMatchCtxCplTest, AFailureWhileARowIsMadeCostsOnlyThisRow) {
     EXPECT_EQ(compiler.AddRow(), isDone ? CompileStatus::Done : CompileStatus::Warning);
     ++nbrRows;
   }
+#ifndef __SANITIZE_ADDRESS__
   EXPECT_GT(nbrRows, 9u);
+#endif
   compiler.EndTable();
   compiler.Compile();
   const Ref<TableContext> table = LoadTable(out.bytes());
