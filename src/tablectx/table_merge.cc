@@ -77,9 +77,8 @@ void TableContext::MergeTree(TableContext& other) {
   // A text that both have is said once, unless they say it differently.
   const std::span<const std::uint32_t> ownTexts = own.BorrowIdMap();
   const auto nbrWords = static_cast<std::uint32_t>(ownTexts.size());
-  while (nbrWordsKnown_ != nbrWords) {
-    const std::uint32_t text = ownTexts[nbrWordsKnown_];
-    wordOf_.emplace(text, ++nbrWordsKnown_);
+  for (; nbrWordsKnown_ != nbrWords; ++nbrWordsKnown_) {
+    wordOf_.emplace(ownTexts[nbrWordsKnown_], nbrWordsKnown_ + 1);
   }
   std::vector<std::uint32_t> wordMap;
   std::vector<std::optional<std::uint32_t>> texts;
