@@ -97,11 +97,13 @@ void TransformPlain(const std::int16_t* values, TransformBin* bins) {
 
 // For vectors the steps above have one flaw: the partners of a pair move closer together, until
 // they share a vector. So here every step reads pairs that are half of all values apart, and writes
-// them side by side. That turns the bits of all places by one, which brings the next partners to
-// the same distance, and after seven steps everything is where it belongs.
+// groups of results, twice as long in each step, in turn: first the sums of a group, then what was
+// turned. That brings the next partners to the same distance, and the last step leaves the bins in
+// their order.
 //
 // A complex value takes 32 bits. One instruction multiplies it with a pair of factors and adds both
-// products.
+// products. Between the steps a value x is kept as 32767 - x: then the instruction for a mean of
+// unsigned values, which rounds up, gives the sum of two halved and rounded down.
 struct VectorTables {
   VectorTables() {
     const SineTable table;
@@ -113,9 +115,8 @@ struct VectorTables {
       }
     }
     for (std::size_t k = 0; k < kSize; ++k) {
-      split.re[k] = {table.Cos(k), Cut(-table.Sin(k))};
-      split.im[k] = {table.Sin(k), table.Cos(k)};
-      places[k] = static_cast<std::uint8_t>(PlaceOf(k));
+      split.re[k] = {Cut(-table.Sin(k)), table.Cos(k)};
+      split.im[k] = {table.Cos(k), table.Sin(k)};
     }
   }
 
@@ -125,10 +126,11 @@ struct VectorTables {
   };
   Factors<kHalf> steps[kNbrSteps];
   Factors<kSize> split;
-  std::uint8_t places[kSize];
 };
 
 #define TESSAL_AVX2 [[gnu::target("avx2")]]
+
+constexpr std::size_t kVector = 8;
 
 TESSAL_AVX2 __m256i Load(const void* from) {
   return _mm256_loadu_si256(static_cast<const __m256i*>(from));
@@ -136,63 +138,75 @@ TESSAL_AVX2 __m256i Load(const void* from) {
 TESSAL_AVX2 void Store(void* to, __m256i values) {
   _mm256_storeu_si256(static_cast<__m256i*>(to), values);
 }
-// Complex values from their parts, of which the lower 16 bits count.
-TESSAL_AVX2 __m256i Join(__m256i re, __m256i im) {
-  return _mm256_blend_epi16(re, _mm256_slli_epi32(im, 16), 0xaa);
+// x becomes 32767 - x, and that x.
+TESSAL_AVX2 __m256i Flip(__m256i values) {
+  return _mm256_xor_si256(values, _mm256_set1_epi16(0x7fff));
+}
+// Real parts from one, imaginary parts from the other.
+TESSAL_AVX2 __m256i Join(__m256i re, __m256i im) { return _mm256_blend_epi16(re, im, 0xaa); }
+
+template <std::size_t step>
+TESSAL_AVX2 inline void RunStep(const TransformBin* from, const VectorTables& tables,
+                                TransformBin* to) {
+  for (std::size_t i = 0; i < kHalf; i += kVector) {
+    __m256i a = Load(from + i);
+    __m256i b = Load(from + i + kHalf);
+    if (step == 0) {
+      a = Flip(a);
+      b = Flip(b);
+    }
+    const __m256i sum = _mm256_avg_epu16(a, b);
+    const __m256i difference = _mm256_sub_epi16(b, sum);
+    const __m256i re = _mm256_madd_epi16(difference, Load(&tables.steps[step].re[i]));
+    const __m256i im = _mm256_madd_epi16(difference, Load(&tables.steps[step].im[i]));
+    const __m256i turned = Flip(Join(_mm256_srli_epi32(re, 15), _mm256_slli_epi32(im, 1)));
+    constexpr std::size_t kGroup = 1 << step;
+    if constexpr (kGroup >= kVector) {
+      TransformBin* const group = to + i + i / kGroup * kGroup;
+      Store(group, sum);
+      Store(group + kGroup, turned);
+    } else {
+      __m256i low = sum, high = turned;
+      if (kGroup == 1) {
+        low = _mm256_unpacklo_epi32(sum, turned);
+        high = _mm256_unpackhi_epi32(sum, turned);
+      } else if (kGroup == 2) {
+        low = _mm256_unpacklo_epi64(sum, turned);
+        high = _mm256_unpackhi_epi64(sum, turned);
+      }
+      Store(to + 2 * i, _mm256_permute2x128_si256(low, high, 0x20));
+      Store(to + 2 * i + kVector, _mm256_permute2x128_si256(low, high, 0x31));
+    }
+  }
 }
 
 TESSAL_AVX2 void TransformAvx2(const std::int16_t* values, TransformBin* bins) {
   static const VectorTables tables;
-  constexpr std::size_t kVector = 8;
-  TransformBin buffers[2][kSize];
-  const void* from = values;
-  for (std::size_t step = 0; step < kNbrSteps; ++step) {
-    const auto* const z = static_cast<const TransformBin*>(from);
-    TransformBin* const to = buffers[step % 2];
-    for (std::size_t i = 0; i < kHalf; i += kVector) {
-      const __m256i a = Load(z + i);
-      const __m256i b = Load(z + i + kHalf);
-      // (a + b) >> 1 and (a - b) >> 1 without a 17th bit.
-      const __m256i half = _mm256_srai_epi16(_mm256_xor_si256(a, b), 1);
-      const __m256i sum = _mm256_add_epi16(_mm256_and_si256(a, b), half);
-      const __m256i difference = _mm256_sub_epi16(half, _mm256_andnot_si256(a, b));
-      const __m256i re = _mm256_madd_epi16(difference, Load(&tables.steps[step].re[i]));
-      const __m256i im = _mm256_madd_epi16(difference, Load(&tables.steps[step].im[i]));
-      const __m256i turned = Join(_mm256_srai_epi32(re, 15), _mm256_srai_epi32(im, 15));
-      const __m256i low = _mm256_unpacklo_epi32(sum, turned);
-      const __m256i high = _mm256_unpackhi_epi32(sum, turned);
-      Store(to + 2 * i, _mm256_permute2x128_si256(low, high, 0x20));
-      Store(to + 2 * i + kVector, _mm256_permute2x128_si256(low, high, 0x31));
-    }
-    from = to;
-  }
-  // In order, with the first one again at the end: the mirror of bin k is bin 128 - k.
-  TransformBin z[kSize + 1];
-  for (std::size_t k = 0; k < kSize; ++k) {
-    z[k] = static_cast<const TransformBin*>(from)[tables.places[k]];
-  }
-  z[kSize] = z[0];
+  TransformBin z[kSize + 1], other[kSize];
+  RunStep<0>(reinterpret_cast<const TransformBin*>(values), tables, z);
+  RunStep<1>(z, tables, other);
+  RunStep<2>(other, tables, z);
+  RunStep<3>(z, tables, other);
+  RunStep<4>(other, tables, z);
+  RunStep<5>(z, tables, other);
+  RunStep<6>(other, tables, z);
+  z[kSize] = z[0];  // the mirror of bin k is bin 128 - k
   const __m256i backwards = _mm256_setr_epi32(7, 6, 5, 4, 3, 2, 1, 0);
   for (std::size_t k = 0; k < kSize; k += kVector) {
     const __m256i here = Load(z + k);
     const __m256i mirror =
         _mm256_permutevar8x32_epi32(Load(z + kSize + 1 - kVector - k), backwards);
-    const __m256i hereRe = _mm256_srai_epi32(_mm256_slli_epi32(here, 16), 16);
-    const __m256i hereIm = _mm256_srai_epi32(here, 16);
-    const __m256i mirrorRe = _mm256_srai_epi32(_mm256_slli_epi32(mirror, 16), 16);
-    const __m256i mirrorIm = _mm256_srai_epi32(mirror, 16);
-    const __m256i a = _mm256_srai_epi32(_mm256_add_epi32(hereIm, mirrorIm), 1);
-    const __m256i b = _mm256_srai_epi32(_mm256_sub_epi32(hereRe, mirrorRe), 1);
-    const __m256i ab = Join(a, b);
-    const __m256i re =
-        _mm256_add_epi32(_mm256_srai_epi32(_mm256_madd_epi16(ab, Load(&tables.split.re[k])), 15),
-                         _mm256_srai_epi32(_mm256_add_epi32(hereRe, mirrorRe), 1));
-    const __m256i im =
-        _mm256_sub_epi32(_mm256_srai_epi32(_mm256_sub_epi32(hereIm, mirrorIm), 1),
-                         _mm256_srai_epi32(_mm256_madd_epi16(ab, Load(&tables.split.im[k])), 15));
-    Store(bins + k, Join(re, im));
+    const __m256i flippedSum = _mm256_avg_epu16(here, mirror);
+    const __m256i difference = _mm256_sub_epi16(mirror, flippedSum);
+    const __m256i sum = Flip(flippedSum);
+    const __m256i ba = Join(difference, sum);
+    const __m256i rest = Join(sum, difference);
+    const __m256i re = _mm256_madd_epi16(ba, Load(&tables.split.re[k]));
+    const __m256i im = _mm256_madd_epi16(ba, Load(&tables.split.im[k]));
+    Store(bins + k, Join(_mm256_add_epi16(rest, _mm256_srli_epi32(re, 15)),
+                         _mm256_sub_epi16(rest, _mm256_slli_epi32(im, 1))));
   }
-  bins[0] = {Cut(z[0].re + z[0].im), 0};
+  bins[0] = {Cut(2 * 32767 - z[0].re - z[0].im), 0};
 }
 
 #endif
