@@ -70,8 +70,17 @@ const std::int32_t kFxLogTable[512] = {
     23011496, 23044489, 23077450, 23110379, 23143275, 23176140, 23208972, 23241772,
 };
 
-// ln(1 + e^-d) and ln(1 - e^-d) in Q25, rounded to the nearest integer.
-const std::int32_t kFxLogAddTable[kFxNbrDifferences] = {
+namespace {
+
+// Differences of logarithms from 0 to 19, cut into intervals: 128 up to 1.0, then 128 for each
+// doubling. The tables hold ln(1 + e^-d) and ln(1 - e^-d) at the middle of each interval, in Q25 and
+// rounded to the nearest integer.
+constexpr std::size_t kNbrIntervals = 664;
+constexpr std::size_t IntervalOf(std::uint32_t difference) noexcept {
+  const int top = FxMath_BitLength(difference | 1u << 25);
+  return (difference >> (top - 7)) + 128 * static_cast<std::size_t>(top - 25);
+}
+constexpr std::int32_t kLogAdd[kNbrIntervals] = {
     23192688, 23062128, 22932080, 22802544, 22673520, 22545007, 22417007, 22289518, 22162541,
     22036075, 21910120, 21784677, 21659744, 21535322, 21411411, 21288010, 21165120, 21042739,
     20920868, 20799506, 20678653, 20558309, 20438473, 20319146, 20200326, 20082013, 19964208,
@@ -148,7 +157,7 @@ const std::int32_t kFxLogAddTable[kFxNbrDifferences] = {
     0,        0,        0,        0,        0,        0,        0,
 };
 
-const std::int32_t kFxLogSubtractTable[kFxNbrDifferences] = {
+constexpr std::int32_t kLogSubtract[kNbrIntervals] = {
     -186130794, -149398384, -132388651, -121229076, -112926753, -106323580, -100848223, -96176433,
     -92106362,  -88503785,  -85274907,  -82351595,  -79682797,  -77229267,  -74960185,  -72850907,
     -70881413,  -69035225,  -67298612,  -65660012,  -64109600,  -62638958,  -61240813,  -59908843,
@@ -234,7 +243,15 @@ const std::int32_t kFxLogSubtractTable[kFxNbrDifferences] = {
     0,          0,          0,          0,          0,          0,          0,          0,
 };
 
-namespace {
+// Sums wait for one another, and the way to an interval would take most of the time. So long
+// intervals stand in the tables as often as short ones fit in.
+constexpr FxDifferenceTable Spread(const std::int32_t (&intervals)[kNbrIntervals]) noexcept {
+  FxDifferenceTable table{};
+  for (std::uint32_t i = 0; i < table.size(); ++i) {
+    table[i] = intervals[IntervalOf(i << kFxDifferenceShift)];
+  }
+  return table;
+}
 
 // e^(2^(k - 15)) for bit k of a logarithm in Q15, and e^-64 for its sign, as mantissa / 2^15 *
 // 2^exponent.
@@ -248,20 +265,37 @@ constexpr ExpStep kExpSteps[] = {{16385, 1},  {16385, 1},  {16386, 1}, {16388, 1
                                  {22268, 2},  {30266, 3},  {27954, 6}, {23848, 12}, {17356, 24},
                                  {18385, 47}, {26023, -92}};
 
+// One step for each bit that is set.
+constexpr FxNumber ApplySteps(FxNumber number, std::uint32_t bits) noexcept {
+  for (; bits != 0; bits &= bits - 1) {
+    const ExpStep& step = kExpSteps[std::countr_zero(bits)];
+    number.mantissa = ((number.mantissa + 16384) >> 15) * step.mantissa;
+    const int isSmall = number.mantissa < 0x3fffe000;
+    number.mantissa <<= isSmall;
+    number.exponent += step.exponent - isSmall;
+  }
+  return number;
+}
+
+// Where the steps for the lowest bits lead to.
+constexpr auto kFirstSteps = [] {
+  std::array<FxNumber, 256> numbers{};
+  for (std::uint32_t bits = 0; bits < numbers.size(); ++bits) {
+    numbers[bits] = ApplySteps({0x40000000, 1}, bits);
+  }
+  return numbers;
+}();
+
 }  // namespace
 
+constexpr FxDifferenceTable kFxLogAddTable = Spread(kLogAdd);
+constexpr FxDifferenceTable kFxLogSubtractTable = Spread(kLogSubtract);
+
 FxNumber FxMath_Exp(std::int32_t log) noexcept {
-  FxNumber result{0x40000000, 1};
   const auto bits = static_cast<std::uint32_t>(log >> 10);
-  for (std::size_t k = 0; k < std::size(kExpSteps); ++k) {
-    if ((bits >> k & 1) == 0) continue;
-    result.exponent += kExpSteps[k].exponent;
-    result.mantissa = ((result.mantissa + 16384) >> 15) * kExpSteps[k].mantissa;
-    if (result.mantissa < 0x3fffe000) {
-      result.mantissa *= 2;
-      --result.exponent;
-    }
-  }
+  constexpr std::uint32_t kAll = (1u << std::size(kExpSteps)) - 1;
+  constexpr std::uint32_t kFirst = kFirstSteps.size() - 1;
+  const FxNumber result = ApplySteps(kFirstSteps[bits & kFirst], bits & kAll & ~kFirst);
   const int shift = 30 - FxMath_BitLength(result.mantissa);
   return {result.mantissa << shift, result.exponent - shift};
 }

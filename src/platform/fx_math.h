@@ -5,6 +5,7 @@
 // up to 1/1024 and the same on every machine.
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cstdint>
 #include <span>
@@ -44,17 +45,11 @@ FxNumber FxMath_Exp(std::int32_t log) noexcept;
 // Used as the logarithm of 0: adding it changes nothing.
 inline constexpr std::int32_t kLogOfZero = INT32_MIN;
 
-// Differences of logarithms from 0 to 19, cut into intervals: 128 up to 1.0, then 128 for each
-// doubling. The tables hold ln(1 + e^-d) and ln(1 - e^-d) at the middle of each interval.
-inline constexpr std::uint32_t kFxDifferenceLimit = 0x26000000;
-inline constexpr std::size_t kFxNbrDifferences = 664;
-extern const std::int32_t kFxLogAddTable[kFxNbrDifferences];
-extern const std::int32_t kFxLogSubtractTable[kFxNbrDifferences];
-// REQUIRES: difference < kFxDifferenceLimit.
-constexpr std::size_t FxMath_IntervalOf(std::uint32_t difference) noexcept {
-  const int top = FxMath_BitLength(difference | 1u << 25);
-  return (difference >> (top - 7)) + 128 * static_cast<std::size_t>(top - 25);
-}
+// ln(1 + e^-d) and ln(1 - e^-d), by the difference d of two logarithms in steps of 1/128.
+inline constexpr std::uint32_t kFxDifferenceLimit = 0x26000000;  // 19
+inline constexpr int kFxDifferenceShift = 18;
+using FxDifferenceTable = std::array<std::int32_t, (kFxDifferenceLimit >> kFxDifferenceShift)>;
+extern const FxDifferenceTable kFxLogAddTable, kFxLogSubtractTable;
 
 // ln(e^a + e^b). The smaller one counts for nothing when it is 19.0 or more below.
 inline std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept {
@@ -63,11 +58,12 @@ inline std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept {
   const std::uint32_t difference =
       static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
   if (difference >= kFxDifferenceLimit) return high;
-  return WrapAdd(high, kFxLogAddTable[FxMath_IntervalOf(difference)]);
+  return WrapAdd(high, kFxLogAddTable[difference >> kFxDifferenceShift]);
 }
 // What LogSubtract adds to `a`: ln(1 - e^-difference).
 inline std::int32_t FxMath_LogSubtractCorrection(std::uint32_t difference) noexcept {
-  return difference < kFxDifferenceLimit ? kFxLogSubtractTable[FxMath_IntervalOf(difference)] : 0;
+  return difference < kFxDifferenceLimit ? kFxLogSubtractTable[difference >> kFxDifferenceShift]
+                                         : 0;
 }
 // ln(e^a - e^b). Equal values give a - 5.55, not the logarithm of 0; a smaller `a` stays as it is.
 inline std::int32_t FxMath_LogSubtract(std::int32_t a, std::int32_t b) noexcept {

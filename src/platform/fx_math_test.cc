@@ -84,6 +84,18 @@ TEST(FxMathTest, SumsWithoutTheSmallerValue) {
   EXPECT_EQ(FxMath_LogSubtract(9, kLogOfZero), 9);
 }
 
+// Differences from 4 to 8 are cut into 128 intervals; the first one begins here and ends at 4 + 1/32.
+TEST(FxMathTest, TakesDifferencesAtTheMiddleOfTheirInterval) {
+  constexpr std::int32_t kFour = 4 << 25;
+  const auto sum = [](double difference) {
+    return std::lround(std::log1p(std::exp(-difference)) * kOne);
+  };
+  EXPECT_EQ(FxMath_LogAddMax(0, 1 - kFour), sum(4 - 1 / 128.));
+  EXPECT_EQ(FxMath_LogAddMax(0, -kFour), sum(4 + 1 / 64.));
+  EXPECT_EQ(FxMath_LogAddMax(0, 1 - kFour - (1 << 20)), sum(4 + 1 / 64.));
+  EXPECT_EQ(FxMath_LogAddMax(0, -kFour - (1 << 20)), sum(4 + 3 / 64.));
+}
+
 TEST(FxMathTest, BlocksKeepOneBitToSpare) {
   const struct {
     std::vector<std::int32_t> input;
