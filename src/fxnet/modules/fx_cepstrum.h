@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "fxnet/graph/fx_module.h"
+#include "fxnet/modules/fx_matrix.h"
 
 namespace tessal {
 
@@ -17,9 +17,7 @@ class FxCepstrum final : public FxModule {
  private:
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
 
-  std::size_t firstBand_;
-  std::size_t nbrCoefficients_;
-  std::vector<std::int16_t> weights_;  // row by row
+  FxMatrix weights_;
 };
 
 }  // namespace tessal

@@ -7,26 +7,6 @@
 #include "platform/wrap.h"
 
 namespace tessal {
-namespace {
-
-constexpr std::size_t kVector = 16;
-
-// Sums wrap around. REQUIRES: as many values as a row has, in whole vectors.
-TESSAL_VECTOR_CLONES
-void MultiplyRows(const std::int16_t* row, std::span<const std::int16_t> values,
-                  std::span<std::uint32_t> sums) noexcept {
-  for (std::uint32_t& result : sums) {
-    std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < values.size() / kVector * kVector; ++i) {
-      sum += static_cast<std::uint32_t>(row[i] * values[i]);
-    }
-    result = sum;
-    row += values.size();
-  }
-}
-
-}  // namespace
-
 void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
   std::vector<Range> ranges;
   const std::size_t frameSize = matrix ? GetQueuedSize(0) : 0;
@@ -49,15 +29,17 @@ void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
   }
   ranges_ = std::move(ranges);
   matrix_ = std::move(matrix);
-  const std::size_t nbrRows = matrix_ ? matrix_->rows : 0,
-                    nbrColumns = matrix_ ? matrix_->columns : 1;
-  values_.assign((nbrColumns - 1 + kVector - 1) / kVector * kVector, 0);
-  rows_.assign(nbrRows * values_.size(), 0);
-  for (std::size_t row = 0; row < nbrRows; ++row) {
-    std::copy_n(matrix_->values.begin() + row * nbrColumns, nbrColumns - 1,
-                rows_.begin() + row * values_.size());
+  weights_ = {};
+  if (matrix_) {
+    const std::size_t nbrColumns = matrix_->columns - 1u;
+    std::vector<std::int16_t> weights;
+    for (std::size_t row = 0; row < matrix_->rows; ++row) {
+      const auto first = matrix_->values.begin() + row * matrix_->columns;
+      weights.insert(weights.end(), first, first + nbrColumns);
+    }
+    weights_ = FxMatrix(weights, nbrColumns);
+    values_.assign(nbrColumns + 1, 0);
   }
-  sums_.assign(nbrRows, 0);
   lastInput_.clear();
   lastOutput_.assign(matrix_ ? matrix_->rows : 0, 0);
   SetInputSize(0, static_cast<std::uint32_t>(frameSize));
@@ -73,12 +55,11 @@ void FxLinearTransform::Process(const FxInputs& inputs, std::uint32_t, bool hasE
         for (const Range& range : ranges_) {
           value = std::ranges::copy(frame.subspan(range.begin, range.length), value).out;
         }
-        MultiplyRows(rows_.data(), values_, sums_);
-        for (std::size_t row = 0; row < sums_.size(); ++row) {
+        const std::span sums = weights_.Multiply(values_.data());
+        for (std::size_t row = 0; row < sums.size(); ++row) {
           const std::int16_t constant = matrix_->values[(row + 1) * matrix_->columns - 1];
-          const auto sum = static_cast<std::int32_t>(sums_[row]);
           lastOutput_[row] = Saturate<std::uint8_t>(ShiftRightArithmetic(
-              WrapAdd(ShiftRightArithmetic(sum, matrix_->firstShift), constant),
+              WrapAdd(ShiftRightArithmetic(sums[row], matrix_->firstShift), constant),
               matrix_->secondShift));
         }
         lastInput_.assign(frame.begin(), frame.end());

@@ -7,6 +7,7 @@
 
 #include "distance/frontend/fxnn_sections.h"
 #include "fxnet/graph/fx_module.h"
+#include "fxnet/modules/fx_matrix.h"
 
 namespace tessal {
 
@@ -31,9 +32,8 @@ class FxLinearTransform final : public FxModule {
   const std::size_t blockSize_;
   Ref<const LdaMatrix> matrix_;
   std::vector<Range> ranges_;  // of the values that are used
-  // Those values, and the rows that they are multiplied with, filled up to whole vectors.
-  std::vector<std::int16_t> values_, rows_;
-  std::vector<std::uint32_t> sums_;
+  std::vector<std::int16_t> values_;
+  FxMatrix weights_;
   // Frames often repeat: then so does the result.
   std::vector<std::uint8_t> lastInput_, lastOutput_;
 };

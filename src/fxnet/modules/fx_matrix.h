@@ -1,0 +1,32 @@
+// A matrix of 16-bit weights, to be multiplied with one vector after another.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "platform/system.h"
+
+namespace tessal {
+
+class FxMatrix {
+ public:
+  FxMatrix() = default;  // without rows
+  // `weights`: row by row. `simd`: which vector instructions may be used; all give the same.
+  FxMatrix(std::span<const std::int16_t> weights, std::size_t nbrColumns,
+           std::uint32_t simd = SimdSupport());
+
+  // The sum of each row, weights times values, modulo 2^32. Good until the next call.
+  // REQUIRES: a value for each column, and one more to be read when their number is odd.
+  std::span<const std::int32_t> Multiply(const std::int16_t* values) noexcept;
+
+ private:
+  std::size_t nbrRows_ = 0;
+  std::size_t nbrPairs_ = 0;  // of columns
+  bool hasAvx2_ = false;
+  std::vector<std::int16_t> weights_;
+  std::vector<std::int32_t> sums_;
+};
+
+}  // namespace tessal
