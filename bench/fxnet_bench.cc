@@ -48,7 +48,6 @@ class Stage {
       for (const auto& queue : out_) {
         while (queue->Read(0)) {
         }
-        queue->Trim();
       }
     }
     return nbrFrames();
@@ -61,7 +60,6 @@ class Stage {
         while (const FxFrame read = out_[i]->Read(0)) {
           outputs[i].emplace_back(read.data, read.data + out_[i]->frameSize());
         }
-        out_[i]->Trim();
       }
     }
   }
@@ -126,7 +124,6 @@ class Chain {
       for (const auto& module : modules_) module->Run();
       while (queues_.back()->Read(0)) {
       }
-      queues_.back()->Trim();
     }
     return nbrFrames;
   }

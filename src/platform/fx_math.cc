@@ -303,11 +303,13 @@ FxNumber FxMath_Exp(std::int32_t log) noexcept {
 TESSAL_VECTOR_CLONES
 std::int32_t FxMath_NormaliseBlock(std::span<const std::int32_t> input,
                                    std::span<std::int16_t> output, std::int32_t exponent) noexcept {
-  std::uint32_t largest = 0;
+  std::int32_t low = 0, high = 0;
   for (const std::int32_t value : input) {
-    const auto bits = static_cast<std::uint32_t>(value);
-    largest = std::max(largest, value < 0 ? 0 - bits : bits);
+    low = std::min(low, value);
+    high = std::max(high, value);
   }
+  const std::uint32_t largest =
+      std::max(static_cast<std::uint32_t>(high), 0 - static_cast<std::uint32_t>(low));
   if (largest == 0) {
     std::fill_n(output.begin(), input.size(), std::int16_t{0});
     return 0;

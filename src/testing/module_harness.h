@@ -62,7 +62,6 @@ class ModuleHarness {
     if (!frame) return {};
     std::vector<T> values(queue.frameSize() / sizeof(T));
     std::memcpy(values.data(), frame.data, values.size() * sizeof(T));
-    queue.Trim();
     return values;
   }
   bool HasEnded(std::size_t output) const { return outputs_[output]->HasEnded(0); }

@@ -301,10 +301,7 @@ bool BackEndGraph::Run() {
   return queues_.nbrAppended != 0;
 }
 
-const std::byte* BackEndGraph::Pull() {
-  queues_[kOutput].Trim();
-  return queues_[kOutput].Read(0).data;
-}
+const std::byte* BackEndGraph::Pull() { return queues_[kOutput].Read(0).data; }
 
 // Sessions.
 

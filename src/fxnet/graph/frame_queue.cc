@@ -18,7 +18,14 @@ bool FrameQueue::IsRead() const noexcept {
   return std::ranges::any_of(consumers_, &Consumer::isAttached);
 }
 
-void FrameQueue::Grow() {
+// Lets go of what everybody has read. Only when that isn't enough there will be more slots.
+void FrameQueue::MakeRoom() {
+  std::uint32_t nbrNeeded = 0;
+  for (const Consumer& consumer : consumers_) {
+    if (consumer.isAttached) nbrNeeded = std::max(nbrNeeded, end_ - consumer.next);
+  }
+  first_ = end_ - nbrNeeded;
+  if (nbrNeeded < slots_.size()) return;
   std::vector<Memory> slots(slots_.empty() ? 2 : 2 * slots_.size());
   for (std::uint32_t n = first_; n != end_; ++n) {
     slots[n & (slots.size() - 1)] = std::move(SlotOf(n));
@@ -28,7 +35,7 @@ void FrameQueue::Grow() {
 
 std::byte* FrameQueue::Append() {
   if (!IsRead()) return nullptr;
-  if (size() == slots_.size()) Grow();
+  if (end_ - first_ == slots_.size()) MakeRoom();
   Memory& memory = SlotOf(end_);
   if (memory) {
     std::memset(memory.get(), 0, frameSize_);
@@ -38,24 +45,6 @@ std::byte* FrameQueue::Append() {
   ++end_;
   ++*nbrAppended_;
   return reinterpret_cast<std::byte*>(memory.get());
-}
-
-bool FrameQueue::HasNext(std::uint32_t consumer) const noexcept {
-  return consumers_[consumer].isAttached && consumers_[consumer].next != end_;
-}
-
-FxFrame FrameQueue::Read(std::uint32_t consumer) noexcept {
-  if (!HasNext(consumer)) return {};
-  const std::uint32_t number = consumers_[consumer].next++;
-  return {reinterpret_cast<const std::byte*>(SlotOf(number).get()), number};
-}
-
-void FrameQueue::Trim() noexcept {
-  std::uint32_t nbrNeeded = 0;
-  for (const Consumer& consumer : consumers_) {
-    if (consumer.isAttached) nbrNeeded = std::max(nbrNeeded, end_ - consumer.next);
-  }
-  first_ = end_ - nbrNeeded;
 }
 
 void FrameQueue::Attach(std::uint32_t consumer) noexcept {

@@ -30,21 +30,25 @@ class FrameQueue {
   void SetFrameSize(std::uint32_t bytes) noexcept;
   std::uint32_t frameSize() const noexcept { return frameSize_; }
 
-  // Room for one more frame, all zeros at first, which stays in place until all have read it. Null
-  // when nobody reads. Allocates only until the queue has been as long as it gets.
+  // Room for one more frame, all zeros at first. Null when nobody reads. Allocates only until the
+  // queue has been as long as it gets.
   std::byte* Append();
   // No frames will follow until the next reset.
   void MarkEnded() noexcept { isEnded_ = true; }
 
-  // The next frame of a consumer; it stays until Trim().
-  FxFrame Read(std::uint32_t consumer) noexcept;
-  bool HasNext(std::uint32_t consumer) const noexcept;
+  // The next frame of a consumer. When all have read it, it stays until the next Append().
+  FxFrame Read(std::uint32_t consumer) noexcept {
+    if (!HasNext(consumer)) return {};
+    const std::uint32_t number = consumers_[consumer].next++;
+    return {reinterpret_cast<const std::byte*>(SlotOf(number).get()), number};
+  }
+  bool HasNext(std::uint32_t consumer) const noexcept {
+    return consumers_[consumer].isAttached && consumers_[consumer].next != end_;
+  }
   // Whether the consumer has read everything that will ever come. Never for one that is detached.
   bool HasEnded(std::uint32_t consumer) const noexcept {
     return isEnded_ && consumers_[consumer].isAttached && !HasNext(consumer);
   }
-  // Lets go of what everybody has read.
-  void Trim() noexcept;
 
   // A consumer that is attached reads what comes from now on; one that isn't counts for nothing.
   void Attach(std::uint32_t consumer) noexcept;
@@ -54,7 +58,6 @@ class FrameQueue {
 
   // Drops all frames and begins to count anew.
   void Reset() noexcept;
-  std::size_t size() const noexcept { return end_ - first_; }
 
  private:
   struct Consumer {
@@ -64,7 +67,7 @@ class FrameQueue {
   using Memory = std::unique_ptr<std::uint64_t[]>;
 
   Memory& SlotOf(std::uint32_t number) noexcept { return slots_[number & (slots_.size() - 1)]; }
-  void Grow();
+  void MakeRoom();
 
   std::vector<Consumer> consumers_;
   std::uint32_t* nbrAppended_;

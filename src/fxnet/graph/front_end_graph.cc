@@ -597,7 +597,6 @@ bool FrontEndGraph::Run() {
 
 const std::byte* FrontEndGraph::Pull(HostOutput output) {
   const auto queue = static_cast<std::uint8_t>(output);
-  queues_[queue].Trim();
   return queues_[queue].Read(queues_.ConsumerOf(queue, kOwner)).data;
 }
 

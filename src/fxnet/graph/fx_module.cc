@@ -1,7 +1,5 @@
 #include "fxnet/graph/fx_module.h"
 
-#include <algorithm>
-
 namespace tessal {
 
 void FxModule::ConnectInput(std::size_t input, FrameQueue& queue, std::uint32_t consumer) {
@@ -24,22 +22,22 @@ void FxModule::Run() {
   }
   std::uint32_t frameNumber = 0;
   bool isFirst = true;
+  bool hasEnded = false;
   for (std::size_t i = 0; i < inputs_.size(); ++i) {
     frames_[i] = nullptr;
-    if (!isAnyAttached || !areAllReady || inputs_[i].queue == nullptr) continue;
-    const FxFrame frame = inputs_[i].queue->Read(inputs_[i].consumer);
-    if (!frame) continue;
-    frames_[i] = frame.data;
-    if (isFirst) frameNumber = frame.number;
-    isFirst = false;
+    const Input& input = inputs_[i];
+    if (input.queue == nullptr) continue;
+    if (isAnyAttached && areAllReady) {
+      const FxFrame frame = input.queue->Read(input.consumer);
+      frames_[i] = frame.data;
+      if (frame && isFirst) {
+        frameNumber = frame.number;
+        isFirst = false;
+      }
+    }
+    hasEnded = hasEnded || input.queue->HasEnded(input.consumer);
   }
-  const bool hasEnded = std::ranges::any_of(inputs_, [](const Input& input) {
-    return input.queue != nullptr && input.queue->HasEnded(input.consumer);
-  });
   Process(FxInputs(frames_), frameNumber, hasEnded);
-  for (const Input& input : inputs_) {
-    if (input.queue != nullptr) input.queue->Trim();
-  }
 }
 
 void FxModule::AttachInputs() noexcept {

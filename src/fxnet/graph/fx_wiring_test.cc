@@ -73,9 +73,6 @@ TEST(FrameQueueTest, EveryConsumerReadsAllFramesInOrder) {
         isAttached[consumer] = true;
         break;
       case 5:
-        queue.Trim();
-        break;
-      case 6:
         if (random() % 200 != 0) break;
         queue.Reset();
         next = 0;
