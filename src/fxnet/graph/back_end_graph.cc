@@ -301,7 +301,7 @@ bool BackEndGraph::Run() {
   return queues_.nbrAppended != 0;
 }
 
-const std::byte* BackEndGraph::Pull() { return queues_[kOutput].Read(0).data; }
+const std::byte* BackEndGraph::Pull() { return queues_[kOutput].Read(FxQueues::kOwnersPlace).data; }
 
 // Sessions.
 

@@ -597,18 +597,18 @@ bool FrontEndGraph::Run() {
 
 const std::byte* FrontEndGraph::Pull(HostOutput output) {
   const auto queue = static_cast<std::uint8_t>(output);
-  return queues_[queue].Read(queues_.ConsumerOf(queue, kOwner)).data;
+  return queues_[queue].Read(FxQueues::kOwnersPlace).data;
 }
 
 bool FrontEndGraph::HasEnded(HostOutput output) const {
   const auto queue = static_cast<std::uint8_t>(output);
-  return queues_[queue].HasEnded(queues_.ConsumerOf(queue, kOwner));
+  return queues_[queue].HasEnded(FxQueues::kOwnersPlace);
 }
 
 void FrontEndGraph::SetReadsSamples(bool reads) noexcept {
   const auto queue = static_cast<std::uint8_t>(HostOutput::Samples);
-  const std::uint32_t consumer = queues_.ConsumerOf(queue, kOwner);
-  reads ? queues_[queue].Attach(consumer) : queues_[queue].Detach(consumer);
+  reads ? queues_[queue].Attach(FxQueues::kOwnersPlace)
+        : queues_[queue].Detach(FxQueues::kOwnersPlace);
 }
 
 // Sessions.

@@ -37,8 +37,8 @@ class FxQueues {
   const FrameQueue& operator[](std::uint8_t queue) const noexcept {
     return *queues_[queue - first_];
   }
-  // The place of a consumer among those of the queue; for the owner's own reading.
-  std::uint32_t ConsumerOf(std::uint8_t queue, std::uint8_t module) const noexcept;
+  // As which consumer the owner reads: in the table it stands before the others of a queue.
+  static constexpr std::uint32_t kOwnersPlace = 0;
 
   void ResetAll() noexcept;
   void Reset(std::uint8_t first, std::uint8_t last) noexcept;
@@ -47,6 +47,9 @@ class FxQueues {
   std::uint32_t nbrAppended = 0;
 
  private:
+  // The place of a consumer among those of the queue.
+  std::uint32_t ConsumerOf(std::uint8_t queue, std::uint8_t module) const noexcept;
+
   FxWiring wiring_;
   std::vector<FxModule*> modules_;
   std::uint8_t first_;
