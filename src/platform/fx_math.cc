@@ -247,7 +247,7 @@ constexpr std::int32_t kLogSubtract[kNbrIntervals] = {
 // intervals stand in the tables as often as short ones fit in.
 constexpr FxDifferenceTable Spread(const std::int32_t (&intervals)[kNbrIntervals]) noexcept {
   FxDifferenceTable table{};
-  for (std::uint32_t i = 0; i < table.size(); ++i) {
+  for (std::uint32_t i = 0; i < table.size() - 1; ++i) {
     table[i] = intervals[IntervalOf(i << kFxDifferenceShift)];
   }
   return table;

@@ -5,6 +5,7 @@
 // up to 1/1024 and the same on every machine.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>
@@ -45,25 +46,43 @@ FxNumber FxMath_Exp(std::int32_t log) noexcept;
 // Used as the logarithm of 0: adding it changes nothing.
 inline constexpr std::int32_t kLogOfZero = INT32_MIN;
 
-// ln(1 + e^-d) and ln(1 - e^-d), by the difference d of two logarithms in steps of 1/128.
-inline constexpr std::uint32_t kFxDifferenceLimit = 0x26000000;  // 19
+// ln(1 + e^-d) and ln(1 - e^-d), by the difference d of two logarithms in steps of 1/128. The last
+// entry, for 19.0 and all above, is 0.
+inline constexpr std::uint32_t kFxDifferenceLimit = 0x26000000;
 inline constexpr int kFxDifferenceShift = 18;
-using FxDifferenceTable = std::array<std::int32_t, (kFxDifferenceLimit >> kFxDifferenceShift)>;
+using FxDifferenceTable = std::array<std::int32_t, (kFxDifferenceLimit >> kFxDifferenceShift) + 1>;
 extern const FxDifferenceTable kFxLogAddTable, kFxLogSubtractTable;
+
+inline std::int32_t FxMath_LookUpDifference(const FxDifferenceTable& table,
+                                            std::uint32_t difference) noexcept {
+  return table[std::min(difference, kFxDifferenceLimit) >> kFxDifferenceShift];
+}
 
 // ln(e^a + e^b). The smaller one counts for nothing when it is 19.0 or more below.
 inline std::int32_t FxMath_LogAddMax(std::int32_t a, std::int32_t b) noexcept {
   const std::int32_t high = a > b ? a : b;
   const std::int32_t low = a > b ? b : a;
-  const std::uint32_t difference =
-      static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
+  const auto difference = static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
+  return WrapAdd(high, FxMath_LookUpDifference(kFxLogAddTable, difference));
+}
+// The same, for sums of many: there each step waits for the one before, and a branch that is hardly
+// ever taken is faster than to limit the difference.
+inline std::int32_t FxMath_LogAddNext(std::int32_t sum, std::int32_t log) noexcept {
+  const std::int32_t high = sum > log ? sum : log;
+  const std::int32_t low = sum > log ? log : sum;
+  const auto difference = static_cast<std::uint32_t>(high) - static_cast<std::uint32_t>(low);
   if (difference >= kFxDifferenceLimit) return high;
   return WrapAdd(high, kFxLogAddTable[difference >> kFxDifferenceShift]);
 }
+// kLogOfZero for none.
+inline std::int32_t FxMath_LogSum(std::span<const std::int32_t> logs) noexcept {
+  std::int32_t sum = kLogOfZero;
+  for (const std::int32_t log : logs) sum = FxMath_LogAddNext(sum, log);
+  return sum;
+}
 // What LogSubtract adds to `a`: ln(1 - e^-difference).
 inline std::int32_t FxMath_LogSubtractCorrection(std::uint32_t difference) noexcept {
-  return difference < kFxDifferenceLimit ? kFxLogSubtractTable[difference >> kFxDifferenceShift]
-                                         : 0;
+  return FxMath_LookUpDifference(kFxLogSubtractTable, difference);
 }
 // ln(e^a - e^b). Equal values give a - 5.55, not the logarithm of 0; a smaller `a` stays as it is.
 inline std::int32_t FxMath_LogSubtract(std::int32_t a, std::int32_t b) noexcept {

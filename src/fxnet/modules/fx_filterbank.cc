@@ -71,12 +71,7 @@ void FxFilterbank::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded)
         *out++ = FxMath_Log(energy, exponent);
       }
       if (layout != nullptr) *layout = static_cast<std::uint8_t>(layout_);
-      if (total != nullptr) {
-        *total = kLogOfZero;
-        for (std::size_t c = 0; c < layoutBands.size(); ++c) {
-          *total = FxMath_LogAddMax(*total, bands[c]);
-        }
-      }
+      if (total != nullptr) *total = FxMath_LogSum({bands, layoutBands.size()});
     }
   }
   if (hasEnded) MarkOutputsEnded();

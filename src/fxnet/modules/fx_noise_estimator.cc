@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 #include "platform/error.h"
 #include "platform/fx_math.h"
@@ -124,15 +125,22 @@ std::int32_t Follow(std::int32_t level, std::int32_t now, Pace pace) noexcept {
   return FxMath_LogAddMax(level + pace.before, now + pace.now);
 }
 
-std::int32_t LevelOf(std::span<const std::int32_t> bands) noexcept {
-  std::int32_t level = kLogOfZero;
-  for (const std::int32_t band : bands) level = FxMath_LogAddMax(level, band);
-  return level;
+// Of two times as many bands. Each sum waits for the one before, so two of them side by side take
+// hardly longer than one.
+std::pair<std::int32_t, std::int32_t> LevelsOf(std::span<const std::int32_t> a,
+                                               std::span<const std::int32_t> b) noexcept {
+  std::int32_t levelOfA = kLogOfZero, levelOfB = kLogOfZero;
+  for (std::size_t c = 0; c < a.size(); ++c) {
+    levelOfA = FxMath_LogAddNext(levelOfA, a[c]);
+    levelOfB = FxMath_LogAddNext(levelOfB, b[c]);
+  }
+  return {levelOfA, levelOfB};
 }
 
 // The logarithm of a difference; what is left of nothing counts as silent.
 std::int32_t Without(std::int32_t value, std::int32_t noise) noexcept {
-  return value > noise ? std::max(FxMath_LogSubtract(value, noise), kSilent) : kSilent;
+  const std::int32_t rest = std::max(FxMath_LogSubtract(value, noise), kSilent);
+  return value > noise ? rest : kSilent;
 }
 
 }  // namespace
@@ -480,8 +488,8 @@ std::pair<std::int32_t, std::int32_t> FxNoiseEstimator::FindRises(
     std::int32_t slowSum = fastSum;
     for (++c; c < group.end; ++c) {
       const std::int32_t rise = WrapSub(x_[c], noise_[c]);
-      fastSum = FxMath_LogAddMax(fastSum, WrapSub(rise, fast));
-      slowSum = FxMath_LogAddMax(slowSum, WrapSub(rise, slow));
+      fastSum = FxMath_LogAddNext(fastSum, WrapSub(rise, fast));
+      slowSum = FxMath_LogAddNext(slowSum, WrapSub(rise, slow));
     }
     fastMost = std::max(fastMost, WrapSub(fastSum, group.offset));
     slowMost = std::max(slowMost, WrapSub(slowSum, group.offset));
@@ -507,21 +515,26 @@ std::int32_t FxNoiseEstimator::UpdateLogOdds(std::int32_t before,
 }
 
 void FxNoiseEstimator::TrackSpeechLevel() noexcept {
-  noiseLevel_ = LevelOf(noise_);
+  const bool isSpeech = probability_.fast > kLn5;
+  std::int32_t level = 0;
+  if (isSpeech) {
+    std::tie(noiseLevel_, level) = LevelsOf(noise_, {x_, nbrBands_});
+  } else {
+    noiseLevel_ = FxMath_LogSum(noise_);
+  }
   if (!hasSpeechLevel_) {
     if (initialFrame_ < nbrInitialFrames_) {
       speechLevel_ = noiseLevel_ + kLn10;
       signalToNoise_ = kLn10;
       return;
     }
-    if (probability_.fast <= kLn5) speechLevel_ = noiseLevel_ + kLn10;
+    if (!isSpeech) speechLevel_ = noiseLevel_ + kLn10;
   }
-  if (probability_.fast <= kLn5) {
+  if (!isSpeech) {
     nbrBelowLevel_ = 0;
     signalToNoise_ = WrapSub(speechLevel_, noiseLevel_);
     return;
   }
-  const std::int32_t level = LevelOf({x_, nbrBands_});
   ++nbrSpeechFrames_;
   maxSpeechLevel_ = std::max(maxSpeechLevel_, level);
   // Speech comes back to its level all the time. What stays below for a second is something else.
@@ -604,7 +617,7 @@ void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber
       *out = static_cast<std::uint8_t>(p >= 0x7FC00000 ? 255 : (p + 0x400000) >> 23);
     }
     if (isMain_) {
-      if (auto* const out = Append<std::int32_t>(2)) *out = LevelOf(clean_);
+      if (auto* const out = Append<std::int32_t>(2)) *out = FxMath_LogSum(clean_);
       if (auto* const out = Append<std::uint32_t>(3)) *out = stationary_;
       if (auto* const out = Append<std::int16_t>(4)) {
         *out = Saturate<std::int16_t>(GetSignalToNoise());
