@@ -74,9 +74,9 @@ Band MakeBand(const Triangle& triangle) {
   return band;
 }
 
-std::vector<Band> MakeBands(std::size_t rate, std::size_t layout) {
-  const Scale& scale = kScales[rate];
-  const double hzPerValue = HzOf(static_cast<FxRate>(rate)) / 256.0;
+std::vector<Band> MakeBands(FxRate rate, std::size_t layout) {
+  const Scale& scale = kScales[static_cast<std::size_t>(rate)];
+  const double hzPerValue = HzOf(rate) / 256.0;
   const double first = std::log1p(scale.low / scale.bend);
   const double last = std::log1p(scale.high / scale.bend);
   const double warp = kWarps[layout];
@@ -96,17 +96,23 @@ std::vector<Band> MakeBands(std::size_t rate, std::size_t layout) {
   return bands;
 }
 
+// Made when somebody first asks for the rate: most programs have one.
+template <FxRate kRate>
+std::span<const Band> BandsOf(std::size_t layout) {
+  static const auto bands = [] {
+    std::array<std::vector<Band>, kNbrBandLayouts> all;
+    for (std::size_t l = 0; l < kNbrBandLayouts; ++l) all[l] = MakeBands(kRate, l);
+    return all;
+  }();
+  return bands[layout];
+}
+
 }  // namespace
 
 std::span<const Band> GetBands(FxRate rate, std::size_t layout) {
-  static const auto bands = [] {
-    std::array<std::array<std::vector<Band>, kNbrBandLayouts>, 3> all;
-    for (std::size_t r = 0; r < all.size(); ++r) {
-      for (std::size_t l = 0; l < kNbrBandLayouts; ++l) all[r][l] = MakeBands(r, l);
-    }
-    return all;
-  }();
-  return bands[static_cast<std::size_t>(rate)][layout];
+  if (rate == FxRate::Hz8000) return BandsOf<FxRate::Hz8000>(layout);
+  if (rate == FxRate::Hz11000) return BandsOf<FxRate::Hz11000>(layout);
+  return BandsOf<FxRate::Hz16000>(layout);
 }
 
 }  // namespace tessal

@@ -23,33 +23,22 @@ void Round(std::span<const std::int32_t> sums, std::int16_t* rounded) noexcept {
 FxCepstrum::FxCepstrum(FxRate rate) : FxModule(1, 1) {
   SetInputSize(0, 2 * FactsOf(rate).nbrBands);
   SetOutputSize(0, 2 * FactsOf(rate).nbrCepstra);
-  // A quarter wave, from which all other values follow, so that equal angles have equal weights.
+  // A wave of four equal quarters, so that equal angles have equal weights.
   const std::size_t m = FactsOf(rate).nbrCepstra;
-  const auto cosine = [m](std::size_t i) {
+  std::vector<std::int16_t> wave(4 * m + 1);
+  for (std::size_t i = 0; i <= m; ++i) {
     const double angle = std::numbers::pi * static_cast<double>(i) / (2.0 * static_cast<double>(m));
-    return static_cast<std::int16_t>(
-        std::lround(65536.0 / static_cast<double>(m) * std::cos(angle)));
-  };
+    wave[i] = wave[4 * m - i] =
+        static_cast<std::int16_t>(std::lround(65536.0 / static_cast<double>(m) * std::cos(angle)));
+    wave[2 * m - i] = wave[2 * m + i] = static_cast<std::int16_t>(-wave[i]);
+  }
   std::vector<std::int16_t> weights;
   for (std::size_t k = 0; k < m; ++k) {
     weights.resize(weights.size() + FactsOf(rate).nbrBands - m);  // bands that don't count
-    for (std::size_t j = 0; j < m; ++j) {
-      const std::size_t i = k * (2 * j + 1) % (4 * m);
-      std::int16_t weight = 0;
-      if (k == 0) {  // half as much as the others, which makes it the mean
-        weight = static_cast<std::int16_t>(cosine(0) >> 1);
-      } else if (i <= m) {
-        weight = cosine(i);
-      } else if (i <= 2 * m) {
-        weight = static_cast<std::int16_t>(-cosine(2 * m - i));
-      } else if (i <= 3 * m) {
-        weight = static_cast<std::int16_t>(-cosine(i - 2 * m));
-      } else {
-        weight = cosine(4 * m - i);
-      }
-      weights.push_back(weight);
-    }
+    for (std::size_t j = 0; j < m; ++j) weights.push_back(wave[k * (2 * j + 1) % (4 * m)]);
   }
+  // Half as much as the others, which makes the first one the mean.
+  for (std::size_t j = 0; j < FactsOf(rate).nbrBands; ++j) weights[j] >>= 1;
   weights_ = FxMatrix(weights, FactsOf(rate).nbrBands);
 }
 

@@ -26,7 +26,6 @@ FxStreamSync::FxStreamSync(FxRate rate) : FxModule(kNbrStreams, kNbrStreams) {
 
 void FxStreamSync::SetStreamSize(std::size_t stream, std::uint32_t bytes) {
   if (streams_[stream].frameSize == bytes) return;
-  streams_[stream].frames.assign(std::size_t{bytes} * kHistoryLength, std::byte{0});
   streams_[stream].frameSize = bytes;
   SetInputSize(stream, bytes);
   SetOutputSize(stream, bytes);
@@ -39,8 +38,10 @@ void FxStreamSync::SetFrameShift(std::uint32_t samples) {
 
 void FxStreamSync::BeginRecording() {
   for (std::size_t k = 0; k < kNbrStreams; ++k) {
-    streams_[k].isUsed = IsOutputRead(k);
-    SetInputAttached(k, streams_[k].isUsed);
+    Stream& stream = streams_[k];
+    stream.isUsed = IsOutputRead(k);
+    if (stream.isUsed) stream.frames.resize(std::size_t{stream.frameSize} * kHistoryLength);
+    SetInputAttached(k, stream.isUsed);
   }
   nbrSeen_ = nbrHeld_ = 0;
 }

@@ -41,7 +41,8 @@ class FxStreamSync final : public FxModule {
   struct Stream {
     std::uint32_t frameSize = 0;
     bool isUsed = false;
-    std::vector<std::byte> frames;  // frame f at f modulo the length of the history
+    // Frame f at f modulo the length of the history. Empty until the stream is used.
+    std::vector<std::byte> frames;
   };
 
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
