@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -69,8 +70,8 @@ Band MakeBand(const Triangle& triangle) {
   const auto last = std::find_if(weights.rbegin(), weights.rend(), isUsed).base();
   band.start = static_cast<std::uint16_t>(first - weights.begin());
   if (first < last) band.weights.assign(first, last);
-  band.padded.assign(band.weights.begin(), band.weights.end());
-  band.padded.resize((band.padded.size() + Band::kPadding - 1) / Band::kPadding * Band::kPadding);
+  assert(band.weights.size() <= band.padded.size());
+  std::ranges::copy(band.weights, band.padded.begin());
   return band;
 }
 

@@ -2,6 +2,7 @@
 // four layouts, for speakers with longer and shorter vocal tracts.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -19,9 +20,10 @@ struct Band {
   std::vector<std::uint16_t> weights;
   std::uint8_t shift;
 
-  // The weights again, with zeros up to whole vectors.
-  static constexpr std::size_t kPadding = 8;
-  std::vector<std::uint32_t> padded;
+  // The weights again, with zeros behind them. No band is wider, and a loop that always takes as
+  // many steps is faster than a shorter one.
+  static constexpr std::size_t kMostWeights = 24;
+  std::array<std::uint32_t, kMostWeights> padded;
 };
 
 // As many bands as the rate has channels. REQUIRES: layout < kNbrBandLayouts.

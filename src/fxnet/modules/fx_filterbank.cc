@@ -12,7 +12,7 @@ namespace tessal {
 namespace {
 
 constexpr std::size_t kMostBands = 34;
-using Powers = std::array<std::uint32_t, kSpectrumSize + Band::kPadding>;
+using Powers = std::array<std::uint32_t, kSpectrumSize + Band::kMostWeights>;
 using Energies = std::array<std::uint32_t, kMostBands>;
 
 TESSAL_VECTOR_CLONES
@@ -25,11 +25,8 @@ TESSAL_VECTOR_CLONES
 void SumBands(const Powers& powers, std::span<const Band> bands, Energies& energies) noexcept {
   for (std::size_t c = 0; c < bands.size(); ++c) {
     const std::uint32_t* const power = &powers[bands[c].start];
-    const std::uint32_t* const weight = bands[c].padded.data();
     std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < bands[c].padded.size() / Band::kPadding * Band::kPadding; ++i) {
-      sum += weight[i] * power[i];
-    }
+    for (std::size_t i = 0; i < Band::kMostWeights; ++i) sum += bands[c].padded[i] * power[i];
     energies[c] = sum;
   }
 }
