@@ -1,7 +1,7 @@
 // Looks up a million addresses by what was heard of them, beside an inverted index that counts how
 // many of the heard words each row has. The table is one of plain vectors, then a stored one that
-// was loaded or stays in its file. Then phone numbers, which all have the same few words. Last, what
-// it costs that many tables answer as one.
+// was loaded or stays in its file. Then the same addresses within sentences of a host, and phone
+// numbers, which all have the same few words. Last, what it costs that many tables answer as one.
 #include <malloc.h>
 
 #include <algorithm>
@@ -22,6 +22,7 @@
 #include "tablectx/table_context.h"
 #include "temporary_file.h"
 #include "testing/compiled_table.h"
+#include "testing/host_double.h"
 #include "testing/indexed_table.h"
 
 namespace {
@@ -57,6 +58,7 @@ constexpr std::uint32_t kSpokenWords = 8;
 constexpr std::uint32_t kHypotheses = 5;
 constexpr std::uint32_t kFramesPerWord = 30;
 constexpr std::uint32_t kNbrDigits = 10;  // of a phone number
+constexpr std::uint32_t kMaxWords = 30;   // of an utterance
 
 // Words are numbered as they come; the first ones name the columns.
 IndexedTable::Spec MakeTable(std::vector<std::string>& texts) {
@@ -85,6 +87,7 @@ IndexedTable::Spec MakeTable(std::vector<std::string>& texts) {
 struct Utterance {
   std::uint32_t row;  // that was meant
   std::vector<NBestHypothesis> hypotheses;
+  std::vector<NBestHypothesis> ofHost{};
 };
 
 // The words of a row in the usual order or with the town first, and others around them. Each
@@ -159,8 +162,9 @@ struct Figures {
     std::printf(
         "%-22s first %5.1f %%  among ten %5.1f %%  median %7.2f ms  99 %% %7.2f ms  %5.1f bytes a "
         "row\n",
-        name, 100.0 * nbrFirst / kUtterances, 100.0 * nbrAmongTen / kUtterances, ms[ms.size() / 2],
-        ms[ms.size() * 99 / 100], static_cast<double>(peak) / static_cast<double>(nbrRows));
+        name, 100.0 * nbrFirst / std::ssize(ms), 100.0 * nbrAmongTen / std::ssize(ms),
+        ms[ms.size() / 2], ms[ms.size() * 99 / 100],
+        static_cast<double>(peak) / static_cast<double>(nbrRows));
   }
 };
 
@@ -239,22 +243,30 @@ Ref<TableContext> LoadTable(const std::vector<std::byte>& stored) {
 Figures Search(const Ref<ICtx>& context, const std::vector<Utterance>& utterances,
                const std::vector<std::uint32_t>& wordIds = {}, Figures* results = nullptr) {
   std::vector<std::uint32_t> anySpeech;
-  for (std::uint32_t i = 0; i <= kNbrDigits * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
+  for (std::uint32_t i = 0; i <= kMaxWords * kFramesPerWord; ++i) anySpeech.push_back(i * 100);
   auto& table = *context->QueryInterface<IFuzzySearchCtx>();
   Figures searched;
   const std::size_t before = peakBytes = bytesInUse;
   FuzzySearch search(context);
-  for (const Utterance& spoken : utterances) {
-    const auto heard = NewRef<NBestResult>(kHypotheses, nullptr);
-    for (NBestHypothesis hypothesis : spoken.hypotheses) {
+  const auto makeResult = [&](const std::vector<NBestHypothesis>& hypotheses) {
+    const auto heard = NewRef<NBestResult>(hypotheses.size(), nullptr);
+    for (NBestHypothesis hypothesis : hypotheses) {
       for (NBestItem& item : hypothesis.items) {
         if (!wordIds.empty()) item.userId.low = wordIds[item.label];
       }
       if (!heard->AddHypothesis(std::move(hypothesis))) std::abort();
     }
     heard->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, anySpeech);
+    return heard;
+  };
+  for (const Utterance& spoken : utterances) {
+    const Ref<NBestResult> heard = makeResult(spoken.hypotheses);
+    const Ref<NBestResult> ofHost = makeResult(spoken.ofHost);
     auto start = std::chrono::steady_clock::now();
     table.BorrowFirstPass().MatchResult(heard, PassFlag::Table, CTXKIND_FST, nullptr);
+    if (!spoken.ofHost.empty()) {
+      table.BorrowFirstPass().MatchResult(ofHost, PassFlag::Grammar, CTXKIND_FST, nullptr);
+    }
     search.Start();
     search.Run();
     std::size_t place = 0;
@@ -276,6 +288,97 @@ Figures Search(const Ref<ICtx>& context, const std::vector<Utterance>& utterance
   }
   return searched;
 }
+
+// Addresses in the sentences of a host. Its words are as many as those of the table, so that its
+// slots can bear the numbers of columns, above them.
+class HostSentences {
+ public:
+  // `isFixed`: the grammar is one long sentence; else any of its words and slots may come anywhere.
+  HostSentences(IndexedTable& table, bool isFixed)
+      : table_(table), firstSlot_(table.GetNbrWords()), firstWord_(firstSlot_ + 3) {
+    fst::FSTFlatBuilder grammar;
+    std::vector<int> parts(std::begin(kSentence), std::end(kSentence));
+    if (!isFixed) {
+      std::ranges::sort(parts);
+      parts.erase(std::unique(parts.begin(), parts.end()), parts.end());
+    }
+    const auto nbrArcs = static_cast<fst::StateId>(parts.size());
+    const fst::StateId end = isFixed ? nbrArcs : 0;
+    for (fst::StateId i = 0; i <= end; ++i) {
+      grammar.AddState(i, i == end ? fst::FSTFlagStateIsFinal : 0);
+    }
+    grammar.SetInitialState(0);
+    for (fst::StateId i = 0; i != nbrArcs; ++i) {
+      const fst::Label label = LabelOf(parts[i]);
+      grammar.AddArc(isFixed ? i : 0, {isFixed ? i + 1 : 0, label, label, 10});
+    }
+    host_ = NewRef<testing::HostDouble>(std::move(grammar).Finish());
+    const FuzzyFirstPass::SlotAssignment columns[] = {
+        {firstSlot_, "street"}, {firstSlot_ + 1, "number"}, {firstSlot_ + 2, "town"}};
+    table_.texts = {{"street", 0}, {"number", 1}, {"town", 2}};
+    table_.firstPass.SetFirstPassContext(*host_, table_, columns, {}, {});
+  }
+  ~HostSentences() { table_.firstPass.ResetFirstPassContext(); }
+
+  // The table hears words of its own everywhere, most of them wrong. No hypothesis has words at
+  // quite the same frames as another.
+  Utterance Speak(std::mt19937& random) const {
+    constexpr int kNbrHypotheses = 20;
+    const auto& rows = table_.spec().rows;
+    Utterance spoken{static_cast<std::uint32_t>(random() % rows.size()), {}, {}};
+    for (int i = 0; i != kNbrHypotheses; ++i) {
+      NBestHypothesis& ofTable = spoken.hypotheses.emplace_back();
+      NBestHypothesis& ofHost = spoken.ofHost.emplace_back();
+      std::uint32_t place = 0;
+      const auto add = [&](NBestHypothesis& hypothesis, std::uint32_t word, bool isRight) {
+        NBestItem& item = hypothesis.items.emplace_back();
+        item.label = word;
+        item.userId = {0, word};
+        item.beginFrame = place * kFramesPerWord + random() % 3;
+        item.endFrame = (place + 1) * kFramesPerWord - random() % 3;
+        const std::uint32_t perFrame = isRight ? 92 + word % 7 : 100 + random() % 15;
+        item.score = (item.endFrame - item.beginFrame) * perFrame + random() % 100;
+        hypothesis.endFrame = item.endFrame;
+      };
+      const auto addAny = [&](std::size_t column) {
+        const auto& cell = rows[random() % rows.size()].cells[column];
+        add(ofTable, cell[random() % cell.size()], false);
+      };
+      for (const int part : kSentence) {
+        if (part >= 0) {
+          add(ofHost, LabelOf(part), true);
+          if (random() % 4 == 0) addAny(random() % 3);
+          ++place;
+          continue;
+        }
+        const auto column = static_cast<std::size_t>(-1 - part);
+        for (const std::uint32_t word : rows[spoken.row].cells[column]) {
+          if (random() % 2 == 0) {
+            add(ofTable, word, true);
+          } else {
+            addAny(column);
+          }
+          ++place;
+        }
+      }
+    }
+    return spoken;
+  }
+
+ private:
+  // Words, and -1 less the number of a column. "Please show me the house with the number <number>
+  // of <street> in the town of <town>"
+  static constexpr int kSentence[] = {0, 1, 2, 3, 4, 5, 3, 6, -2, 7, -1, 8, 3, 9, 7, -3};
+
+  fst::Label LabelOf(int part) const {
+    return part < 0 ? firstSlot_ + static_cast<fst::Label>(-1 - part)
+                    : firstWord_ + static_cast<fst::Label>(part);
+  }
+
+  IndexedTable& table_;
+  fst::Label firstSlot_, firstWord_;
+  Ref<testing::HostDouble> host_;
+};
 
 // Numbers said as they stand in the table, whose columns have `lengths` digits of them.
 void SearchNumbers(const char* name, std::uint32_t nbrRows,
@@ -398,6 +501,13 @@ void Run() {
     Search(Ref<ICtx>(&loaded->BorrowFuzzySearchCtx()), utterances, wordIds, &results)
         .Print(isLoaded ? "  in a loaded table" : "  in a file", nbrRows);
     results.PrintTimes("    and their results");
+  }
+
+  for (const bool isFixed : {true, false}) {
+    const HostSentences host(*table, isFixed);
+    std::vector<Utterance> sentences;
+    for (int i = 0; i != 10; ++i) sentences.push_back(host.Speak(random));
+    Search(table, sentences).Print(isFixed ? "in a long sentence" : "  in any words", nbrRows);
   }
 
   SearchNumbers("100,000 phone numbers", 100000, {3, 4, 3});

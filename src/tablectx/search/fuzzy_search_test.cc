@@ -5,11 +5,14 @@
 #include <cstdlib>
 #include <map>
 #include <numeric>
+#include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "platform/error.h"
 #include "tablectx/search/first_pass.h"
+#include "testing/host_double.h"
 #include "testing/indexed_table.h"
 #include "testing/random_fst.h"
 #include "testing/row_judge.h"
@@ -19,6 +22,7 @@ namespace {
 
 using fst::TestRandom;
 using testing::HeardWord;
+using testing::HostDouble;
 using testing::IndexedTable;
 using testing::RowJudge;
 using testing::RowVerdict;
@@ -67,6 +71,8 @@ IndexedTable::Spec MakeSpec(TestRandom& random) {
   return spec;
 }
 
+constexpr std::int64_t kFrameBonus = 20;
+
 // An utterance of some words, with other words over and beside them.
 struct Utterance {
   std::vector<std::uint32_t> anySpeech{0};  // up to each boundary
@@ -76,9 +82,42 @@ struct Utterance {
   std::int64_t CostOf(std::uint32_t begin, std::uint32_t end) const {
     return std::int64_t{anySpeech[end]} - anySpeech[begin];
   }
-};
+  // A word that fits better than any speech by `gain` in each frame.
+  void AddWord(NBestHypothesis& hypothesis, std::uint32_t word, std::uint32_t begin,
+               std::uint32_t end, int gain) const {
+    NBestItem& item = hypothesis.items.emplace_back();
+    item.label = word;
+    item.text = "w" + std::to_string(word);
+    item.score = static_cast<std::uint32_t>(
+        std::max<std::int64_t>(CostOf(begin, end) - gain * std::int64_t{end - begin}, 0));
+    item.beginFrame = begin;
+    item.endFrame = end;
+    hypothesis.endFrame = end;
+  }
+  // What fits worse than any speech as a whole isn't heard, nor is a word heard twice.
+  void AddHypothesis(NBestHypothesis hypothesis, bool isOfHost) {
+    std::vector<HeardWord> words;
+    std::int64_t sum = 0;
+    for (const NBestItem& item : hypothesis.items) {
+      const std::int64_t length = item.endFrame - item.beginFrame;
+      const std::int64_t evidence =
+          CostOf(item.beginFrame, item.endFrame) + length * kFrameBonus - item.score;
+      sum += evidence;
+      words.push_back(
+          {item.label, item.beginFrame + 1, item.endFrame, length, evidence, isOfHost, item.label});
+    }
+    for (std::size_t i = 0; sum >= 0 && i != words.size(); ++i) {
+      const NBestItem& item = hypothesis.items[i];
+      const bool isNew =
+          known.emplace(item.label, item.score, item.beginFrame, item.endFrame).second;
+      if (isNew) heard.push_back(words[i]);
+    }
+    hypotheses.push_back(std::move(hypothesis));
+  }
 
-constexpr std::int64_t kFrameBonus = 20;
+ private:
+  std::set<std::tuple<std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t>> known;
+};
 
 // From the search of a grammar: sentences of words, each with its own score.
 Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHost = false) {
@@ -87,40 +126,17 @@ Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHo
   for (std::uint32_t i = 0; i != nbrFrames; ++i) {
     spoken.anySpeech.push_back(spoken.anySpeech.back() + NumberOf(random, 20, 60));
   }
-  std::map<std::tuple<std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t>, bool> known;
   for (std::uint32_t i = NumberOf(random, 1, 3); i != 0; --i) {
-    NBestHypothesis& hypothesis = spoken.hypotheses.emplace_back();
-    std::vector<HeardWord> heard;
-    std::int64_t sum = 0;
+    NBestHypothesis hypothesis;
     std::uint32_t begin = NumberOf(random, 0, 9);
     while (begin + 4 < nbrFrames && hypothesis.items.size() < 4) {
       const std::uint32_t end = std::min(begin + NumberOf(random, 3, 25), nbrFrames);
       const std::uint32_t word = NumberOf(random, 1, static_cast<int>(nbrWords));
-      const std::int64_t speech = spoken.CostOf(begin, end);
-      const std::int64_t length = end - begin;
       // Now and then a word that fits worse than any speech.
-      const std::int64_t score =
-          std::max<std::int64_t>(speech - random.Between(-25, 40) * length, 0);
-      NBestItem& item = hypothesis.items.emplace_back();
-      item.label = word;
-      item.text = "w" + std::to_string(word);
-      item.score = static_cast<std::uint32_t>(score);
-      item.beginFrame = begin;
-      item.endFrame = end;
-      const std::int64_t evidence = speech + length * kFrameBonus - score;
-      sum += evidence;
-      heard.push_back({word, begin + 1, end, length, evidence, isOfHost, word});
-      hypothesis.endFrame = end;
+      spoken.AddWord(hypothesis, word, begin, end, random.Between(-25, 40));
       begin = end + (random.Percent(20) ? NumberOf(random, 0, 5) : 0);
     }
-    if (sum < 0) continue;
-    for (std::size_t k = 0; k != heard.size(); ++k) {
-      const NBestItem& item = hypothesis.items[k];
-      const bool isNew =
-          known.emplace(std::tuple(item.label, item.score, item.beginFrame, item.endFrame), true)
-              .second;
-      if (isNew) spoken.heard.push_back(heard[k]);
-    }
+    spoken.AddHypothesis(std::move(hypothesis), isOfHost);
   }
   return spoken;
 }
@@ -204,8 +220,10 @@ std::map<std::uint32_t, std::int64_t> ListRows(const FuzzySearch& search) {
 // Where almost nothing speaks for a row, the search may stop before it.
 constexpr std::int64_t kTooLittle = 20;
 
+// `maxWords`: judging rows that have more of them would take too long.
 void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& judge,
-                    const std::vector<std::optional<std::int64_t>>& scores) {
+                    const std::vector<std::optional<std::int64_t>>& scores,
+                    std::size_t maxWords = 12) {
   const auto rows = ListRows(search);
   for (std::uint32_t row = 0; row != table.GetNbrEntries(); ++row) {
     const auto found = rows.find(row);
@@ -213,7 +231,7 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
       EXPECT_EQ(found, rows.end()) << "row " << row;
       continue;
     }
-    if (judge.CountWords(row) > 12) continue;
+    if (judge.CountWords(row) > maxWords) continue;
     const std::optional<RowVerdict> verdict = judge.Judge(row, *scores[row]);
     if (verdict && verdict->sum < kTooLittle) continue;
     ASSERT_EQ(found != rows.end(), verdict.has_value()) << "row " << row;
@@ -222,22 +240,6 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
     }
   }
 }
-
-// A host whose grammar is as given, and nothing else.
-class HostDouble final : public CtxDouble, public ICtxSyntaxFstCache {
- public:
-  explicit HostDouble(Ref<fst::FST> grammar) : grammar_(std::move(grammar)) {}
-  Syntax FetchFst() const override { return {std::make_shared<const ExtInfo>(), grammar_}; }
-
- protected:
-  void* QueryInterfaceById(InterfaceId id) override {
-    return id == ICtxSyntaxFstCache::kInterfaceId ? static_cast<ICtxSyntaxFstCache*>(this)
-                                                  : nullptr;
-  }
-
- private:
-  Ref<fst::FST> grammar_;
-};
 
 TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
   std::size_t nbrRowsFound = 0;
@@ -298,6 +300,88 @@ TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
     RowJudge judge(*table, spoken.heard, grammar.get(), {{kKeyWord, 4}, {kKeyWord + 1, 5}});
     ExpectAsJudged(*table, search, judge,
                    std::vector<std::optional<std::int64_t>>(table->GetNbrEntries(), 0));
+    nbrRowsFound += ListRows(search).size();
+    search.ReleaseSearchData();
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(nbrRowsFound, 1000u);
+}
+
+// Long sentences that leave hardly a choice, with slots 4 and 5 for the first two columns. Each of
+// their words was heard at one or two places.
+TEST(FuzzySearchTest, FindsTheRowsWithinLongSentencesOfAHost) {
+  constexpr std::uint32_t kFirstWord = 20;
+  std::size_t nbrRowsFound = 0;
+  for (std::uint32_t seed = 0; seed != NbrCases(1000); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed + 2000000);
+    IndexedTable::Spec spec = MakeSpec(random);
+    spec.hasPlaces = random.Percent(50);
+    const auto table = MakeTable(std::move(spec));
+
+    const std::uint32_t length = NumberOf(random, 6, 12);
+    fst::FSTFlatBuilder builder;
+    std::vector<std::uint32_t> sentence;
+    for (fst::StateId state = 0; state <= length; ++state) {
+      builder.AddState(state, state == length ? fst::FSTFlagStateIsFinal : 0);
+      if (state == length) break;
+      const bool isSlot = random.Percent(25);
+      const bool isRepeated = random.Percent(10) && state > 0;
+      sentence.push_back(isSlot       ? NumberOf(random, 4, 5)
+                         : isRepeated ? sentence[random() % state]
+                                      : kFirstWord + state);
+      builder.AddArc(state, {state + 1, sentence.back(), sentence.back(), random.Between(0, 60)});
+      if (random.Percent(10)) {
+        builder.AddArc(state, {state + 1, fst::FST_LABEL_EPSILON, 100 + state, 30});
+      }
+    }
+    builder.SetInitialState(0);
+    const Ref<fst::FST> grammar = std::move(builder).Finish();
+    const auto host = NewRef<HostDouble>(grammar);
+    const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}, {5, "column1"}};
+    table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
+
+    Utterance ofTable;
+    for (std::uint32_t i = 0; i != 1000; ++i) {
+      ofTable.anySpeech.push_back(ofTable.anySpeech.back() + NumberOf(random, 20, 60));
+    }
+    Utterance ofHost = ofTable;
+    const auto& cells = table->spec().rows[random() % table->GetNbrEntries()].cells;
+    for (const int percentHeard : {95, 20}) {
+      NBestHypothesis words;
+      NBestHypothesis rowWords;
+      std::uint32_t place = 0;
+      const auto hear = [&](const Utterance& spoken, NBestHypothesis& hypothesis,
+                            std::uint32_t word) {
+        const std::uint32_t begin = 10 + 12 * place++;
+        if (!random.Percent(percentHeard)) return;
+        spoken.AddWord(hypothesis, word, begin - NumberOf(random, 0, 3),
+                       begin + NumberOf(random, 8, 14), random.Between(-10, 40));
+      };
+      for (const std::uint32_t label : sentence) {
+        if (label >= kFirstWord) {
+          hear(ofHost, words, label);
+        } else if (label - 4 < cells.size()) {
+          for (const std::uint32_t word :
+               std::span(cells[label - 4])
+                   .first(std::min<std::size_t>(cells[label - 4].size(), 2))) {
+            hear(ofTable, rowWords, word);
+          }
+        }
+      }
+      ofHost.AddHypothesis(std::move(words), true);
+      ofTable.AddHypothesis(std::move(rowWords), false);
+    }
+    table->firstPass.MatchResult(MakeResult(ofTable), PassFlag::Table, CTXKIND_FST, nullptr);
+    table->firstPass.MatchResult(MakeResult(ofHost), PassFlag::Grammar, CTXKIND_FST, host.get());
+    std::vector<HeardWord> heard = ofTable.heard;
+    heard.insert(heard.end(), ofHost.heard.begin(), ofHost.heard.end());
+    FuzzySearch search(table);
+    search.Start();
+    search.Run();
+    RowJudge judge(*table, heard, grammar.get(), {{kKeyWord, 4}, {kKeyWord + 1, 5}});
+    ExpectAsJudged(*table, search, judge,
+                   std::vector<std::optional<std::int64_t>>(table->GetNbrEntries(), 0), 18);
     nbrRowsFound += ListRows(search).size();
     search.ReleaseSearchData();
     if (HasFailure()) return;
