@@ -10,7 +10,7 @@
 namespace tessal {
 
 CandidateGrouper::CandidateGrouper(FuzzyCollection& collection,
-                                   std::span<const CollectedBlock> blocks, ChainAligner& aligner,
+                                   std::span<const CollectedBlock> blocks, Aligner& aligner,
                                    const FuzzySettings& settings, std::pmr::memory_resource* arena)
     : collection_(collection),
       blocks_(blocks),
@@ -56,23 +56,19 @@ void CandidateGrouper::AddBlock(const CollectedBlock& block) {
 CandidateGrouper::Sentences CandidateGrouper::Align(const CollectedBlock& block) {
   collection_.FetchItems(block.wordSet, items_);
   const auto [any, withRow] = aligner_.Align(items_);
-  Sentences sentences;
-  if (any) sentences.any = any->score;
-  if (withRow) {
-    sentences.withRow = withRow->score;
-    sentences.chains = FetchChains(*withRow);
-  }
-  const bool isRowBest = withRow && withRow->score == any->score;
-  if (aligner_.HasHost() && any && any->score + block.blockScore >= 0 && !isRowBest &&
+  Sentences sentences{any, withRow};
+  // Other blocks with these words have no better scores.
+  if (withRow && *withRow + block.blockScore >= 0) sentences.chains = FetchChains(true);
+  const bool isRowBest = withRow == any;
+  if (aligner_.HasHost() && any && *any + block.blockScore >= 0 && !isRowBest &&
       !std::exchange(hasRowlessGroup_, true)) {
-    AddGroup(RowPartition::kOutside, block, any->score + block.blockScore, FetchChains(*any));
+    AddGroup(RowPartition::kOutside, block, *any + block.blockScore, FetchChains(false));
   }
   return sentences;
 }
 
-std::span<const CandidateGrouper::Items> CandidateGrouper::FetchChains(
-    const ChainAligner::Best& best) {
-  const std::vector<Items> chains = aligner_.FetchChains(best);
+std::span<const CandidateGrouper::Items> CandidateGrouper::FetchChains(bool withRow) {
+  const std::vector<Items> chains = aligner_.FetchChains(withRow);
   return CopyToArena(*arena_, std::span(chains));
 }
 

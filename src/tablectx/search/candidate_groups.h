@@ -20,7 +20,7 @@ struct CandidateGroup {
   std::int32_t blockScore = 0;
   std::int32_t score = 0;  // of each chain
   std::int32_t limit = 0;  // no row of the block has a better score
-  std::span<const ChainAligner::Items> chains{};
+  std::span<const Aligner::Items> chains{};
 
   bool HasRows() const noexcept { return block != RowPartition::kOutside; }
 };
@@ -32,7 +32,7 @@ class CandidateGrouper {
   // All of them must stay as they are while this one is used. Blocks must come in the order of
   // their scores.
   CandidateGrouper(FuzzyCollection& collection, std::span<const CollectedBlock> blocks,
-                   ChainAligner& aligner, const FuzzySettings& settings,
+                   Aligner& aligner, const FuzzySettings& settings,
                    std::pmr::memory_resource* arena);
 
   // Those within the beam from the best one that is left; that with the highest limit first.
@@ -43,7 +43,7 @@ class CandidateGrouper {
   }
 
  private:
-  using Items = ChainAligner::Items;
+  using Items = Aligner::Items;
   // What a set of words is worth, whatever rows have it.
   struct Sentences {
     std::optional<std::int64_t> any;      // nothing: there is no sentence
@@ -53,19 +53,19 @@ class CandidateGrouper {
 
   void AddBlock(const CollectedBlock& block);
   Sentences Align(const CollectedBlock& block);
-  std::span<const Items> FetchChains(const ChainAligner::Best& best);
+  std::span<const Items> FetchChains(bool withRow);
   void AddGroup(RowPartition::BlockId id, const CollectedBlock& block, std::int64_t score,
                 std::span<const Items> chains);
   void DropWorst();
 
   FuzzyCollection& collection_;
   std::span<const CollectedBlock> blocks_;  // that are left
-  ChainAligner& aligner_;
+  Aligner& aligner_;
   const FuzzySettings& settings_;
   std::pmr::memory_resource* arena_;
   CandidateGroups groups_;
   boost::unordered_flat_map<std::uint32_t, Sentences> sentences_;  // by set of words
-  std::vector<FuzzySearchItem> items_;
+  std::vector<const FuzzySearchItem*> items_;
   std::int64_t bestScore_ = INT64_MIN;  // of a group with rows
   bool hasRowlessGroup_ = false;
 };

@@ -61,6 +61,8 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   partition_.CountRows();
 
   const std::vector<std::uint32_t> wordSets = FindWordSets();
+  for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);
+  coverage_.Keep();
   for (std::uint32_t i = 0; i != wordSets_.size(); ++i) wordSets_[i].score = CoverageOf(i);
   std::pmr::vector<CollectedBlock> blocks(arena_);
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
@@ -74,11 +76,12 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   return blocks;
 }
 
-void FuzzyCollection::FetchItems(std::uint32_t wordSet, std::vector<FuzzySearchItem>& items) const {
+void FuzzyCollection::FetchItems(std::uint32_t wordSet,
+                                 std::vector<const FuzzySearchItem*>& items) const {
   items.clear();
   for (; wordSet != kNoWords; wordSet = wordSets_[wordSet].rest) {
     const List& list = lists_[wordSets_[wordSet].list];
-    items.insert(items.end(), items_.begin() + list.firstItem, items_.begin() + list.endItem);
+    for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) items.push_back(&items_[i]);
   }
 }
 
@@ -274,7 +277,6 @@ std::int32_t FuzzyCollection::CoverageOf(std::uint32_t wordSet) {
     const List& list = lists_[wordSets_[wordSet].list];
     for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) coverage_.Add(items_[i]);
   }
-  for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);
   return Saturate<std::int32_t>(coverage_.GetScore());
 }
 

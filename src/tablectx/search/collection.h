@@ -35,7 +35,7 @@ class FuzzyCollection {
   std::pmr::vector<CollectedBlock> CollectCandidates();
 
   // The words in the rows of a block, and those that tell their domain.
-  void FetchItems(std::uint32_t wordSet, std::vector<FuzzySearchItem>& items) const;
+  void FetchItems(std::uint32_t wordSet, std::vector<const FuzzySearchItem*>& items) const;
   // What the places of a chain's words cost in any row of a block at least.
   std::int64_t FindLeastPenalty(RowPartition::BlockId block,
                                 std::span<const FuzzySearchItem> chain);

@@ -13,23 +13,18 @@ Coverage::Coverage(const HeardWords& words) {
   }
   std::ranges::sort(borders_);
   borders_.erase(std::unique(borders_.begin(), borders_.end()), borders_.end());
-  best_.resize(borders_.size());
-}
-
-void Coverage::Clear() noexcept {
-  std::ranges::fill(best_, 0);
-  evidence_ = ofParts_ = 0;
-  nbrWords_ = 0;
+  sum_.best.resize(borders_.size());
+  Keep();
 }
 
 void Coverage::Add(const FuzzySearchItem& item) {
   const FuzzySearchWord& word = *item.word;
   if (word.evidence <= 0) return;
-  evidence_ += word.evidence;
-  ++nbrWords_;
+  sum_.evidence += word.evidence;
+  ++sum_.nbrWords;
   if (item.indexedWord != FuzzySearchItem::kNone && item.indexedWord != word.wordId) {
     // The frames of the rest of the word aren't known, nor what is lost there.
-    ofParts_ += word.evidence;
+    sum_.ofParts += word.evidence;
     return;
   }
   const std::int64_t nbrFrames = std::int64_t{word.endFrame} - word.startFrame + 1;
@@ -37,17 +32,17 @@ void Coverage::Add(const FuzzySearchItem& item) {
   for (auto i = static_cast<std::size_t>(std::ranges::lower_bound(borders_, word.startFrame) -
                                          borders_.begin());
        borders_[i] <= word.endFrame; ++i) {
-    best_[i] = std::max(best_[i], perFrame);
+    sum_.best[i] = std::max(sum_.best[i], perFrame);
   }
 }
 
 std::int64_t Coverage::GetScore() const {
   std::int64_t sum = 0;
   for (std::size_t i = 1; i < borders_.size(); ++i) {
-    sum += best_[i - 1] * (std::int64_t{borders_[i]} - borders_[i - 1]);
+    sum += sum_.best[i - 1] * (std::int64_t{borders_[i]} - borders_[i - 1]);
   }
   // What neighbours lose is rounded down for both.
-  return std::min(evidence_, ofParts_ + sum / kUnit + 1 + 2 * std::int64_t{nbrWords_});
+  return std::min(sum_.evidence, sum_.ofParts + sum / kUnit + 1 + 2 * std::int64_t{sum_.nbrWords});
 }
 
 }  // namespace tessal

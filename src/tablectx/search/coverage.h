@@ -17,19 +17,26 @@ class Coverage {
   // For some of these words, which must stay as they are.
   explicit Coverage(const HeardWords& words);
 
-  void Clear() noexcept;
   void Add(const FuzzySearchItem& item);
+  // What was added so far is in every row.
+  void Keep() { kept_ = sum_; }
+  // Only that is left.
+  void Clear() { sum_ = kept_; }
   std::int64_t GetScore() const;
 
  private:
   static constexpr std::int64_t kUnit = 1024;  // of what a frame counts
 
+  struct Sum {
+    std::vector<std::int64_t> best;  // for each frame behind a border
+    std::int64_t evidence = 0;       // of all words
+    std::int64_t ofParts = 0;        // of those that are parts of others
+    std::uint32_t nbrWords = 0;
+  };
+
   // Borders of words in ascending order. Between two of them, all frames have the same words.
   std::vector<std::uint32_t> borders_;
-  std::vector<std::int64_t> best_;  // for each frame behind a border
-  std::int64_t evidence_ = 0;       // of all words
-  std::int64_t ofParts_ = 0;        // of those that are parts of others
-  std::uint32_t nbrWords_ = 0;
+  Sum sum_, kept_;
 };
 
 }  // namespace tessal

@@ -5,8 +5,8 @@
 
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
-#include "tablectx/search/alignment.h"
 #include "tablectx/search/candidate_groups.h"
+#include "tablectx/search/chain_alignment.h"
 #include "tablectx/search/collection.h"
 #include "tablectx/search/first_pass.h"
 #include "tablectx/search/fuzzy_settings.h"
@@ -14,9 +14,22 @@
 #include "tablectx/search/ranking.h"
 #include "tablectx/search/row_parts.h"
 #include "tablectx/search/row_scorer.h"
+#include "tablectx/search/sentence_alignment.h"
 #include "tablectx/search/word_fields.h"
 
 namespace tessal {
+namespace {
+
+std::unique_ptr<Aligner> MakeAligner(const HeardWords& words, IFuzzySearchCtx& table,
+                                     Aligner::Items extraItems, bool costsChanges,
+                                     std::pmr::memory_resource* arena) {
+  if (table.BorrowFirstPass().BorrowFirstPassContext() != nullptr) {
+    return std::make_unique<SentenceAligner>(words, table, extraItems, costsChanges, arena);
+  }
+  return std::make_unique<ChainAligner>(words, table, extraItems, costsChanges, arena);
+}
+
+}  // namespace
 
 // All of it is in one arena, and goes with it.
 struct FuzzySearch::Utterance {
@@ -63,8 +76,9 @@ void FuzzySearch::Run() {
   const WordFields fields(table_.BorrowFirstPass(), readsCells);
   FuzzyCollection collection(words, table_, fields, settings, partition_, arena);
   const auto blocks = collection.CollectCandidates();
-  ChainAligner aligner(words, table_, collection.GetExtraItems(), !readsCells, arena);
-  CandidateGrouper grouper(collection, blocks, aligner, settings, arena);
+  const std::unique_ptr<Aligner> aligner =
+      MakeAligner(words, table_, collection.GetExtraItems(), !readsCells, arena);
+  CandidateGrouper grouper(collection, blocks, *aligner, settings, arena);
   RowScorer scorer(table_, fields, settings, arena);
   FuzzyCandidates candidates(arena);
   do {

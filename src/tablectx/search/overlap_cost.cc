@@ -32,6 +32,27 @@ std::optional<Lengths> LengthsOf(const FuzzySearchItem& item, const IFuzzySearch
   return lengths;
 }
 
+Span SpanOf(const FuzzySearchItem& item) {
+  return {item.word->startFrame, item.word->endFrame, item.word->duration};
+}
+
+// As the first of two words. What was there before the first frame has room for all that may have
+// been said.
+Span SpanOfFirst(const FuzzySearchItem& item) {
+  Span span = SpanOf(item);
+  if (span.start == 0 && span.end == 0) {
+    span.end = -1;
+    span.start = -span.duration - 1;
+  }
+  return span;
+}
+
+// Of a word of which a part was heard, the rest lies between it and the next one as well.
+std::int64_t RestBehind(const FuzzySearchItem& item, const Span& span, const Lengths& lengths) {
+  const std::int64_t behind = lengths.whole - lengths.heard - item.offset;
+  return behind > 0 ? span.duration * behind / lengths.heard : 0;
+}
+
 std::int64_t WholeDuration(const Span& span, const Lengths& lengths) {
   return std::max<std::int64_t>(lengths.whole * span.duration / lengths.heard, 1);
 }
@@ -43,13 +64,8 @@ std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& se
   const std::int64_t evidenceA = std::abs(std::int64_t{first.word->evidence});
   const std::int64_t evidenceB = std::abs(std::int64_t{second.word->evidence});
   const std::int64_t impossible = 10 * (evidenceA + evidenceB);
-  Span a{first.word->startFrame, first.word->endFrame, first.word->duration};
-  Span b{second.word->startFrame, second.word->endFrame, second.word->duration};
-  if (a.start == 0 && a.end == 0) {
-    // What was there before the first frame. It has room for all that may have been said.
-    a.end = -1;
-    a.start = -a.duration - 1;
-  }
+  Span a = SpanOfFirst(first);
+  Span b = SpanOf(second);
   if (a.end >= b.end || a.start >= b.start) return impossible;
 
   const bool areOneWord = first.indexedWord == second.indexedWord &&
@@ -60,10 +76,8 @@ std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& se
     if (common < 0) return 0;
     return std::min(common * evidenceB / b.duration, common * evidenceA / a.duration);
   }
-  // Of a word of which a part was heard, the rest lies between the two as well.
   if (const auto lengths = LengthsOf(first, table)) {
-    const std::int64_t behind = lengths->whole - lengths->heard - first.offset;
-    if (behind > 0) a.end += a.duration * behind / lengths->heard;
+    a.end += RestBehind(first, a, *lengths);
     a.duration = WholeDuration(a, *lengths);
   }
   if (const auto lengths = LengthsOf(second, table)) {
@@ -77,6 +91,12 @@ std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& se
   const std::int64_t costB = common * evidenceB / b.duration;
   if (costA == 0) return 2 * costB;
   return costB != 0 ? costA + costB : 2 * costA;
+}
+
+std::int64_t FindLastFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& table) {
+  const Span span = SpanOfFirst(item);
+  const auto lengths = LengthsOf(item, table);
+  return span.end + (lengths ? RestBehind(item, span, *lengths) : 0);
 }
 
 }  // namespace tessal

@@ -12,5 +12,7 @@ namespace tessal {
 // frames; words that can't stand in this order cost far more than they bring.
 std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& second,
                          const IFuzzySearchCtx& table);
+// It costs nothing when words that are heard whole begin behind this frame.
+std::int64_t FindLastFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& table);
 
 }  // namespace tessal

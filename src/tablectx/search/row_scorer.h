@@ -45,7 +45,7 @@ class RowScorer {
                    FuzzyCandidates& candidates);
 
  private:
-  using Items = ChainAligner::Items;
+  using Items = Aligner::Items;
   static constexpr std::int64_t kWorstScore = -9999;  // rows that score no more are never wanted
   // Rows and the chain that fits them best.
   struct Scored {
