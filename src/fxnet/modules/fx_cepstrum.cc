@@ -39,7 +39,7 @@ FxCepstrum::FxCepstrum(FxRate rate) : FxModule(1, 1) {
   }
   // Half as much as the others, which makes the first one the mean.
   for (std::size_t j = 0; j < FactsOf(rate).nbrBands; ++j) weights[j] >>= 1;
-  weights_ = FxMatrix(weights, FactsOf(rate).nbrBands);
+  weights_ = FxMatrix(m, FactsOf(rate).nbrBands, weights);
 }
 
 void FxCepstrum::Process(const FxInputs& inputs, std::uint32_t, bool hasEnded) {

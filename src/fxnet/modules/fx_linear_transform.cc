@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/error.h"
-#include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
 namespace tessal {
@@ -37,7 +36,7 @@ void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
       const auto first = matrix_->values.begin() + row * matrix_->columns;
       weights.insert(weights.end(), first, first + nbrColumns);
     }
-    weights_ = FxMatrix(weights, nbrColumns);
+    weights_ = FxMatrix(matrix_->rows, nbrColumns, weights);
     values_.assign(nbrColumns + 1, 0);
   }
   lastInput_.clear();

@@ -31,14 +31,14 @@ Ref<const LdaMatrix> MakeMatrix(std::uint16_t nbrOutputs, std::size_t nbrInputs,
 
 TEST(FxLinearTransformTest, MultipliesTheValuesThatAreUsed) {
   std::mt19937 random(1);
-  // All values, and the begins of three blocks with the three values behind them.
+  // All values, the begins of three blocks with the three values behind them, and none.
   std::vector<std::size_t> all(kFrame), some;
   for (std::size_t i = 0; i < kFrame; ++i) all[i] = i;
   for (std::size_t block = 0; block < 3; ++block) {
     for (std::size_t i = 0; i < 12; ++i) some.push_back(block * kBlock + i);
   }
   for (std::size_t i = 0; i < 3; ++i) some.push_back(3 * kBlock + i);
-  for (const std::vector<std::size_t>& used : {all, some}) {
+  for (const std::vector<std::size_t>& used : {all, some, {}}) {
     FxLinearTransform transform(33);
     testing::ModuleHarness harness(transform);
     harness.SetQueueSize(0, kFrame);

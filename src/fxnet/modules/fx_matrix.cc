@@ -7,27 +7,26 @@
 namespace tessal {
 namespace {
 
-// Row by row, most of the time would go into adding up the parts of a vector. So these hold the sums
+void MultiplyRows(const std::int16_t* weights, std::size_t nbrColumns, const std::int16_t* values,
+                  std::span<std::int32_t> sums) noexcept {
+  for (std::int32_t& result : sums) {
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < nbrColumns; ++i) {
+      sum += static_cast<std::uint32_t>(weights[i] * values[i]);
+    }
+    result = static_cast<std::int32_t>(sum);
+    weights += nbrColumns;
+  }
+}
+
+// Row by row, most of the time goes into adding up the parts of a vector. So here these hold the sums
 // of as many rows, and the columns are added one after the other: two at a time, since one
 // instruction multiplies pairs and adds both products. The weights stand in the order of their use.
 constexpr std::size_t kTile = 40;
 
-void MultiplyPlain(const std::int16_t* weights, std::size_t nbrPairs, const std::int16_t* values,
-                   std::int32_t* sums) noexcept {
-  std::uint32_t tile[kTile] = {};
-  for (std::size_t pair = 0; pair < nbrPairs; ++pair, weights += 2 * kTile) {
-    const std::int32_t first = values[2 * pair], second = values[2 * pair + 1];
-    for (std::size_t row = 0; row < kTile; ++row) {
-      tile[row] += static_cast<std::uint32_t>(weights[2 * row] * first) +
-                   static_cast<std::uint32_t>(weights[2 * row + 1] * second);
-    }
-  }
-  for (std::size_t row = 0; row < kTile; ++row) sums[row] = static_cast<std::int32_t>(tile[row]);
-}
-
 #if defined(__x86_64__)
 
-[[gnu::target("avx2")]] void MultiplyAvx2(const std::int16_t* weights, std::size_t nbrPairs,
+[[gnu::target("avx2")]] void MultiplyTile(const std::int16_t* weights, std::size_t nbrPairs,
                                           const std::int16_t* values, std::int32_t* sums) noexcept {
   constexpr std::size_t kNbrVectors = kTile / 8;
   __m256i tile[kNbrVectors];
@@ -52,15 +51,20 @@ void MultiplyPlain(const std::int16_t* weights, std::size_t nbrPairs, const std:
 
 }  // namespace
 
-FxMatrix::FxMatrix(std::span<const std::int16_t> weights, std::size_t nbrColumns,
-                   std::uint32_t simd)
-    : nbrRows_(weights.size() / nbrColumns),
-      nbrPairs_((nbrColumns + 1) / 2),
-      hasAvx2_((simd & kSimdAvx2) != 0),
+FxMatrix::FxMatrix(std::size_t nbrRows, std::size_t nbrColumns,
+                   std::span<const std::int16_t> weights, std::uint32_t simd)
+    : nbrRows_(nbrRows),
+      nbrColumns_(nbrColumns),
+      hasTiles_((simd & kSimdAvx2) != 0),
       sums_((nbrRows_ + kTile - 1) / kTile * kTile) {
-  weights_.resize(sums_.size() * 2 * nbrPairs_);
+  if (!hasTiles_) {
+    weights_.assign(weights.begin(), weights.end());
+    return;
+  }
+  const std::size_t width = (nbrColumns + 1) / 2 * 2;
+  weights_.resize(sums_.size() * width);
   for (std::size_t row = 0; row < nbrRows_; ++row) {
-    std::int16_t* const tile = &weights_[row / kTile * kTile * 2 * nbrPairs_];
+    std::int16_t* const tile = weights_.data() + row / kTile * kTile * width;
     for (std::size_t column = 0; column < nbrColumns; ++column) {
       tile[(column / 2 * kTile + row % kTile) * 2 + column % 2] =
           weights[row * nbrColumns + column];
@@ -69,14 +73,18 @@ FxMatrix::FxMatrix(std::span<const std::int16_t> weights, std::size_t nbrColumns
 }
 
 std::span<const std::int32_t> FxMatrix::Multiply(const std::int16_t* values) noexcept {
-  auto* multiply = MultiplyPlain;
+  const std::span sums = std::span(sums_).first(nbrRows_);
 #if defined(__x86_64__)
-  if (hasAvx2_) multiply = MultiplyAvx2;
-#endif
-  for (std::size_t row = 0; row < nbrRows_; row += kTile) {
-    multiply(&weights_[row * 2 * nbrPairs_], nbrPairs_, values, &sums_[row]);
+  if (hasTiles_) {
+    const std::size_t nbrPairs = (nbrColumns_ + 1) / 2;
+    for (std::size_t row = 0; row < nbrRows_; row += kTile) {
+      MultiplyTile(weights_.data() + row * 2 * nbrPairs, nbrPairs, values, &sums_[row]);
+    }
+    return sums;
   }
-  return {sums_.data(), nbrRows_};
+#endif
+  MultiplyRows(weights_.data(), nbrColumns_, values, sums);
+  return sums;
 }
 
 }  // namespace tessal

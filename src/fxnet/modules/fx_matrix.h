@@ -14,7 +14,7 @@ class FxMatrix {
  public:
   FxMatrix() = default;  // without rows
   // `weights`: row by row. `simd`: which vector instructions may be used; all give the same.
-  FxMatrix(std::span<const std::int16_t> weights, std::size_t nbrColumns,
+  FxMatrix(std::size_t nbrRows, std::size_t nbrColumns, std::span<const std::int16_t> weights,
            std::uint32_t simd = SimdSupport());
 
   // The sum of each row, weights times values, modulo 2^32. Good until the next call.
@@ -22,10 +22,9 @@ class FxMatrix {
   std::span<const std::int32_t> Multiply(const std::int16_t* values) noexcept;
 
  private:
-  std::size_t nbrRows_ = 0;
-  std::size_t nbrPairs_ = 0;  // of columns
-  bool hasAvx2_ = false;
-  std::vector<std::int16_t> weights_;
+  std::size_t nbrRows_ = 0, nbrColumns_ = 0;
+  bool hasTiles_ = false;
+  std::vector<std::int16_t> weights_;  // row by row, or in tiles
   std::vector<std::int32_t> sums_;
 };
 

@@ -17,7 +17,7 @@ TEST(FxMatrixTest, SumsProductsOfWholeRows) {
           for (std::int16_t& number : *numbers) number = static_cast<std::int16_t>(random());
         }
         weights.front() = weights.back() = values.front() = values[nbrColumns - 1] = -32768;
-        FxMatrix matrix(weights, nbrColumns, simd);
+        FxMatrix matrix(nbrRows, nbrColumns, weights, simd);
         const std::span<const std::int32_t> sums = matrix.Multiply(values.data());
         ASSERT_EQ(sums.size(), nbrRows);
         for (std::size_t row = 0; row < nbrRows; ++row) {
