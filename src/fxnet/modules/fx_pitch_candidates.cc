@@ -3,11 +3,19 @@
 #include <algorithm>
 
 #include "platform/error.h"
+#include "platform/vector_clones.h"
 
 namespace tessal {
 namespace {
 
 constexpr std::int32_t kNoScore = kLogOfZero;
+
+TESSAL_VECTOR_CLONES
+std::int32_t SumProducts(const std::int16_t* a, const std::int16_t* b, std::size_t size) noexcept {
+  std::int32_t sum = 0;
+  for (std::size_t i = 0; i < size; ++i) sum += a[i] * b[i];
+  return sum;
+}
 
 }  // namespace
 
@@ -81,9 +89,9 @@ void FxPitchCandidates::Compute(std::uint32_t* output) noexcept {
     ++nbrHalvings;
   }
   shift_ = (nbrHalvings + 1) / 2;
-  std::ranges::transform(samples_.values(), scaled_.begin(), [this](std::int16_t sample) {
-    return static_cast<std::int16_t>(sample >> shift_);
-  });
+  for (std::size_t i = 0; i < samples_.size(); ++i) {
+    *PlaceOf(i) = static_cast<std::int16_t>(samples_.values()[i] >> shift_);
+  }
   FindEnergies();
   FindScores();
 
@@ -129,12 +137,11 @@ void FxPitchCandidates::FindEnergies() noexcept {
 }
 
 void FxPitchCandidates::FindScores() noexcept {
-  const std::int16_t* const latest = scaled_.data() + scaled_.size() - settings_.windowSize;
+  const std::size_t latest = samples_.size() - settings_.windowSize;
   const std::int32_t ownEnergy = FxMath_Log(energies_[0], 0);
   for (std::uint32_t lag = facts_.shortestPeriod; lag <= maxLag_; ++lag) {
-    const std::int16_t* const earlier = latest - lag;
-    std::int64_t sum = 0;
-    for (std::uint32_t i = 0; i < settings_.windowSize; i += 2) sum += latest[i] * earlier[i];
+    const std::int32_t sum =
+        SumProducts(PlaceOf(latest), PlaceOf(latest - lag), (settings_.windowSize + 1) / 2);
     scores_[lag] = kNoScore;
     if (sum <= 0) continue;
     const std::int32_t energy = FxMath_Log(energies_[lag], 0);

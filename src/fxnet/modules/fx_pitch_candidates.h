@@ -44,6 +44,10 @@ class FxPitchCandidates final : public FxModule {
   void Compute(std::uint32_t* output) noexcept;
   void FindEnergies() noexcept;
   void FindScores() noexcept;
+  // Where a sample stands among the scaled ones, with every second one from there on behind it.
+  std::int16_t* PlaceOf(std::size_t sample) noexcept {
+    return scaled_.data() + sample % 2 * ((scaled_.size() + 1) / 2) + sample / 2;
+  }
 
   const PitchCandidatesSettings settings_;
   const PitchFacts facts_;
@@ -55,7 +59,8 @@ class FxPitchCandidates final : public FxModule {
   SlidingWindow<std::int16_t> samples_;
   std::size_t nbrFilled_ = 0;
 
-  // Working memory: the samples without the bits that sums have no room for, and one value a lag.
+  // Working memory: the samples without the bits that sums have no room for, first those with even
+  // numbers, then the others; and one value a lag.
   std::uint32_t shift_ = 0;
   std::vector<std::int16_t> scaled_;
   std::vector<std::uint32_t> energies_;
