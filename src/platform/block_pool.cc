@@ -7,7 +7,7 @@
 namespace tessal {
 namespace {
 
-constexpr std::size_t kAlignment = 16;
+constexpr std::size_t kUnit = 16;
 constexpr std::size_t kLargest = 16384;  // others go straight to where the pool has its memory
 constexpr std::size_t kFirstChunk = 4096;
 constexpr std::size_t kLargestChunk = 262144;
@@ -19,17 +19,13 @@ struct SizeClass {
 };
 SizeClass ClassOf(std::size_t size) noexcept {
   if (size <= 512) {
-    const std::size_t units = std::max<std::size_t>((size + kAlignment - 1) / kAlignment, 1);
-    return {units - 1, units * kAlignment};
+    const std::size_t units = std::max<std::size_t>((size + kUnit - 1) / kUnit, 1);
+    return {units - 1, units * kUnit};
   }
   const auto power = static_cast<std::size_t>(std::bit_width(size - 1)) - 1;  // from 9 on
   const std::size_t quarter = std::size_t{1} << (power - 2);
   const std::size_t quarters = (size + quarter - 1) / quarter;  // 5 to 8
   return {32 + 4 * (power - 9) + quarters - 5, quarters * quarter};
-}
-
-bool IsPooled(std::size_t size, std::size_t alignment) noexcept {
-  return size <= kLargest && alignment <= kAlignment;
 }
 
 }  // namespace
@@ -40,29 +36,33 @@ void BlockPool::Release() noexcept {
   while (chunks_ != nullptr) {
     Chunk* const chunk = chunks_;
     chunks_ = chunk->next;
-    upstream_->deallocate(chunk, chunk->size, kAlignment);
+    upstream_->deallocate(chunk, chunk->size, alignment_);
   }
   free_.fill(nullptr);
   rest_ = nullptr;
   restSize_ = 0;
 }
 
+bool BlockPool::IsPooled(std::size_t size, std::size_t alignment) const noexcept {
+  return size <= kLargest && alignment <= alignment_;
+}
+
 void* BlockPool::do_allocate(std::size_t size, std::size_t alignment) {
   if (!IsPooled(size, alignment)) return upstream_->allocate(size, alignment);
-  const SizeClass wanted = ClassOf(size);
+  const SizeClass wanted = ClassOf(RoundUp(size));
   if (Free* const block = free_[wanted.index]) {
     free_[wanted.index] = block->next;
     return block;
   }
   if (restSize_ < wanted.size) {
-    static_assert(sizeof(Chunk) <= kAlignment);
+    static_assert(sizeof(Chunk) <= kUnit);
     const std::size_t last = chunks_ == nullptr ? kFirstChunk / 2 : chunks_->size;
     const std::size_t newSize =
-        std::max(std::min(2 * last, kLargestChunk), std::bit_ceil(wanted.size + kAlignment));
-    auto* const memory = static_cast<std::byte*>(upstream_->allocate(newSize, kAlignment));
+        std::max(std::min(2 * last, kLargestChunk), std::bit_ceil(wanted.size + alignment_));
+    auto* const memory = static_cast<std::byte*>(upstream_->allocate(newSize, alignment_));
     chunks_ = new (memory) Chunk{chunks_, newSize};
-    rest_ = memory + kAlignment;
-    restSize_ = newSize - kAlignment;
+    rest_ = memory + alignment_;
+    restSize_ = newSize - alignment_;
   }
   void* const block = rest_;
   rest_ += wanted.size;
@@ -75,7 +75,7 @@ void BlockPool::do_deallocate(void* block, std::size_t size, std::size_t alignme
     upstream_->deallocate(block, size, alignment);
     return;
   }
-  Free*& first = free_[ClassOf(size).index];
+  Free*& first = free_[ClassOf(RoundUp(size)).index];
   first = new (block) Free{first};
 }
 

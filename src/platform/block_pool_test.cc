@@ -14,10 +14,13 @@
 namespace tessal {
 namespace {
 
-TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
+class BlockPoolTest : public ::testing::TestWithParam<std::size_t> {};
+
+TEST_P(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
+  const std::size_t alignment = GetParam();
   testing::CountingResource upstream;
   {
-    BlockPool pool(&upstream);
+    BlockPool pool(&upstream, alignment);
     struct Block {
       std::uint8_t* bytes;
       std::size_t size;
@@ -34,8 +37,8 @@ TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
         const std::size_t size = std::size_t{1} << (random() % 16);
         const std::size_t wanted = size + random() % size;
         try {
-          auto* const bytes = static_cast<std::uint8_t*>(pool.allocate(wanted, 16));
-          ASSERT_EQ(reinterpret_cast<std::uintptr_t>(bytes) % 16, 0u);
+          auto* const bytes = static_cast<std::uint8_t*>(pool.allocate(wanted, alignment));
+          ASSERT_EQ(reinterpret_cast<std::uintptr_t>(bytes) % alignment, 0u);
           std::memset(bytes, i & 255, wanted);
           blocks.push_back({bytes, wanted, static_cast<std::uint8_t>(i)});
         } catch (const std::bad_alloc&) {
@@ -46,13 +49,13 @@ TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
         const Block block = blocks.back();
         blocks.pop_back();
         for (std::size_t at = 0; at < block.size; ++at) ASSERT_EQ(block.bytes[at], block.mark);
-        pool.deallocate(block.bytes, block.size, 16);
+        pool.deallocate(block.bytes, block.size, alignment);
       }
       if (i == 25000) most = upstream.bytesInUse();
     }
     EXPECT_GT(nbrFailures, 100u);
     EXPECT_LT(upstream.bytesInUse(), 2 * most) << "blocks aren't used again";
-    for (const Block& block : blocks) pool.deallocate(block.bytes, block.size, 16);
+    for (const Block& block : blocks) pool.deallocate(block.bytes, block.size, alignment);
     pool.Release();
     EXPECT_EQ(upstream.bytesInUse(), 0u);
     upstream.FailAfter(SIZE_MAX);
@@ -60,6 +63,7 @@ TEST(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
   }
   EXPECT_EQ(upstream.bytesInUse(), 0u);
 }
+INSTANTIATE_TEST_SUITE_P(Alignments, BlockPoolTest, ::testing::Values(16, 64));
 
 }  // namespace
 }  // namespace tessal

@@ -7,53 +7,51 @@
 
 namespace tessal {
 
+// The bin in which there get to be too many paths.
+template <std::uint32_t Shift>
+struct CostPlace {
+  std::uint32_t bin;
+  std::uint64_t before;  // how many there are in the bins before it
+  std::uint64_t inside;
+
+  // Up to which cost there are about `wanted`, as if costs lay evenly in their bin.
+  std::int32_t CostOf(std::uint32_t wanted) const noexcept {
+    return static_cast<std::int32_t>((bin << Shift) + ((wanted - before) << Shift) / inside);
+  }
+  // Where the next bin begins.
+  std::int32_t end() const noexcept { return static_cast<std::int32_t>((bin + 1) << Shift); }
+};
+
 // Counts costs in bins of 2^Shift each. The first one also takes all below it, the last one all
 // above it.
 template <std::uint32_t Shift>
 class CostBins {
  public:
+  static constexpr std::uint32_t kNbrBins = 94;
+
   void Clear() noexcept {
     std::ranges::fill(bins_, 0u);
     count_ = 0;
   }
-  void Add(std::int32_t cost, bool counts = true) noexcept {
+  void Add(std::int32_t cost) noexcept {
     const std::uint32_t bin = static_cast<std::uint32_t>(std::max(cost, 0)) >> Shift;
-    ++bins_[counts ? std::min(bin, kNbrBins - 1) : kNbrBins];
-    count_ += counts;
+    ++bins_[std::min(bin, kNbrBins - 1)];
+    ++count_;
   }
   std::uint64_t count() const noexcept { return count_; }
 
-  // Up to which cost there are about `wanted`, as if costs lay evenly in their bin. REQUIRES:
-  // 0 < wanted < count().
-  std::int32_t FindCost(std::uint32_t wanted) const noexcept {
-    const Place place = Find(wanted);
-    const std::uint64_t part = ((wanted - place.before) << Shift) / bins_[place.bin];
-    return static_cast<std::int32_t>((place.bin << Shift) + part);
-  }
-  // How many there are up to the end of its bin.
-  std::uint64_t CountToBinEnd(std::uint32_t wanted) const noexcept {
-    const Place place = Find(wanted);
-    return place.before + bins_[place.bin];
-  }
-  // The same cost, with the whole bin.
-  std::int32_t FindBinEnd(std::uint32_t wanted) const noexcept {
-    return static_cast<std::int32_t>((Find(wanted).bin + 1) << Shift);
-  }
-
- private:
-  static constexpr std::uint32_t kNbrBins = 94;
-
-  struct Place {
-    std::uint32_t bin;
-    std::uint64_t before;
-  };
-  Place Find(std::uint32_t wanted) const noexcept {
-    Place place{0, 0};
-    while (place.before + bins_[place.bin] < wanted) place.before += bins_[place.bin++];
+  // REQUIRES: 0 < wanted < count().
+  CostPlace<Shift> Find(std::uint32_t wanted) const noexcept {
+    CostPlace<Shift> place{0, 0, bins_[0]};
+    while (place.before + place.inside < wanted) {
+      place.before += place.inside;
+      place.inside = bins_[++place.bin];
+    }
     return place;
   }
 
-  std::uint32_t bins_[kNbrBins + 1] = {};  // and one for what doesn't count
+ private:
+  std::uint32_t bins_[kNbrBins] = {};
   std::uint64_t count_ = 0;
 };
 

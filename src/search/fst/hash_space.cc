@@ -241,7 +241,7 @@ void FstHashSearchSpace::Prune() {
   }
   const std::uint32_t mostWordEnds = std::max(5 * settings_.nbrSentences, kLeastWordEnds);
   wordEndBeam_ = wordEndBins_.count() > mostWordEnds
-                     ? std::max(wordEndBins_.FindBinEnd(mostWordEnds) - best_, 0)
+                     ? std::max(wordEndBins_.Find(mostWordEnds).end() - best_, 0)
                      : kIdle;
   std::uint32_t kept = 0;
   std::erase_if(live_.arcs, [&](Arc& arc) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "search/fst/align_bits.h"
+#include "search/fst/cost_bins.h"
 #include "search/fst/search_space.h"
 
 namespace tessal {

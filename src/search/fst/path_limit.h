@@ -21,12 +21,13 @@ class PathLimit {
   // `bins`: of the costs of all paths; `best`: the lowest. `forEach(visit)` visits all costs in a
   // fixed order. REQUIRES: 0 < wanted < bins.count().
   template <class Bins, class ForEach>
-  PathLimit(const Bins& bins, std::uint32_t wanted, Cost best, ForEach forEach)
-      : most_(bins.FindCost(wanted)) {
+  PathLimit(const Bins& bins, std::uint32_t wanted, Cost best, ForEach forEach) {
+    const auto place = bins.Find(wanted);
+    most_ = place.CostOf(wanted);
     // Twice as many as wanted do no harm.
     const std::uint64_t tooMany = 2 * std::uint64_t{wanted};
     if (most_ >= best) {
-      if (bins.CountToBinEnd(wanted) <= tooMany) return;
+      if (place.before + place.inside <= tooMany) return;
       std::uint64_t nbrKept = 0;
       forEach([&](Cost cost) { nbrKept += cost <= most_; });
       if (nbrKept <= tooMany) return;

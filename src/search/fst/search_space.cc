@@ -6,6 +6,7 @@
 
 #include "platform/error.h"
 #include "platform/vector_clones.h"
+#include "search/fst/cost_list.h"
 #include "search/fst/entered_states.h"
 
 namespace tessal {
@@ -35,42 +36,41 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   const auto isUsable = [](const fst::FSTArc& arc) {
     return arc.input != fst::kLabelNoInput && arc.weight != fst::kWeightBlocked;
   };
-  const std::size_t nbrEpsilons = state.EpsilonArcs().size();
-  const std::size_t arcsAt = RoundUp(sizeof(Node) + nbrEpsilons * sizeof(Epsilon));
-  std::size_t size = arcsAt;
+  std::size_t size = RoundUp(sizeof(Node));
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     if (arc.input >= dictionary.size() || dictionary[arc.input].units().empty()) {
       throw DataError("The network has a unit that its dictionary hasn't");
     }
-    size += Arc::SizeOf(static_cast<std::uint32_t>(dictionary[arc.input].units().size()));
+    const auto nbrUnits = static_cast<std::uint32_t>(dictionary[arc.input].units().size());
+    size += Arc::SizeOf(nbrUnits);
+    mostSlots_ = std::max<std::size_t>(mostSlots_, FourSlots::NbrFor(nbrUnits) * kNbrLanes);
   }
+  const std::size_t epsilonsAt = size;
+  size += state.EpsilonArcs().size() * sizeof(Epsilon);
   auto* const block = static_cast<std::byte*>(memory_.allocate(size, kAlignment));
   Node* const node = new (block) Node{};
   node->state = id;
   node->flags = state.flags();
-  node->blockSize = size;
+  node->blockSize = static_cast<std::uint32_t>(size);
   nodeBytes_ += size;
   node->step = kNone;
   node->cost = kIdle;
   node->lattice = kNone;
-  node->epsilons = reinterpret_cast<Epsilon*>(block + sizeof(Node));
-  node->arcs = reinterpret_cast<Arc*>(block + arcsAt);
-  Arc* next = node->arcs;
+  node->epsilons = reinterpret_cast<Epsilon*>(block + epsilonsAt);
+  Arc* next = node->arcs();
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     const std::span<const UnitId> units = dictionary[arc.input].units();
-    *next = {nullptr,
-             arc.target,
-             arc.input,
-             arc.output,
-             LimitWeight(arc.weight),
-             static_cast<std::uint32_t>(units.size()),
-             false};
-    std::fill_n(next->costs(), next->nbrSlots(), kIdle);
-    std::fill_n(next->backs(), next->nbrSlots(), kNone);
-    std::fill_n(next->units(), next->nbrSlots(), UnitId{0});
-    std::ranges::copy(units, next->units() + 1);
+    *next = {.target = nullptr,
+             .targetState = arc.target,
+             .output = arc.output,
+             .weight = LimitWeight(arc.weight),
+             .input = static_cast<std::uint16_t>(arc.input),
+             .nbrUnits = static_cast<std::uint8_t>(units.size()),
+             .isLive = false};
+    std::uninitialized_fill_n(next->slots(), FourSlots::NbrFor(next->nbrUnits), FourSlots());
+    for (std::uint32_t k = 0; k < units.size(); ++k) next->unit(k + 1) = units[k];
     next = next->Next();
     ++node->nbrArcs;
   }
@@ -122,7 +122,7 @@ void FstSearchSpace<N>::FreeIdle() {
   erase_if(nodes_, [&](const auto& entry) {
     Node* const node = entry.second;
     bool isIdle = node->step != step_;
-    Arc* arc = node->arcs;
+    Arc* arc = node->arcs();
     for (std::uint32_t i = 0; i < node->nbrArcs; ++i, arc = arc->Next()) {
       arc->target = nullptr;
       isIdle &= !arc->isLive;
@@ -177,7 +177,7 @@ void FstSearchSpace<N>::Settle() {
 
 template <std::uint32_t N>
 bool FstSearchSpace<N>::IsTaken(Arc& arc, Cost cost) const noexcept {
-  const Cost first = arc.costs()[1];
+  const Cost first = arc.cost(1);
   // With two frames, who enters an arc of two units matters even to those who are there.
   return (cost > first) & (first <= threshold_) & (N == 1 || arc.nbrUnits != 2);
 }
@@ -190,18 +190,19 @@ void FstSearchSpace<N>::EnterArcs(Node& node) {
   if (node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0) {
     node.lattice = lattice_.AddState(node.flags);
   }
-  Arc* arc = node.arcs;
+  Arc* arc = node.arcs();
   for (std::uint32_t i = 0; i < node.nbrArcs; ++i, arc = arc->Next()) {
     const Cost cost = node.cost + arc->weight;
-    if (!IsTaken(*arc, cost)) EnterArc(node, *arc, cost);
+    if (IsTaken(*arc, cost)) continue;
+    if (node.lattice == kNone) node.lattice = lattice_.AddState(node.flags);
+    EnterArc(*arc, cost, node.lattice);
   }
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::EnterArc(Node& node, Arc& arc, Cost cost) {
-  if (node.lattice == kNone) node.lattice = lattice_.AddState(node.flags);
-  arc.costs()[0] = cost;
-  arc.backs()[0] = node.lattice;
+void FstSearchSpace<N>::EnterArc(Arc& arc, Cost cost, std::uint32_t from) {
+  arc.cost(0) = cost;
+  arc.back(0) = from;
   if (arc.isLive) return;
   arc.isLive = true;
   live_.push_back(&arc);
@@ -210,9 +211,10 @@ void FstSearchSpace<N>::EnterArc(Node& node, Arc& arc, Cost cost) {
 // Puts down in the lattice how paths got to the end of the arc, if they go on from there.
 template <std::uint32_t N>
 void FstSearchSpace<N>::WriteEnd(Arc& arc) {
-  if (arc.target->lattice == kNone) return;
-  lattice_.AddArc(arc.target->lattice, arc.backs()[arc.nbrUnits], arc.input, arc.output, arc.weight,
-                  total_ + arc.costs()[arc.nbrUnits]);
+  const std::uint32_t to = LatticeOf(*arc.target);
+  if (to == kNone) return;
+  lattice_.AddArc(to, arc.back(arc.nbrUnits), arc.input, arc.output, arc.weight,
+                  total_ + arc.endCost());
 }
 
 template <std::uint32_t N>
@@ -224,13 +226,11 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
   }
   for (Arc* const end : simpleEnds_) {
     Node& node = *end->target;
-    Arc& arc = *node.arcs;
-    const Cost cost = end->costs()[end->nbrUnits] + arc.weight;
-    if (node.step != step_) {
-      node.step = step_;
-      node.lattice = kNone;
+    Arc& arc = *node.arcs();
+    const Cost cost = end->endCost() + arc.weight;
+    if (cost < arc.cost(0)) {
+      EnterArc(arc, cost, arc.IsEntered() ? arc.back(0) : lattice_.AddState(node.flags));
     }
-    if (cost < arc.costs()[0]) EnterArc(node, arc, cost);
     WriteEnd(*end);
   }
   if (lattice_.IsFull()) {
@@ -238,14 +238,14 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
     return;
   }
   for (Arc* const end : wordEnds_) WriteEnd(*end);
-  for (Arc* const end : lateEnds_) {
-    if (end->target->step == step_) WriteEnd(*end);
-  }
+  for (Arc* const end : lateEnds_) WriteEnd(*end);
   AddEpsilonArcs(
       lattice_, branched_, total_,
       [&](const Node& node, const Epsilon& epsilon) -> const Node* {
-        const Node* const target = TargetOf(node, epsilon);
-        return target != nullptr && target->lattice != kNone ? target : nullptr;
+        Node* const target = TargetOf(node, epsilon);
+        if (target == nullptr) return nullptr;
+        target->lattice = LatticeOf(*target);
+        return target->lattice != kNone ? target : nullptr;
       },
       [](const Node&, std::int64_t) { return true; });
 }
@@ -282,6 +282,8 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
 template <std::uint32_t N>
 TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
   SlotMover<N> mover(scores_, threshold_, normaliser_);
+  if (costs_.size() < live_.size() * mostSlots_) costs_.resize(live_.size() * mostSlots_);
+  Cost* costs = costs_.data();
   std::size_t nbrArcs = 0;
   std::size_t nbrEnds = 0;
   Cost bestEnd = kIdle - 1;
@@ -292,8 +294,9 @@ TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
   Arc** const ends = wordEnds_.data();
   for (std::size_t i = 0; i < live_.size(); ++i) {
     Arc* const arc = live[i];
-    arc->isLive = mover.Move(arc->costs(), arc->backs(), arc->units(), arc->nbrUnits);
-    const Cost end = arc->costs()[arc->nbrUnits];
+    arc->isLive = mover.Move(arc->slots(), arc->nbrUnits, costs);
+    costs += arc->isLive ? FourSlots::NbrFor(arc->nbrUnits) * kNbrLanes : 0;
+    const Cost end = arc->endCost();
     bestEnd = std::min(bestEnd, end);
     ends[nbrEnds] = arc;
     nbrEnds += end <= std::min(bestEnd + settings_.beam, kIdle - 1);
@@ -301,6 +304,7 @@ TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
     nbrArcs += arc->isLive;
   }
   live_.resize(nbrArcs);
+  nbrCosts_ = static_cast<std::size_t>(costs - costs_.data());
   wordEnds_.resize(nbrEnds);
   best_ = mover.GetBest();
   nbrLiveSlots_ = mover.GetNbrLive();
@@ -317,23 +321,21 @@ void FstSearchSpace<N>::ComputeThreshold() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::LimitPaths() {
-  bins_.Clear();
-  const auto forEachSlot = [&](const auto& visit) {
-    for (Arc* const arc : live_) {
-      for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) visit(arc->costs()[k]);
-    }
-  };
-  forEachSlot([&](Cost cost) { bins_.Add(cost, cost != kIdle); });
-  PathLimit limit(bins_, settings_.maxActive, normaliser_, [&](const auto& visit) {
-    forEachSlot([&](Cost cost) {
+  const std::span<const Cost> costs(costs_.data(), nbrCosts_);
+  const CostList<N == 1 ? 5 : 6> list(costs, nbrLiveSlots_);
+  PathLimit limit(list, settings_.maxActive, normaliser_, [&](const auto& visit) {
+    for (const Cost cost : costs) {
       if (cost != kIdle) visit(cost);
-    });
+    }
   });
   threshold_ = std::min(threshold_, limit.most());
   if (!limit.DropsEquals()) return;
-  forEachSlot([&](Cost& cost) {
-    if (cost != kIdle && !limit.Keeps(cost)) cost = kIdle;
-  });
+  for (Arc* const arc : live_) {
+    for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) {
+      Cost& cost = arc->cost(k);
+      if (cost != kIdle && !limit.Keeps(cost)) cost = kIdle;
+    }
+  }
 }
 
 // Most states lead to one arc only, and half of the paths that get there are too late: somebody
@@ -343,7 +345,7 @@ void FstSearchSpace<N>::EndWords() {
   std::size_t nbrEnds = 0;
   for (Arc* const arc : wordEnds_) {
     wordEnds_[nbrEnds] = arc;
-    nbrEnds += arc->costs()[arc->nbrUnits] <= threshold_;
+    nbrEnds += arc->endCost() <= threshold_;
   }
   wordEnds_.resize(nbrEnds);
   lateEnds_.resize(nbrEnds);
@@ -355,9 +357,10 @@ void FstSearchSpace<N>::EndWords() {
   for (Arc* const arc : wordEnds_) {
     if (arc->target == nullptr) arc->target = FindOrExpand(arc->targetState);
     Node& target = *arc->target;
-    const Cost cost = arc->costs()[arc->nbrUnits];
+    const Cost cost = arc->endCost();
     if (target.isSimple) {
-      const bool isLate = IsTaken(*target.arcs, cost + target.arcs->weight);
+      Arc& next = *target.arcs();
+      const bool isLate = IsTaken(next, cost + next.weight);
       lateEnds_[nbrLate] = simpleEnds_[nbrSimple] = arc;
       nbrLate += isLate;
       nbrSimple += !isLate;
@@ -384,11 +387,11 @@ void FstSearchSpace<N>::SweepLattice() {
   lattice_.BeginSweep();
   for (Arc* const arc : live_) {
     for (std::uint32_t k = 0; k <= arc->nbrUnits; ++k) {
-      lattice_.Keep(arc->costs()[k] != kIdle ? arc->backs()[k] : lattice_.start());
+      lattice_.Keep(arc->cost(k) != kIdle ? arc->back(k) : lattice_.start());
     }
   }
-  for (const Node* const node : entered_) {
-    if (node->lattice != kNone) lattice_.Keep(node->lattice);
+  for (Node* const node : entered_) {
+    if (LatticeOf(*node) != kNone) lattice_.Keep(LatticeOf(*node));
   }
   lattice_.Sweep();
 }

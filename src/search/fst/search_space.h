@@ -29,7 +29,6 @@
 #include "distance/scoring/score_source.h"
 #include "platform/block_pool.h"
 #include "search/frame_scores.h"
-#include "search/fst/cost_bins.h"
 #include "search/fst/lattice.h"
 #include "search/fst/path_limit.h"
 #include "search/fst/slot_mover.h"
@@ -99,38 +98,41 @@ class FstSearchSpace final : public IFstSearchSpace {
  private:
   using Cost = std::int32_t;
   static constexpr Cost kIdle = SlotMover<FramesPerStep>::kIdle;
-  static constexpr std::size_t kAlignment = 16;
+  static constexpr std::size_t kAlignment = 64;  // a line of the cache
 
   static constexpr std::size_t RoundUp(std::size_t size) noexcept {
     return (size + kAlignment - 1) & ~(kAlignment - 1);
   }
 
   struct Node;
-  // Its slots lie behind it: the costs, then the lattice states, then the units.
-  struct alignas(kAlignment) Arc {
+  // Its slots lie behind it. With up to three units, all of it is in one line of the cache.
+  struct Arc {
     Node* target;  // null until somebody gets there
     fst::StateId targetState;
-    fst::Label input;
     fst::Label output;
     std::int32_t weight;
-    std::uint32_t nbrUnits;
+    std::uint16_t input;
+    std::uint8_t nbrUnits;
     bool isLive;
 
-    std::uint32_t nbrSlots() const noexcept {
-      return SlotMover<FramesPerStep>::NbrSlotsFor(nbrUnits);
+    FourSlots* slots() noexcept { return reinterpret_cast<FourSlots*>(this + 1); }
+    Cost& cost(std::uint32_t slot) noexcept {
+      return slots()[slot / kNbrLanes].costs[slot % kNbrLanes];
     }
-    Cost* costs() noexcept { return reinterpret_cast<Cost*>(this + 1); }
-    std::uint32_t* backs() noexcept {
-      return reinterpret_cast<std::uint32_t*>(costs() + nbrSlots());
+    std::uint32_t& back(std::uint32_t slot) noexcept {
+      return slots()[slot / kNbrLanes].backs[slot % kNbrLanes];
     }
-    UnitId* units() noexcept { return reinterpret_cast<UnitId*>(backs() + nbrSlots()); }
+    UnitId& unit(std::uint32_t slot) noexcept {
+      return slots()[slot / kNbrLanes].units[slot % kNbrLanes];
+    }
+    Cost endCost() noexcept { return cost(nbrUnits); }
+    bool IsEntered() noexcept { return cost(0) != kIdle; }
     // Of the same node.
     Arc* Next() noexcept {
       return reinterpret_cast<Arc*>(reinterpret_cast<std::byte*>(this) + SizeOf(nbrUnits));
     }
     static std::size_t SizeOf(std::uint32_t nbrUnits) noexcept {
-      return RoundUp(sizeof(Arc) + SlotMover<FramesPerStep>::NbrSlotsFor(nbrUnits) *
-                                       (2 * sizeof(Cost) + sizeof(UnitId)));
+      return RoundUp(sizeof(Arc) + FourSlots::NbrFor(nbrUnits) * sizeof(FourSlots));
     }
   };
   struct Epsilon {
@@ -138,22 +140,25 @@ class FstSearchSpace final : public IFstSearchSpace {
     fst::Label output;
     std::int32_t weight;
   };
-  // A state of the network that was entered. Its epsilon arcs and its arcs lie behind it.
+  // A state of the network that was entered. Its arcs and its epsilon arcs lie behind it.
   struct Node {
     fst::StateId state;
     std::uint32_t flags;
     std::uint32_t nbrArcs;
     std::uint32_t nbrEpsilons;
     bool isSimple;  // one arc, and no other way to go on or to end
-    Arc* arcs;
+    std::uint32_t blockSize;
     Epsilon* epsilons;
-    std::size_t blockSize;
     std::uint32_t step;     // when it was last entered
     Cost cost;              // with which it was entered then
-    std::uint32_t lattice;  // its lattice state of then; kNone: nobody needs one
+    std::uint32_t lattice;  // see LatticeOf
     std::uint32_t order;    // among the nodes with epsilon arcs; others come behind them
     std::uint32_t nbrWaiting;
     Node* bestFrom;  // whose epsilon arc brought the cost; null: a word did
+
+    Arc* arcs() noexcept {
+      return reinterpret_cast<Arc*>(reinterpret_cast<std::byte*>(this) + RoundUp(sizeof(Node)));
+    }
   };
 
   Node* FindOrExpand(fst::StateId state);
@@ -171,10 +176,16 @@ class FstSearchSpace final : public IFstSearchSpace {
   Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
   // Lets paths go on along epsilon arcs, and sorts the states that have some.
   void Settle();
+  // The lattice state of a state that was entered in this step; kNone: nobody needs one. What is
+  // behind a simple state knows it, so that paths can go on there without a look at the state.
+  static std::uint32_t LatticeOf(Node& node) noexcept {
+    if (!node.isSimple) return node.lattice;
+    return node.arcs()->IsEntered() ? node.arcs()->back(0) : SearchLattice::kNone;
+  }
   // Whether somebody who is there already is better than one who enters.
   bool IsTaken(Arc& arc, Cost cost) const noexcept;
   void EnterArcs(Node& node);
-  void EnterArc(Node& node, Arc& arc, Cost cost);
+  void EnterArc(Arc& arc, Cost cost, std::uint32_t from);
   void WriteEnd(Arc& arc);
   // From the states that were entered, paths go on in their arcs; the lattice tells where they come
   // from.
@@ -188,11 +199,14 @@ class FstSearchSpace final : public IFstSearchSpace {
 
   FstSearchSettings settings_;
   SearchLattice lattice_;
-  BlockPool memory_;
+  BlockPool memory_{std::pmr::new_delete_resource(), kAlignment};
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
   std::size_t nodeBytes_ = 0;
   std::size_t mostNodeBytes_ = 0;  // then idle ones go
   std::vector<Arc*> live_;
+  std::vector<Cost> costs_;  // of all slots of live arcs, side by side
+  std::size_t nbrCosts_ = 0;
+  std::size_t mostSlots_ = 0;                // of an arc
   std::vector<Arc*> wordEnds_;               // those whose end a good path reached in this step
   std::vector<Arc*> simpleEnds_, lateEnds_;  // see EndWords
   std::vector<Node*> entered_;               // in this step
@@ -205,15 +219,11 @@ class FstSearchSpace final : public IFstSearchSpace {
   Cost normaliser_ = 0;     // the best of the last step
   Cost threshold_ = 0;      // worse paths are dropped
   std::int64_t total_ = 0;  // the sum of all normalisers
-  CostBins<FramesPerStep == 1 ? 5 : 6> bins_;
   std::uint64_t nbrSlotsVisited_ = 0;
   std::uint32_t step_ = 0;  // the first one is 1
   std::uint32_t nbrSilentSteps_ = 0;
   bool isLimitExceeded_ = false;
   bool isClosed_ = false;
 };
-
-extern template class FstSearchSpace<1>;
-extern template class FstSearchSpace<2>;
 
 }  // namespace tessal

@@ -430,12 +430,12 @@ TEST(CostBinsTest, FindsFromWhereOnThereAreTooMany) {
     for (int i = 0; i < 30; ++i) bins.Add(cost + i);
   }
   EXPECT_EQ(bins.count(), 300u);
-  EXPECT_EQ(bins.FindCost(100), 106);
-  EXPECT_EQ(bins.FindBinEnd(100), 128);
+  EXPECT_EQ(bins.Find(100).CostOf(100), 106);
+  EXPECT_EQ(bins.Find(100).end(), 128);
   bins.Clear();
   for (const std::int32_t cost : {-500, 5, 1 << 20}) bins.Add(cost);
-  EXPECT_EQ(bins.FindCost(1), 16);
-  EXPECT_EQ(bins.FindBinEnd(3), 94 * 32);
+  EXPECT_EQ(bins.Find(1).CostOf(1), 16);
+  EXPECT_EQ(bins.Find(3).end(), 94 * 32);
 }
 
 TEST(AlignBitsTest, ExpandsPathsOfAnyLength) {

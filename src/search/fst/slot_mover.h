@@ -2,7 +2,8 @@
 //
 // The slots of an arc tell what the best path costs that is in each of its units, and where that
 // path entered the arc (`back`). The first slot is for those who enter in this step; it has no
-// unit. Four slots are computed together, without branches: no processor can foresee costs.
+// unit. Four slots are computed together, without branches: no processor can foresee costs. They
+// also stand together in memory, where most arcs have no more than these.
 #pragma once
 
 #include <algorithm>
@@ -14,40 +15,49 @@
 
 namespace tessal {
 
+// Slots of an arc. Those behind its last unit are left idle.
+struct FourSlots {
+  static constexpr std::int32_t kIdle = 0x3FFFFFFF;  // no path is here
+
+  std::int32_t costs[kNbrLanes] = {kIdle, kIdle, kIdle, kIdle};
+  std::uint32_t backs[kNbrLanes] = {};
+  UnitId units[kNbrLanes] = {};
+
+  // For an arc of so many units.
+  static constexpr std::uint32_t NbrFor(std::uint32_t nbrUnits) noexcept {
+    return nbrUnits / kNbrLanes + 1;
+  }
+};
+
 template <std::uint32_t FramesPerStep>
 class SlotMover {
  public:
   using Cost = std::int32_t;
-  static constexpr Cost kIdle = 0x3FFFFFFF;  // no path is here
-
-  // As many slots as there must be memory for. Those behind the last unit are left idle.
-  static constexpr std::uint32_t NbrSlotsFor(std::uint32_t nbrUnits) noexcept {
-    return (nbrUnits / kNbrLanes + 1) * kNbrLanes;
-  }
+  static constexpr Cost kIdle = FourSlots::kIdle;
 
   // Paths above the threshold are dropped; those that live become cheaper by the normaliser.
   SlotMover(const FrameScores& scores, Cost threshold, Cost normaliser) noexcept
       : scores_(scores), threshold_(threshold), normaliser_(normaliser) {}
 
   // Who enters beats who is there; who comes from the unit before beats who stays. Returns whether
-  // anybody lives. Inlined, so that it uses the vectors for which the caller is compiled.
-  [[gnu::always_inline]] bool Move(Cost* costs, std::uint32_t* backs, const UnitId* units,
-                                   std::uint32_t nbrUnits) {
-    const bool isEntered = costs[0] != kIdle;
+  // anybody lives. `costs` gets a copy of all costs. Inlined, so that it uses the vectors for which
+  // the caller is compiled.
+  [[gnu::always_inline]] bool Move(FourSlots* slots, std::uint32_t nbrUnits, Cost* costs) {
+    const bool isEntered = slots->costs[0] != kIdle;
     // Whoever enters is heard, however bad. With two frames a step, an arc of two units that is
     // entered forgets who was in the second one.
     const bool forgets = FramesPerStep == 2 && nbrUnits == 2 && isEntered;
     const Lanes most = {0, isEntered ? kIdle - 1 : threshold_, forgets ? kNever : threshold_,
                         threshold_};
     Moved moved =
-        MoveFour(costs, backs, units, kIsUnit[std::min(nbrUnits, kNbrLanes - 1)], most, Moved());
+        MoveFour(*slots, kIsUnit[std::min(nbrUnits, kNbrLanes - 1)], most, Moved(), costs);
     if (nbrUnits < kNbrLanes) [[likely]] {
       return IsAny(moved.isLive);
     }
     Lanes isAnyLive = moved.isLive;
     for (std::uint32_t k = kNbrLanes; k <= nbrUnits; k += kNbrLanes) {
       const Lanes isUnit = kIsUnit[std::min(nbrUnits - k, kNbrLanes - 1)] | Lanes{-1, 0, 0, 0};
-      moved = MoveFour(costs + k, backs + k, units + k, isUnit, Lanes{} + threshold_, moved);
+      moved = MoveFour(*++slots, isUnit, Lanes{} + threshold_, moved, costs + k);
       isAnyLive |= moved.isLive;
     }
     return IsAny(isAnyLive);
@@ -88,23 +98,23 @@ class SlotMover {
     return __builtin_shuffle(before, lanes, Lanes{3, 4, 5, 6});
   }
 
-  [[gnu::always_inline]] Moved MoveFour(Cost* costs, std::uint32_t* backs, const UnitId* units,
-                                        Lanes isUnit, Lanes most, const Moved& before) {
+  [[gnu::always_inline]] Moved MoveFour(FourSlots& slots, Lanes isUnit, Lanes most,
+                                        const Moved& before, Cost* costs) {
     const Lanes idle = Lanes{} + kIdle;
     Moved moved = {};
-    moved.cost = Load(costs);
-    moved.back = Load(backs);
+    moved.cost = Load(slots.costs);
+    moved.back = Load(slots.backs);
     const Lanes ahead = Shift(before.cost, moved.cost);
     const Lanes isAhead = ahead <= moved.cost;
     Lanes cost = isAhead ? ahead : moved.cost;
     Lanes back = isAhead ? Shift(before.back, moved.back) : moved.back;
     Lanes isLive = (cost <= most) & isUnit;
     if constexpr (FramesPerStep == 1) {
-      cost = isLive ? cost + scores_.Of(units, isLive) - normaliser_ : idle;
+      cost = isLive ? cost + scores_.Of(slots.units, isLive) - normaliser_ : idle;
     } else {
       moved.isHalfLive = isLive;
       isLive = (moved.isHalfLive | Shift(before.isHalfLive, moved.isHalfLive)) & isUnit;
-      const Lanes score = scores_.Of(units, isLive);
+      const Lanes score = scores_.Of(slots.units, isLive);
       moved.half = moved.isHalfLive ? cost + score - normaliser_ : idle;
       moved.halfBack = back;
       const Lanes halfAhead = Shift(before.half, moved.half);
@@ -112,8 +122,9 @@ class SlotMover {
       cost = isLive ? (isHalfAhead ? halfAhead : moved.half) + score : idle;
       back = isHalfAhead ? Shift(before.halfBack, back) : back;
     }
+    Store(cost, slots.costs);
     Store(cost, costs);
-    Store(back, backs);
+    Store(back, slots.backs);
     best_ = cost < best_ ? cost : best_;
     nbrLive_ -= isLive;
     moved.isLive = isLive;
