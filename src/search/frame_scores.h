@@ -1,8 +1,6 @@
 // The scores of the frame that is set, for searches that ask for many.
 #pragma once
 
-#include <array>
-#include <bit>
 #include <cstdint>
 
 #include "distance/phones/phonetic_tree.h"
@@ -15,7 +13,8 @@ using Lanes [[gnu::vector_size(16)]] = std::int32_t;
 constexpr std::uint32_t kNbrLanes = 4;
 
 inline bool IsAny(Lanes isTrue) noexcept {
-  const auto halves = std::bit_cast<std::array<std::uint64_t, 2>>(isTrue);
+  using Halves [[gnu::vector_size(16)]] = std::int64_t;
+  const auto halves = reinterpret_cast<Halves>(isTrue);
   return (halves[0] | halves[1]) != 0;
 }
 

@@ -285,11 +285,12 @@ void FstHashSearchSpace::SweepLattice() {
   for (const Token& token : live_.tokens) lattice_.Keep(token.back);
   for (const Node* const node : entered_) lattice_.Keep(node->lattice);
   lattice_.Sweep();
+  for (Token& token : live_.tokens) token.back = lattice_.NewIdOf(token.back);
+  for (Node* const node : entered_) node->lattice = lattice_.NewIdOf(node->lattice);
 }
 
 void FstHashSearchSpace::Process(std::uint32_t step, ScoreSource& scores) {
-  if (isLimitExceeded_) return;
-  isClosed_ = false;
+  if (isLimitExceeded_ || isClosed_) return;
   scores_.Fetch(scores);
   Advance();
   Prune();

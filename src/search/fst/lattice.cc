@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <utility>
 
 namespace tessal {
@@ -22,31 +23,16 @@ void SearchLattice::Reset() noexcept {
   states_.clear();
   arcs_.clear();
   alignments_.clear();
-  freeStates_.clear();
-  order_.clear();
   ends_.clear();
   byHistory_.clear();
-  freeArc_ = start_ = kNone;
-  nbrArcs_ = 0;
   frame_ = largestFrame_ = 0;
-  nbrAdded_ = nbrSweeps_ = firstSwept_ = 0;
-  std::ranges::fill(addedBefore_, 0u);
+  nbrSweeps_ = firstSwept_ = 0;
+  std::ranges::fill(addedSince_, 0u);
 }
 
 SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
-  StateId id = 0;
-  if (!freeStates_.empty()) {
-    id = freeStates_.back();
-    freeStates_.pop_back();
-  } else {
-    id = static_cast<StateId>(states_.size());
-    states_.emplace_back();
-  }
-  // The first one is where all begins: nothing leads there.
-  if (start_ == kNone) start_ = id;
-  states_[id] = {
-      .frame = frame_, .flags = flags, .cost = start_ == id ? 0 : kFar, .number = nbrAdded_++};
-  order_.push_back(id);
+  const auto id = static_cast<StateId>(states_.size());
+  states_.push_back({.cost = id == kStart ? 0 : kFar, .frame = frame_, .flags = flags});
   return id;
 }
 
@@ -98,16 +84,9 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
     known = added;
     known.next = next;
   } else {
-    if (freeArc_ != kNone) {
-      id = freeArc_;
-      freeArc_ = arcs_[id].next;
-      arcs_[id] = added;
-    } else {
-      id = static_cast<ArcId>(arcs_.size());
-      arcs_.push_back(added);
-    }
+    id = static_cast<ArcId>(arcs_.size());
+    arcs_.push_back(added);
     NoteArc(to, key, id);
-    ++nbrArcs_;
     ++state.nbrArcs;
     // Equal histories stand for equal sets of word sequences.
     if (state.firstArc == kNone) {
@@ -130,9 +109,10 @@ void SearchLattice::SetAlignment(ArcId id, std::vector<UnitId> alignment) {
 }
 
 std::size_t SearchLattice::GetBytesInUse() const noexcept {
+  constexpr std::size_t kStateBytes = 64;      // about, with what a sweep notes of it
   constexpr std::size_t kAlignmentBytes = 64;  // about, with its place in the heap
   const std::size_t ofArc = sizeof(Arc) + (alignments_.empty() ? 0 : kAlignmentBytes);
-  return order_.size() * sizeof(State) + nbrArcs_ * ofArc;
+  return states_.size() * kStateBytes + arcs_.size() * ofArc;
 }
 
 // Noise that fits all words alike gives thousands of ways that cost the same. No beam tells them
@@ -147,73 +127,96 @@ bool SearchLattice::AdaptBeam() noexcept {
   return false;
 }
 
-void SearchLattice::BeginSweep(bool isLast) noexcept {
+void SearchLattice::BeginSweep(bool isLast) {
   const bool isNarrower = AdaptBeam();
   const int power = std::countr_zero(++nbrSweeps_);
-  firstSwept_ = isLast || isNarrower ? 0 : addedBefore_[power + 2];
-  std::fill_n(addedBefore_, power + 1, nbrAdded_);
+  firstSwept_ = isLast || isNarrower ? 0 : addedSince_[power + 2];
+  std::fill_n(addedSince_, power + 1, nbrStates());
+  marks_.assign(nbrStates() - firstSwept_, Mark());
 }
 
-void SearchLattice::FreeArc(ArcId id) noexcept {
-  arcs_[id].next = freeArc_;
-  freeArc_ = id;
-  --nbrArcs_;
+SearchLattice::ArcId SearchLattice::CountArcsBefore(StateId state) const noexcept {
+  while (state > 0 && states_[state - 1].firstArc == kNone) --state;
+  return state == 0 ? 0 : states_[state - 1].firstArc + 1;
 }
 
-void SearchLattice::FreeState(StateId id) {
-  for (ArcId arc = states_[id].firstArc; arc != kNone;) {
-    FreeArc(std::exchange(arc, arcs_[arc].next));
+void SearchLattice::KeepArcs(State& state, const Mark& mark) noexcept {
+  std::int64_t most = beam_ == kOneWay ? state.cost + mark.ahead : mark.best + beam_;
+  ArcId* link = &state.firstArc;
+  for (ArcId id = *link; id != kNone; id = arcs_[id].next) {
+    const Arc& arc = arcs_[id];
+    const std::int64_t ahead = arc.cost + mark.ahead;
+    if (states_[arc.from].cost + ahead > most) continue;
+    if (beam_ == kOneWay) most = -kFar;
+    if (arc.from >= firstSwept_) {
+      Mark& from = marks_[arc.from - firstSwept_];
+      from.ahead = std::min(from.ahead, ahead);
+      from.best = std::min(from.best, mark.best);
+    }
+    *link = --firstKeptArc_;
+    Arc& kept = keptArcs_[firstKeptArc_ - firstSweptArc_] = arc;
+    link = &kept.next;
+    if (!alignments_.empty()) alignments_[id].swap(keptAlignments_[firstKeptArc_ - firstSweptArc_]);
   }
-  freeStates_.push_back(id);
+  *link = kNone;
 }
 
 // From the newest state to the oldest, so that a state is looked at when everything behind it is
-// known.
+// known. What is kept is put together at the upper end, and at last moved down.
 void SearchLattice::Sweep() {
-  if (start_ != kNone) Touch(states_[start_]);
-  std::size_t at = order_.size();
-  std::size_t kept = at;
-  for (; at > 0; --at) {
-    const StateId id = order_[at - 1];
-    State& state = states_[id];
-    if (state.number < firstSwept_) break;
-    if (!IsKept(state)) {
-      FreeState(id);
-      continue;
-    }
-    order_[--kept] = id;
-    if (state.ahead == kFar) {  // a live path begins here
-      state.ahead = 0;
-      state.best = state.cost;
-    }
-    std::int64_t most = beam_ == kOneWay ? state.cost + state.ahead : state.best + beam_;
-    for (ArcId* link = &state.firstArc; *link != kNone;) {
-      const ArcId arcId = *link;
-      Arc& arc = arcs_[arcId];
-      State& from = states_[arc.from];
-      const std::int64_t ahead = arc.cost + state.ahead;
-      if (from.cost + ahead > most) {
-        *link = arc.next;
-        FreeArc(arcId);
-        continue;
-      }
-      if (beam_ == kOneWay) most = -kFar;
-      Touch(from);
-      from.ahead = std::min(from.ahead, ahead);
-      from.best = std::min(from.best, state.best);
-      link = &arc.next;
-    }
+  if (states_.empty()) return;
+  Keep(kStart);
+  firstSweptArc_ = CountArcsBefore(firstSwept_);
+  // If memory runs out, it does so before anything has changed.
+  const std::size_t nbrArcs = arcs_.size() - firstSweptArc_;
+  if (newIds_.size() <= marks_.size()) newIds_.resize(marks_.size() + 1);
+  if (keptArcs_.size() < nbrArcs) keptArcs_.resize(nbrArcs);
+  if (!alignments_.empty()) {
+    alignments_.resize(arcs_.size());
+    keptAlignments_.resize(nbrArcs);
   }
-  order_.erase(order_.begin() + static_cast<std::ptrdiff_t>(at),
-               order_.begin() + static_cast<std::ptrdiff_t>(kept));
+
+  StateId firstKept = nbrStates();
+  firstKeptArc_ = static_cast<ArcId>(arcs_.size());
+  newIds_[marks_.size()] = firstKept;
+  for (StateId id = firstKept; id-- > firstSwept_;) {
+    Mark& mark = marks_[id - firstSwept_];
+    if (mark.isKept()) {
+      State& state = states_[--firstKept] = states_[id];
+      if (mark.ahead == kFar) mark = {0, state.cost};
+      KeepArcs(state, mark);
+    }
+    newIds_[id - firstSwept_] = firstKept;
+  }
+
+  nbrDropped_ = firstKept - firstSwept_;
+  const ArcId nbrArcsDropped = firstKeptArc_ - firstSweptArc_;
+  const auto moveDown = [&](ArcId& link) {
+    if (link != kNone) link -= nbrArcsDropped;
+  };
+  for (StateId id = firstKept; id < nbrStates(); ++id) {
+    State& state = states_[id - nbrDropped_] = states_[id];
+    moveDown(state.firstArc);
+  }
+  for (std::size_t id = firstKeptArc_; id < arcs_.size(); ++id) {
+    Arc& arc = arcs_[id - nbrArcsDropped] = keptArcs_[id - firstSweptArc_];
+    arc.from = NewIdOf(arc.from);
+    moveDown(arc.next);
+    if (!alignments_.empty())
+      alignments_[id - nbrArcsDropped].swap(keptAlignments_[id - firstSweptArc_]);
+  }
+  states_.resize(nbrStates() - nbrDropped_);
+  arcs_.resize(arcs_.size() - nbrArcsDropped);
+  if (!alignments_.empty()) alignments_.resize(arcs_.size());
+  for (StateId& id : addedSince_) id = NewIdOf(id);
+  for (StateId& id : ends_) id = NewIdOf(id);
 }
 
 bool SearchLattice::Close() {
   ends_.clear();
-  for (const StateId id : order_) {
-    if (IsKept(states_[id])) ends_.push_back(id);
+  for (StateId id = nbrStates(); id-- > 0;) {
+    if (marks_[id].isKept()) ends_.push_back(id);
   }
-  std::ranges::reverse(ends_);
   return !ends_.empty();
 }
 

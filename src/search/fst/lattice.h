@@ -5,16 +5,17 @@
 // from time to time the search names the states in which its live paths began, and everything goes
 // that doesn't lead there, or only at a much higher cost than the best way.
 //
-//   AddState  AddArc ...  BeginSweep Keep ... Sweep ...   (during the search)
-//   BeginSweep Keep ... Close Sweep                       (at its end)
-//   FindLatticePaths (lattice_paths.h)                    (then)
+//   AddState  AddArc ...  BeginSweep Keep ... Sweep NewIdOf ...   (during the search)
+//   BeginSweep Keep ... Close Sweep                               (at its end)
+//   FindLatticePaths (lattice_paths.h)                            (then)
 //
 // A long utterance over thousands of words would fill any memory: in noise they all fit, and may
 // all end in each frame. When the lattice has become large, sweeps keep less of it, step by step,
 // and at last only the best way to each state. The best sentence always stays.
 //
-// Arcs hang on the state to which they lead. States are created in topological order: an arc never
-// leads to an older state.
+// Arcs hang on the state to which they lead. States are numbered in topological order: an arc never
+// leads to an older state. Most of them are soon forgotten, so little is done for each: it is put
+// behind the others, and a sweep moves together what it keeps, which gives it new numbers.
 #pragma once
 
 #include <algorithm>
@@ -34,23 +35,20 @@ class SearchLattice {
   using StateId = std::uint32_t;
   using ArcId = std::uint32_t;
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr StateId kStart = 0;  // nothing leads there
 
   struct Options {
     std::uint32_t beam = 2500;  // how much worse than the best way an arc may be
     // With more, the search ends. From a quarter of it on, sweeps keep less.
     std::size_t maxBytes = 256 << 20;
   };
-  struct alignas(64) State {
-    std::uint32_t frame = 0;    // a boundary between frames
-    std::uint32_t flags = 0;    // of the state of the network
+  struct State {
     std::int64_t cost = 0;      // of the best path that reaches it
     std::uint64_t history = 0;  // of the words that lead there
+    std::uint32_t frame = 0;    // a boundary between frames
+    std::uint32_t flags = 0;    // of the state of the network
     ArcId firstArc = kNone;     // into it
-    std::uint32_t nbrArcs = 0;  // that were added; counted only while there are few
-    std::int64_t ahead = 0;     // sweeping: the best cost from here to a live path
-    std::int64_t best = 0;      // sweeping: of the best live path through here
-    std::uint32_t number = 0;   // how many were added before it
-    std::uint32_t sweep = 0;    // the last one that kept it
+    std::uint32_t nbrArcs = 0;  // that were added
   };
   struct Arc {
     ArcId next = kNone;
@@ -92,16 +90,23 @@ class SearchLattice {
   // many, every fourth time at four times as many, and so on. The last one looks at all, and so
   // does one that keeps less than the one before.
   static constexpr std::uint32_t kStepsBetweenSweeps = 10;
-  void BeginSweep(bool isLast = false) noexcept;
-  void Keep(StateId state) noexcept { Touch(states_[state]); }
+  void BeginSweep(bool isLast = false);
+  void Keep(StateId state) noexcept {
+    if (state < firstSwept_) return;
+    Mark& mark = marks_[state - firstSwept_];
+    mark.ahead = std::min(mark.ahead, kFar);
+  }
   void Sweep();
+  // The number that a state has got which the last sweep kept.
+  StateId NewIdOf(StateId state) const noexcept {
+    return state < firstSwept_ ? state : newIds_[state - firstSwept_] - nbrDropped_;
+  }
 
   // Ends the search: paths may end in the states that were named since BeginSweep. Returns whether
   // there are any.
   bool Close();
   // Where paths end.
   const std::vector<StateId>& ends() const noexcept { return ends_; }
-  StateId start() const noexcept { return start_; }
 
   const State& state(StateId id) const noexcept { return states_[id]; }
   const Arc& arc(ArcId id) const noexcept { return arcs_[id]; }
@@ -110,14 +115,12 @@ class SearchLattice {
     return id < alignments_.size() ? std::span(alignments_[id]) : std::span<const UnitId>();
   }
   std::uint32_t GetLargestFrame() const noexcept { return largestFrame_; }
-  // The oldest state first.
-  std::span<const StateId> states() const noexcept { return order_; }
-  // All ids are below it.
-  StateId GetStateLimit() const noexcept { return static_cast<StateId>(states_.size()); }
+  StateId nbrStates() const noexcept { return static_cast<StateId>(states_.size()); }
 
  private:
   static constexpr std::int64_t kOneWay = -1;
   static constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
+  static constexpr std::int64_t kNowhere = kFar + 1;  // no live path is ahead
 
   struct WordsInto {
     StateId state;
@@ -128,40 +131,47 @@ class SearchLattice {
     }
   };
 
+  // What a sweep finds out about a state.
+  struct Mark {
+    std::int64_t ahead = kNowhere;  // the best cost from here to a live path; kFar: it begins here
+    std::int64_t best = kFar;       // of the best live path through here
+
+    bool isKept() const noexcept { return ahead != kNowhere; }
+  };
+
   // Returns whether it became narrower.
   bool AdaptBeam() noexcept;
-  bool IsKept(const State& state) const noexcept { return state.sweep == nbrSweeps_; }
-  void Touch(State& state) noexcept {
-    if (IsKept(state)) return;
-    state.sweep = nbrSweeps_;
-    state.ahead = state.best = kFar;
-  }
+  // How many arcs lead to older states than this one. REQUIRES: a sweep has looked at these.
+  ArcId CountArcsBefore(StateId state) const noexcept;
+  // Of the arcs into a state that stays.
+  void KeepArcs(State& state, const Mark& mark) noexcept;
   std::size_t GetBytesInUse() const noexcept;
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
   // The arc into the state that tells these words; kNone: none.
   ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
   // Makes it possible to find the arc that is about to be added.
   void NoteArc(StateId to, std::uint64_t key, ArcId id);
-  void FreeArc(ArcId id) noexcept;
-  void FreeState(StateId id);
 
   Options options_;
   std::vector<State> states_;
   std::vector<Arc> arcs_;
   std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
-  std::vector<StateId> freeStates_;
-  std::vector<StateId> order_;
-  ArcId freeArc_ = kNone;    // the first of a list
-  std::size_t nbrArcs_ = 0;  // without free ones
   // The arcs of this step into states that have many.
   boost::unordered_flat_map<WordsInto, ArcId> byHistory_;
-  StateId start_ = kNone;
   std::vector<StateId> ends_;
-  std::uint32_t nbrAdded_ = 0;
   std::uint32_t nbrSweeps_ = 0;
-  std::uint32_t firstSwept_ = 0;  // states with lower numbers stay as they are
-  // By n: how many states there had been at the last sweep whose number 2^n divides.
-  std::uint32_t addedBefore_[34] = {};
+  StateId firstSwept_ = 0;  // older ones stay as they are
+  // By n: the first state that was added after the last sweep whose number 2^n divides.
+  StateId addedSince_[34] = {};
+  // Of the states from the first swept one on.
+  std::vector<Mark> marks_;
+  std::vector<StateId> newIds_;  // before the states below them went
+  StateId nbrDropped_ = 0;
+  // Of the arcs into these states.
+  std::vector<Arc> keptArcs_;
+  std::vector<std::vector<UnitId>> keptAlignments_;
+  ArcId firstSweptArc_ = 0;
+  ArcId firstKeptArc_ = 0;
   std::int64_t beam_ = 0;  // of sweeps now; kOneWay: only the best way to each state stays
   std::uint32_t frame_ = 0;
   std::uint32_t largestFrame_ = 0;

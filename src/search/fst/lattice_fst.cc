@@ -12,10 +12,10 @@ constexpr std::uint32_t kNone = SearchLattice::kNone;
 class Reader {
  public:
   Reader(const SearchLattice& lattice, bool isBackward)
-      : lattice_(lattice), isBackward_(isBackward), joint_(lattice.GetStateLimit()) {}
+      : lattice_(lattice), isBackward_(isBackward), joint_(lattice.nbrStates()) {}
 
-  fst::StateId first() const noexcept { return isBackward_ ? joint_ : lattice_.start(); }
-  fst::StateId last() const noexcept { return isBackward_ ? lattice_.start() : joint_; }
+  fst::StateId first() const noexcept { return isBackward_ ? joint_ : SearchLattice::kStart; }
+  fst::StateId last() const noexcept { return isBackward_ ? SearchLattice::kStart : joint_; }
   fst::StateId joint() const noexcept { return joint_; }
 
   // The labels of slots stand behind their entry when the arcs are turned round.
@@ -35,7 +35,7 @@ class Reader {
     return flags;
   }
   bool IsBoundary(fst::StateId id) const {
-    return id == joint_ || id == lattice_.start() ||
+    return id == joint_ || id == SearchLattice::kStart ||
            (lattice_.state(id).flags & fst::FSTFlagStateIsTagged) != 0 ||
            std::ranges::find(lattice_.ends(), id) != lattice_.ends().end();
   }
@@ -58,7 +58,7 @@ Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const 
   fst::FSTFlatBuilder builder;
   const auto addState = [&](fst::StateId id) { builder.AddState(id, reader.FlagsOf(id)); };
   addState(reader.joint());
-  addState(lattice.start());
+  addState(SearchLattice::kStart);
 
   // Arcs are kept with the state to which they lead.
   std::vector<bool> isNeeded;
@@ -70,7 +70,7 @@ Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const 
     }
     if (std::ranges::find(ends, path.end) == ends.end()) ends.push_back(path.end);
   }
-  for (const fst::StateId id : lattice.states()) {
+  for (fst::StateId id = 0; id < lattice.nbrStates(); ++id) {
     for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != kNone;
          arcId = lattice.arc(arcId).next) {
       if (arcId >= isNeeded.size() || !isNeeded[arcId]) continue;
@@ -111,7 +111,7 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
     builder.AddArc(from, {to, arc.entry, arc.label, arc.weight});
     arcs_[from].push_back(std::move(arc));
   };
-  for (const fst::StateId id : lattice.states()) {
+  for (fst::StateId id = 0; id < lattice.nbrStates(); ++id) {
     const SearchLattice::State& state = lattice.state(id);
     builder.AddState(id, reader.FlagsOf(id));
     frames_[id] = state.frame;

@@ -169,7 +169,7 @@ class PathSearch {
       if (step.behind != kNone) Offer(step.behind, step.rank + 1);
       if (!left_.insert(std::uint64_t{node.state} << 32 | node.words).second) continue;
       nodes_.push_back(node);
-      if (node.state == lattice_.start()) return MakePath();
+      if (node.state == SearchLattice::kStart) return MakePath();
       Offer(static_cast<std::uint32_t>(nodes_.size() - 1), 0);
     }
     return std::nullopt;

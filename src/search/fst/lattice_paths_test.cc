@@ -14,7 +14,7 @@ constexpr std::uint32_t kNone = SearchLattice::kNone;
 // The least cost of every sequence of words, from all ways back to the start.
 void Enumerate(const SearchLattice& lattice, SearchLattice::StateId state, std::int64_t cost,
                const Labels& behind, std::map<Labels, std::int64_t>& least) {
-  if (state == lattice.start()) {
+  if (state == SearchLattice::kStart) {
     const auto known = least.try_emplace(behind, cost).first;
     known->second = std::min(known->second, cost);
     return;

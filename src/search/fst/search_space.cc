@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::uint32_t kNone = SearchLattice::kNone;
 constexpr std::size_t kFewNodeBytes = 1 << 20;
+constexpr int kFlagShift = 28;  // to those flags that a lattice needs
 
 }  // namespace
 
@@ -36,18 +37,20 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   const auto isUsable = [](const fst::FSTArc& arc) {
     return arc.input != fst::kLabelNoInput && arc.weight != fst::kWeightBlocked;
   };
-  std::size_t size = RoundUp(sizeof(Node));
+  std::size_t nbrArcs = 0;
+  std::size_t arcSize = 0;
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     if (arc.input >= dictionary.size() || dictionary[arc.input].units().empty()) {
       throw DataError("The network has a unit that its dictionary hasn't");
     }
     const auto nbrUnits = static_cast<std::uint32_t>(dictionary[arc.input].units().size());
-    size += Arc::SizeOf(nbrUnits);
+    arcSize = std::max(arcSize, Arc::SizeOf(nbrUnits));
+    ++nbrArcs;
     mostSlots_ = std::max<std::size_t>(mostSlots_, FourSlots::NbrFor(nbrUnits) * kNbrLanes);
   }
-  const std::size_t epsilonsAt = size;
-  size += state.EpsilonArcs().size() * sizeof(Epsilon);
+  const std::size_t epsilonsAt = RoundUp(sizeof(Node)) + nbrArcs * arcSize;
+  const std::size_t size = epsilonsAt + state.EpsilonArcs().size() * sizeof(Epsilon);
   auto* const block = static_cast<std::byte*>(memory_.allocate(size, kAlignment));
   Node* const node = new (block) Node{};
   node->state = id;
@@ -58,21 +61,22 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   node->cost = kIdle;
   node->lattice = kNone;
   node->epsilons = reinterpret_cast<Epsilon*>(block + epsilonsAt);
-  Arc* next = node->arcs();
+  node->arcSize = static_cast<std::uint32_t>(arcSize);
   for (const fst::FSTArc& arc : state.OtherArcs()) {
     if (!isUsable(arc)) continue;
     const std::span<const UnitId> units = dictionary[arc.input].units();
-    *next = {.target = nullptr,
+    Arc& added = node->arc(node->nbrArcs++);
+    added = {.target = nullptr,
              .targetState = arc.target,
              .output = arc.output,
              .weight = LimitWeight(arc.weight),
              .input = static_cast<std::uint16_t>(arc.input),
              .nbrUnits = static_cast<std::uint8_t>(units.size()),
-             .isLive = false};
-    std::uninitialized_fill_n(next->slots(), FourSlots::NbrFor(next->nbrUnits), FourSlots());
-    for (std::uint32_t k = 0; k < units.size(); ++k) next->unit(k + 1) = units[k];
-    next = next->Next();
-    ++node->nbrArcs;
+             .isLive = false,
+             .leadsOn = false,
+             .flags = static_cast<std::uint8_t>(node->flags >> kFlagShift)};
+    std::uninitialized_fill_n(added.slots(), FourSlots::NbrFor(added.nbrUnits), FourSlots());
+    for (std::uint32_t k = 0; k < units.size(); ++k) added.unit(k + 1) = units[k];
   }
   for (const fst::FSTArc& arc : state.EpsilonArcs()) {
     if (arc.weight == fst::kWeightBlocked) continue;
@@ -122,10 +126,9 @@ void FstSearchSpace<N>::FreeIdle() {
   erase_if(nodes_, [&](const auto& entry) {
     Node* const node = entry.second;
     bool isIdle = node->step != step_;
-    Arc* arc = node->arcs();
-    for (std::uint32_t i = 0; i < node->nbrArcs; ++i, arc = arc->Next()) {
-      arc->target = nullptr;
-      isIdle &= !arc->isLive;
+    for (std::uint32_t i = 0; i < node->nbrArcs; ++i) {
+      node->arc(i).target = nullptr;
+      isIdle &= !node->arc(i).isLive;
     }
     if (isIdle) Free(node);
     return isIdle;
@@ -190,12 +193,12 @@ void FstSearchSpace<N>::EnterArcs(Node& node) {
   if (node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0) {
     node.lattice = lattice_.AddState(node.flags);
   }
-  Arc* arc = node.arcs();
-  for (std::uint32_t i = 0; i < node.nbrArcs; ++i, arc = arc->Next()) {
-    const Cost cost = node.cost + arc->weight;
-    if (IsTaken(*arc, cost)) continue;
+  for (std::uint32_t i = 0; i < node.nbrArcs; ++i) {
+    Arc& arc = node.arc(i);
+    const Cost cost = node.cost + arc.weight;
+    if (IsTaken(arc, cost)) continue;
     if (node.lattice == kNone) node.lattice = lattice_.AddState(node.flags);
-    EnterArc(*arc, cost, node.lattice);
+    EnterArc(arc, cost, node.lattice);
   }
 }
 
@@ -210,8 +213,7 @@ void FstSearchSpace<N>::EnterArc(Arc& arc, Cost cost, std::uint32_t from) {
 
 // Puts down in the lattice how paths got to the end of the arc, if they go on from there.
 template <std::uint32_t N>
-void FstSearchSpace<N>::WriteEnd(Arc& arc) {
-  const std::uint32_t to = LatticeOf(*arc.target);
+void FstSearchSpace<N>::WriteEnd(Arc& arc, std::uint32_t to) {
   if (to == kNone) return;
   lattice_.AddArc(to, arc.back(arc.nbrUnits), arc.input, arc.output, arc.weight,
                   total_ + arc.endCost());
@@ -225,26 +227,26 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
     if (node->nbrEpsilons == 0) EnterArcs(*node);
   }
   for (Arc* const end : simpleEnds_) {
-    Node& node = *end->target;
-    Arc& arc = *node.arcs();
+    Arc& arc = end->target->arc(0);
     const Cost cost = end->endCost() + arc.weight;
     if (cost < arc.cost(0)) {
-      EnterArc(arc, cost, arc.IsEntered() ? arc.back(0) : lattice_.AddState(node.flags));
+      const std::uint32_t known = LatticeBefore(arc);
+      EnterArc(arc, cost, known != kNone ? known : lattice_.AddState(arc.flags << kFlagShift));
     }
-    WriteEnd(*end);
+    WriteEnd(*end, arc.back(0));
   }
   if (lattice_.IsFull()) {
     isLimitExceeded_ = true;
     return;
   }
-  for (Arc* const end : wordEnds_) WriteEnd(*end);
-  for (Arc* const end : lateEnds_) WriteEnd(*end);
+  for (Arc* const end : wordEnds_) WriteEnd(*end, end->target->lattice);
+  for (Arc* const end : lateEnds_) WriteEnd(*end, LatticeBefore(end->target->arc(0)));
   AddEpsilonArcs(
       lattice_, branched_, total_,
       [&](const Node& node, const Epsilon& epsilon) -> const Node* {
         Node* const target = TargetOf(node, epsilon);
         if (target == nullptr) return nullptr;
-        target->lattice = LatticeOf(*target);
+        if (target->isSimple) target->lattice = LatticeBefore(target->arc(0));
         return target->lattice != kNone ? target : nullptr;
       },
       [](const Node&, std::int64_t) { return true; });
@@ -355,11 +357,14 @@ void FstSearchSpace<N>::EndWords() {
   nbrEnds = 0;
   Cost bestSilent = kIdle;
   for (Arc* const arc : wordEnds_) {
-    if (arc->target == nullptr) arc->target = FindOrExpand(arc->targetState);
+    if (arc->target == nullptr) {
+      arc->target = FindOrExpand(arc->targetState);
+      arc->leadsOn = arc->target->isSimple;
+    }
     Node& target = *arc->target;
     const Cost cost = arc->endCost();
-    if (target.isSimple) {
-      Arc& next = *target.arcs();
+    if (arc->leadsOn) {
+      Arc& next = target.arc(0);
       const bool isLate = IsTaken(next, cost + next.weight);
       lateEnds_[nbrLate] = simpleEnds_[nbrSimple] = arc;
       nbrLate += isLate;
@@ -384,22 +389,25 @@ void FstSearchSpace<N>::EndWords() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::SweepLattice() {
-  lattice_.BeginSweep();
-  for (Arc* const arc : live_) {
-    for (std::uint32_t k = 0; k <= arc->nbrUnits; ++k) {
-      lattice_.Keep(arc->cost(k) != kIdle ? arc->back(k) : lattice_.start());
+  const auto forEachState = [&](const auto& visit) {
+    for (Arc* const arc : live_) {
+      for (std::uint32_t k = 0; k <= arc->nbrUnits; ++k) {
+        if (arc->cost(k) != kIdle) visit(arc->back(k));
+      }
     }
-  }
-  for (Node* const node : entered_) {
-    if (LatticeOf(*node) != kNone) lattice_.Keep(LatticeOf(*node));
-  }
+    for (Node* const node : entered_) {
+      if (!node->isSimple && node->lattice != kNone) visit(node->lattice);
+    }
+  };
+  lattice_.BeginSweep();
+  forEachState([&](std::uint32_t state) { lattice_.Keep(state); });
   lattice_.Sweep();
+  forEachState([&](std::uint32_t& state) { state = lattice_.NewIdOf(state); });
 }
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
-  if (isLimitExceeded_) return;
-  isClosed_ = false;
+  if (isLimitExceeded_ || isClosed_) return;
   scores_.Fetch(scores);
   ++step_;
   entered_.clear();

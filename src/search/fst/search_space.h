@@ -113,7 +113,9 @@ class FstSearchSpace final : public IFstSearchSpace {
     std::int32_t weight;
     std::uint16_t input;
     std::uint8_t nbrUnits;
-    bool isLive;
+    bool isLive : 1;
+    bool leadsOn : 1;        // the target is simple
+    std::uint8_t flags : 4;  // the highest ones of the state where it begins
 
     FourSlots* slots() noexcept { return reinterpret_cast<FourSlots*>(this + 1); }
     Cost& cost(std::uint32_t slot) noexcept {
@@ -127,10 +129,6 @@ class FstSearchSpace final : public IFstSearchSpace {
     }
     Cost endCost() noexcept { return cost(nbrUnits); }
     bool IsEntered() noexcept { return cost(0) != kIdle; }
-    // Of the same node.
-    Arc* Next() noexcept {
-      return reinterpret_cast<Arc*>(reinterpret_cast<std::byte*>(this) + SizeOf(nbrUnits));
-    }
     static std::size_t SizeOf(std::uint32_t nbrUnits) noexcept {
       return RoundUp(sizeof(Arc) + FourSlots::NbrFor(nbrUnits) * sizeof(FourSlots));
     }
@@ -146,18 +144,20 @@ class FstSearchSpace final : public IFstSearchSpace {
     std::uint32_t flags;
     std::uint32_t nbrArcs;
     std::uint32_t nbrEpsilons;
-    bool isSimple;  // one arc, and no other way to go on or to end
+    bool isSimple;          // one arc, and no other way to go on or to end
+    std::uint32_t arcSize;  // all are given as much as the largest needs
     std::uint32_t blockSize;
     Epsilon* epsilons;
     std::uint32_t step;     // when it was last entered
     Cost cost;              // with which it was entered then
-    std::uint32_t lattice;  // see LatticeOf
+    std::uint32_t lattice;  // its lattice state of then; kNone: nobody needs one. See LatticeBefore
     std::uint32_t order;    // among the nodes with epsilon arcs; others come behind them
     std::uint32_t nbrWaiting;
     Node* bestFrom;  // whose epsilon arc brought the cost; null: a word did
 
-    Arc* arcs() noexcept {
-      return reinterpret_cast<Arc*>(reinterpret_cast<std::byte*>(this) + RoundUp(sizeof(Node)));
+    Arc& arc(std::uint32_t i) noexcept {
+      auto* const arcs = reinterpret_cast<std::byte*>(this) + RoundUp(sizeof(Node));
+      return *reinterpret_cast<Arc*>(arcs + std::size_t{i} * arcSize);
     }
   };
 
@@ -176,17 +176,16 @@ class FstSearchSpace final : public IFstSearchSpace {
   Node* TargetOf(const Node& node, const Epsilon& epsilon) const;
   // Lets paths go on along epsilon arcs, and sorts the states that have some.
   void Settle();
-  // The lattice state of a state that was entered in this step; kNone: nobody needs one. What is
-  // behind a simple state knows it, so that paths can go on there without a look at the state.
-  static std::uint32_t LatticeOf(Node& node) noexcept {
-    if (!node.isSimple) return node.lattice;
-    return node.arcs()->IsEntered() ? node.arcs()->back(0) : SearchLattice::kNone;
+  // The lattice state of a simple state. Only its arc knows it: paths go from arc to arc there,
+  // without a look at the state between them.
+  static std::uint32_t LatticeBefore(Arc& arc) noexcept {
+    return arc.IsEntered() ? arc.back(0) : SearchLattice::kNone;
   }
   // Whether somebody who is there already is better than one who enters.
   bool IsTaken(Arc& arc, Cost cost) const noexcept;
   void EnterArcs(Node& node);
   void EnterArc(Arc& arc, Cost cost, std::uint32_t from);
-  void WriteEnd(Arc& arc);
+  void WriteEnd(Arc& arc, std::uint32_t to);
   // From the states that were entered, paths go on in their arcs; the lattice tells where they come
   // from.
   void GoOn(std::uint32_t frame);
@@ -204,8 +203,8 @@ class FstSearchSpace final : public IFstSearchSpace {
   std::size_t nodeBytes_ = 0;
   std::size_t mostNodeBytes_ = 0;  // then idle ones go
   std::vector<Arc*> live_;
-  std::vector<Cost> costs_;  // of all slots of live arcs, side by side
-  std::size_t nbrCosts_ = 0;
+  std::vector<Cost> costs_;                  // first of all those in live arcs, side by side
+  std::size_t nbrCosts_ = 0;                 // that are
   std::size_t mostSlots_ = 0;                // of an arc
   std::vector<Arc*> wordEnds_;               // those whose end a good path reached in this step
   std::vector<Arc*> simpleEnds_, lateEnds_;  // see EndWords

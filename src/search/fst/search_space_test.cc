@@ -7,6 +7,7 @@
 #include <random>
 #include <string>
 
+#include "search/fst/cost_list.h"
 #include "search/fst/hash_space.h"
 #include "search/fst/lattice_paths.h"
 #include "testing/matrix_scores.h"
@@ -383,7 +384,7 @@ TEST(FstSearchSpace, LimitsPathsThatCostTheSame) {
       // All words of the three states may be entered at once, and two units of them with two
       // frames.
       EXPECT_LE(mostVisited, 2 * 3 * kNbrWords + 4 * kMaxActive);
-      EXPECT_LT(space->lattice().GetStateLimit(), 20 * kMaxActive);
+      EXPECT_LT(space->lattice().nbrStates(), 20 * kMaxActive);
       if (matrix == noise) continue;
       ASSERT_TRUE(space->Close());
       const auto paths = FindLatticePaths(space->lattice(), {});
@@ -436,6 +437,29 @@ TEST(CostBinsTest, FindsFromWhereOnThereAreTooMany) {
   for (const std::int32_t cost : {-500, 5, 1 << 20}) bins.Add(cost);
   EXPECT_EQ(bins.Find(1).CostOf(1), 16);
   EXPECT_EQ(bins.Find(3).end(), 94 * 32);
+}
+
+TEST(CostListTest, FindsTheSameAsBins) {
+  Random random(1);
+  for (int round = 0; round < 200; ++round) {
+    CostBins<5> bins;
+    std::vector<std::int32_t> costs;
+    const int most = random.Between(1, 5000);
+    for (int i = random.Between(2, 300); i > 0; --i) {
+      costs.push_back(random.Between(-200, most));
+      bins.Add(costs.back());
+      if (random.Chance(30)) costs.push_back(FourSlots::kIdle);
+    }
+    const auto count = static_cast<std::uint32_t>(bins.count());
+    const CostList<5> list(costs, count);
+    for (std::uint32_t wanted = 1; wanted < count; ++wanted) {
+      const CostPlace<5> expected = bins.Find(wanted);
+      const CostPlace<5> found = list.Find(wanted);
+      ASSERT_EQ(found.bin, expected.bin);
+      ASSERT_EQ(found.before, expected.before);
+      ASSERT_EQ(found.inside, expected.inside);
+    }
+  }
 }
 
 TEST(AlignBitsTest, ExpandsPathsOfAnyLength) {
