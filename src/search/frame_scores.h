@@ -32,22 +32,25 @@ class FrameScores {
     return static_cast<std::int16_t>(row_[StateIndex(state)]);
   }
 
-  // Of four states at once. Those that aren't wanted may come out as anything.
+  // Of four states at once, or of those from `First` on. Those that aren't wanted may come out as
+  // anything.
+  template <int First = 0>
   Lanes Of(const UnitId* states, Lanes isWanted) const {
-    Lanes scores = Read(states);
+    Lanes scores = Read<First>(states);
     if (IsAny((scores == SCORE_NOT_COMPUTED) & isWanted)) [[unlikely]] {
       for (std::uint32_t i = 0; i < kNbrLanes; ++i) {
         if (isWanted[i] != 0) Of(states[i]);
       }
-      scores = Read(states);
+      scores = Read<First>(states);
     }
     return scores;
   }
 
  private:
+  template <int First>
   Lanes Read(const UnitId* states) const noexcept {
     const auto read = [&](int i) {
-      return std::int32_t{static_cast<std::int16_t>(row_[StateIndex(states[i])])};
+      return i < First ? 0 : std::int32_t{static_cast<std::int16_t>(row_[StateIndex(states[i])])};
     };
     return Lanes{read(0), read(1), read(2), read(3)};
   }

@@ -55,7 +55,6 @@ SearchLattice::ArcId SearchLattice::FindArc(StateId to, std::uint64_t key) const
 
 void SearchLattice::NoteArc(StateId to, std::uint64_t key, ArcId id) {
   const State& state = states_[to];
-  if (state.nbrArcs < kFewArcs) return;
   for (ArcId other = state.firstArc; state.nbrArcs == kFewArcs && other != kNone;
        other = arcs_[other].next) {
     byHistory_.emplace(WordsInto{to, KeyOf(arcs_[other].from, arcs_[other].output)}, other);
@@ -74,7 +73,9 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
                   .input = input,
                   .cost = static_cast<std::int32_t>(cost - states_[from].cost),
                   .weight = weight};
-  ArcId id = state.firstArc == kNone ? kNone : FindArc(to, key);
+  // Most states have one arc.
+  const bool isFirst = state.firstArc == kNone;
+  ArcId id = isFirst ? kNone : FindArc(to, key);
   if (id != kNone) {
     Arc& known = arcs_[id];
     const std::int64_t knownCost = states_[known.from].cost + known.cost;
@@ -83,13 +84,14 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
     const ArcId next = known.next;
     known = added;
     known.next = next;
+    if (id < alignments_.size()) alignments_[id].clear();
   } else {
     id = static_cast<ArcId>(arcs_.size());
     arcs_.push_back(added);
-    NoteArc(to, key, id);
+    if (state.nbrArcs >= kFewArcs) NoteArc(to, key, id);
     ++state.nbrArcs;
     // Equal histories stand for equal sets of word sequences.
-    if (state.firstArc == kNone) {
+    if (isFirst) {
       state.history = key;
     } else if (state.history != key) {
       state.history = Mix(state.history, key);
@@ -97,7 +99,6 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
     state.firstArc = id;
   }
   state.cost = std::min(state.cost, cost);
-  if (id < alignments_.size()) alignments_[id].clear();
   return id;
 }
 
@@ -132,7 +133,7 @@ void SearchLattice::BeginSweep(bool isLast) {
   const int power = std::countr_zero(++nbrSweeps_);
   firstSwept_ = isLast || isNarrower ? 0 : addedSince_[power + 2];
   std::fill_n(addedSince_, power + 1, nbrStates());
-  marks_.assign(nbrStates() - firstSwept_, Mark());
+  marks_.assign(nbrStates() - firstSwept_ + 1, Mark());
 }
 
 SearchLattice::ArcId SearchLattice::CountArcsBefore(StateId state) const noexcept {
@@ -140,7 +141,7 @@ SearchLattice::ArcId SearchLattice::CountArcsBefore(StateId state) const noexcep
   return state == 0 ? 0 : states_[state - 1].firstArc + 1;
 }
 
-void SearchLattice::KeepArcs(State& state, const Mark& mark) noexcept {
+inline void SearchLattice::KeepArcs(State& state, const Mark& mark) noexcept {
   std::int64_t most = beam_ == kOneWay ? state.cost + mark.ahead : mark.best + beam_;
   ArcId* link = &state.firstArc;
   for (ArcId id = *link; id != kNone; id = arcs_[id].next) {
@@ -169,7 +170,7 @@ void SearchLattice::Sweep() {
   firstSweptArc_ = CountArcsBefore(firstSwept_);
   // If memory runs out, it does so before anything has changed.
   const std::size_t nbrArcs = arcs_.size() - firstSweptArc_;
-  if (newIds_.size() <= marks_.size()) newIds_.resize(marks_.size() + 1);
+  if (newIds_.size() < marks_.size()) newIds_.resize(marks_.size());
   if (keptArcs_.size() < nbrArcs) keptArcs_.resize(nbrArcs);
   if (!alignments_.empty()) {
     alignments_.resize(arcs_.size());
@@ -178,7 +179,7 @@ void SearchLattice::Sweep() {
 
   StateId firstKept = nbrStates();
   firstKeptArc_ = static_cast<ArcId>(arcs_.size());
-  newIds_[marks_.size()] = firstKept;
+  newIds_[marks_.size() - 1] = firstKept;
   for (StateId id = firstKept; id-- > firstSwept_;) {
     Mark& mark = marks_[id - firstSwept_];
     if (mark.isKept()) {
@@ -189,21 +190,23 @@ void SearchLattice::Sweep() {
     newIds_[id - firstSwept_] = firstKept;
   }
 
+  const bool hasAlignments = !alignments_.empty();
+  const StateId limit = nbrStates();
+  const std::size_t arcLimit = arcs_.size();
   nbrDropped_ = firstKept - firstSwept_;
   const ArcId nbrArcsDropped = firstKeptArc_ - firstSweptArc_;
   const auto moveDown = [&](ArcId& link) {
     if (link != kNone) link -= nbrArcsDropped;
   };
-  for (StateId id = firstKept; id < nbrStates(); ++id) {
+  for (StateId id = firstKept; id < limit; ++id) {
     State& state = states_[id - nbrDropped_] = states_[id];
     moveDown(state.firstArc);
   }
-  for (std::size_t id = firstKeptArc_; id < arcs_.size(); ++id) {
+  for (std::size_t id = firstKeptArc_; id < arcLimit; ++id) {
     Arc& arc = arcs_[id - nbrArcsDropped] = keptArcs_[id - firstSweptArc_];
     arc.from = NewIdOf(arc.from);
     moveDown(arc.next);
-    if (!alignments_.empty())
-      alignments_[id - nbrArcsDropped].swap(keptAlignments_[id - firstSweptArc_]);
+    if (hasAlignments) alignments_[id - nbrArcsDropped].swap(keptAlignments_[id - firstSweptArc_]);
   }
   states_.resize(nbrStates() - nbrDropped_);
   arcs_.resize(arcs_.size() - nbrArcsDropped);

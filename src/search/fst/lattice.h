@@ -74,6 +74,10 @@ class SearchLattice {
     largestFrame_ = std::max(largestFrame_, frame);
   }
   StateId AddState(std::uint32_t flags);
+  // Soon, arcs will begin there.
+  void Prefetch(StateId state) const noexcept { __builtin_prefetch(&states_[state]); }
+  // The one that was added last, to which nothing leads yet.
+  void TakeBackState() noexcept { states_.pop_back(); }
   // Whether the search has to end.
   bool IsFull() const noexcept { return GetBytesInUse() > options_.maxBytes; }
   // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
@@ -92,14 +96,14 @@ class SearchLattice {
   static constexpr std::uint32_t kStepsBetweenSweeps = 10;
   void BeginSweep(bool isLast = false);
   void Keep(StateId state) noexcept {
-    if (state < firstSwept_) return;
-    Mark& mark = marks_[state - firstSwept_];
+    Mark& mark = marks_[state < firstSwept_ ? marks_.size() - 1 : state - firstSwept_];
     mark.ahead = std::min(mark.ahead, kFar);
   }
   void Sweep();
   // The number that a state has got which the last sweep kept.
   StateId NewIdOf(StateId state) const noexcept {
-    return state < firstSwept_ ? state : newIds_[state - firstSwept_] - nbrDropped_;
+    const StateId newId = newIds_[std::max(state, firstSwept_) - firstSwept_] - nbrDropped_;
+    return state < firstSwept_ ? state : newId;
   }
 
   // Ends the search: paths may end in the states that were named since BeginSweep. Returns whether

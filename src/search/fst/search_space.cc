@@ -112,7 +112,7 @@ void FstSearchSpace<N>::FreeAll() noexcept {
   for (const auto& [state, node] : nodes_) Free(node);
   nodes_.clear();
   mostNodeBytes_ = kFewNodeBytes;
-  live_.clear();
+  nbrLive_ = 0;
   wordEnds_.clear();
   lateEnds_.clear();
   simpleEnds_.clear();
@@ -185,30 +185,38 @@ bool FstSearchSpace<N>::IsTaken(Arc& arc, Cost cost) const noexcept {
   return (cost > first) & (first <= threshold_) & (N == 1 || arc.nbrUnits != 2);
 }
 
-// A lattice state that no path starts from would be forgotten at once. So it gets one only when a
+// A lattice state that no path starts from would be forgotten at once. So it is taken back unless a
 // path that comes from here is the best one in an arc, or may go on without a unit, or end.
 template <std::uint32_t N>
 void FstSearchSpace<N>::EnterArcs(Node& node) {
-  node.lattice = kNone;
-  if (node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0) {
-    node.lattice = lattice_.AddState(node.flags);
-  }
+  node.lattice = lattice_.AddState(node.flags);
+  bool isWanted = node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0;
+  MakeRoom(node.nbrArcs);
   for (std::uint32_t i = 0; i < node.nbrArcs; ++i) {
     Arc& arc = node.arc(i);
     const Cost cost = node.cost + arc.weight;
-    if (IsTaken(arc, cost)) continue;
-    if (node.lattice == kNone) node.lattice = lattice_.AddState(node.flags);
-    EnterArc(arc, cost, node.lattice);
+    const bool isTaken = IsTaken(arc, cost);
+    EnterArc(arc, isTaken ? kIdle : cost, node.lattice);
+    isWanted |= !isTaken;
   }
+  if (isWanted) return;
+  lattice_.TakeBackState();
+  node.lattice = kNone;
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::EnterArc(Arc& arc, Cost cost, std::uint32_t from) {
+void FstSearchSpace<N>::MakeRoom(std::size_t nbrArcs) {
+  if (live_.size() < nbrLive_ + nbrArcs) live_.resize(nbrLive_ + nbrArcs);
+}
+
+template <std::uint32_t N>
+void FstSearchSpace<N>::EnterArc(Arc& arc, Cost cost, std::uint32_t from) noexcept {
+  const bool isEntered = cost != kIdle;
   arc.cost(0) = cost;
-  arc.back(0) = from;
-  if (arc.isLive) return;
-  arc.isLive = true;
-  live_.push_back(&arc);
+  arc.back(0) = isEntered ? from : SearchLattice::kStart;
+  live_[nbrLive_] = &arc;
+  nbrLive_ += isEntered & !arc.isLive;
+  arc.isLive |= isEntered;
 }
 
 // Puts down in the lattice how paths got to the end of the arc, if they go on from there.
@@ -226,6 +234,7 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
   for (Node* const node : entered_) {
     if (node->nbrEpsilons == 0) EnterArcs(*node);
   }
+  MakeRoom(simpleEnds_.size());
   for (Arc* const end : simpleEnds_) {
     Arc& arc = end->target->arc(0);
     const Cost cost = end->endCost() + arc.weight;
@@ -284,28 +293,29 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
 template <std::uint32_t N>
 TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
   SlotMover<N> mover(scores_, threshold_, normaliser_);
-  if (costs_.size() < live_.size() * mostSlots_) costs_.resize(live_.size() * mostSlots_);
+  if (costs_.size() < nbrLive_ * mostSlots_) costs_.resize(nbrLive_ * mostSlots_);
   Cost* costs = costs_.data();
+  const std::size_t nbrLive = nbrLive_;
+  const Cost beam = settings_.beam;
   std::size_t nbrArcs = 0;
   std::size_t nbrEnds = 0;
-  Cost bestEnd = kIdle - 1;
-  wordEnds_.resize(live_.size());
+  Cost mostOfEnds = kIdle - 1;
+  wordEnds_.resize(nbrLive);
   lateEnds_.clear();
   simpleEnds_.clear();
   Arc** const live = live_.data();
   Arc** const ends = wordEnds_.data();
-  for (std::size_t i = 0; i < live_.size(); ++i) {
+  for (std::size_t i = 0; i < nbrLive; ++i) {
     Arc* const arc = live[i];
-    arc->isLive = mover.Move(arc->slots(), arc->nbrUnits, costs);
-    costs += arc->isLive ? FourSlots::NbrFor(arc->nbrUnits) * kNbrLanes : 0;
-    const Cost end = arc->endCost();
-    bestEnd = std::min(bestEnd, end);
+    const auto [isLive, end] = mover.Move(arc->slots(), arc->nbrUnits, costs);
+    arc->isLive = isLive;
+    mostOfEnds = std::min(mostOfEnds, end + beam);
     ends[nbrEnds] = arc;
-    nbrEnds += end <= std::min(bestEnd + settings_.beam, kIdle - 1);
+    nbrEnds += end <= mostOfEnds;
     live[nbrArcs] = arc;
-    nbrArcs += arc->isLive;
+    nbrArcs += isLive;
   }
-  live_.resize(nbrArcs);
+  nbrLive_ = nbrArcs;
   nbrCosts_ = static_cast<std::size_t>(costs - costs_.data());
   wordEnds_.resize(nbrEnds);
   best_ = mover.GetBest();
@@ -332,57 +342,63 @@ void FstSearchSpace<N>::LimitPaths() {
   });
   threshold_ = std::min(threshold_, limit.most());
   if (!limit.DropsEquals()) return;
-  for (Arc* const arc : live_) {
+  for (Arc* const arc : GetLive()) {
     for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) {
-      Cost& cost = arc->cost(k);
-      if (cost != kIdle && !limit.Keeps(cost)) cost = kIdle;
+      if (arc->cost(k) == kIdle || limit.Keeps(arc->cost(k))) continue;
+      arc->cost(k) = kIdle;
+      arc->back(k) = SearchLattice::kStart;
     }
   }
 }
 
 // Most states lead to one arc only, and half of the paths that get there are too late: somebody
-// better is in that arc already. Unless another path makes it, they are forgotten at once.
+// better is in that arc already. Unless another path makes it, they are forgotten at once. None of
+// this can be foreseen, so ends are put into their lists without branches.
 template <std::uint32_t N>
 void FstSearchSpace<N>::EndWords() {
+  simpleEnds_.resize(wordEnds_.size());
   std::size_t nbrEnds = 0;
-  for (Arc* const arc : wordEnds_) {
-    wordEnds_[nbrEnds] = arc;
-    nbrEnds += arc->endCost() <= threshold_;
-  }
-  wordEnds_.resize(nbrEnds);
-  lateEnds_.resize(nbrEnds);
-  simpleEnds_.resize(nbrEnds);
-  std::size_t nbrLate = 0;
   std::size_t nbrSimple = 0;
-  nbrEnds = 0;
-  Cost bestSilent = kIdle;
   for (Arc* const arc : wordEnds_) {
-    if (arc->target == nullptr) {
+    const bool isGood = arc->endCost() <= threshold_;
+    if (arc->target == nullptr && isGood) [[unlikely]] {
       arc->target = FindOrExpand(arc->targetState);
       arc->leadsOn = arc->target->isSimple;
     }
+    wordEnds_[nbrEnds] = simpleEnds_[nbrSimple] = arc;
+    lattice_.Prefetch(arc->back(arc->nbrUnits));
+    nbrEnds += isGood & !arc->leadsOn;
+    nbrSimple += isGood & arc->leadsOn;
+  }
+  wordEnds_.resize(nbrEnds);
+
+  lateEnds_.resize(nbrSimple);
+  std::size_t nbrLate = 0;
+  std::size_t nbrInTime = 0;
+  for (std::size_t i = 0; i < nbrSimple; ++i) {
+    Arc* const arc = simpleEnds_[i];
+    Arc& next = arc->target->arc(0);
+    const bool isLate = IsTaken(next, arc->endCost() + next.weight);
+    lateEnds_[nbrLate] = simpleEnds_[nbrInTime] = arc;
+    nbrLate += isLate;
+    nbrInTime += !isLate;
+  }
+  lateEnds_.resize(nbrLate);
+  simpleEnds_.resize(nbrInTime);
+
+  Cost bestSilent = kIdle;
+  std::erase_if(wordEnds_, [&](Arc* arc) {
     Node& target = *arc->target;
+    if (IsDeadEnd(target)) return true;
     const Cost cost = arc->endCost();
-    if (arc->leadsOn) {
-      Arc& next = target.arc(0);
-      const bool isLate = IsTaken(next, cost + next.weight);
-      lateEnds_[nbrLate] = simpleEnds_[nbrSimple] = arc;
-      nbrLate += isLate;
-      nbrSimple += !isLate;
-      continue;
-    }
-    if (IsDeadEnd(target)) continue;
     Enter(target, cost);
     const bool isSilence =
         arc->output == 0 || (settings_.countsBoundaryUnit && arc->input == settings_.boundaryEntry);
     if (isSilence && (target.flags & fst::FSTFlagStateIsFinal) != 0) {
       bestSilent = std::min(bestSilent, cost);
     }
-    wordEnds_[nbrEnds++] = arc;
-  }
-  wordEnds_.resize(nbrEnds);
-  lateEnds_.resize(nbrLate);
-  simpleEnds_.resize(nbrSimple);
+    return false;
+  });
   // A search without any path left has nothing more to wait for, either.
   nbrSilentSteps_ = bestSilent == best_ ? nbrSilentSteps_ + 1 : 0;
 }
@@ -390,9 +406,9 @@ void FstSearchSpace<N>::EndWords() {
 template <std::uint32_t N>
 void FstSearchSpace<N>::SweepLattice() {
   const auto forEachState = [&](const auto& visit) {
-    for (Arc* const arc : live_) {
-      for (std::uint32_t k = 0; k <= arc->nbrUnits; ++k) {
-        if (arc->cost(k) != kIdle) visit(arc->back(k));
+    for (Arc* const arc : GetLive()) {
+      for (std::uint32_t i = 0; i < FourSlots::NbrFor(arc->nbrUnits); ++i) {
+        for (std::uint32_t& back : arc->slots()[i].backs) visit(back);
       }
     }
     for (Node* const node : entered_) {

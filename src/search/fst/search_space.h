@@ -118,15 +118,14 @@ class FstSearchSpace final : public IFstSearchSpace {
     std::uint8_t flags : 4;  // the highest ones of the state where it begins
 
     FourSlots* slots() noexcept { return reinterpret_cast<FourSlots*>(this + 1); }
-    Cost& cost(std::uint32_t slot) noexcept {
-      return slots()[slot / kNbrLanes].costs[slot % kNbrLanes];
+    FourSlots& SlotsAround(std::uint32_t slot) noexcept {
+      return slot < kNbrLanes ? *slots() : slots()[slot / kNbrLanes];
     }
+    Cost& cost(std::uint32_t slot) noexcept { return SlotsAround(slot).costs[slot % kNbrLanes]; }
     std::uint32_t& back(std::uint32_t slot) noexcept {
-      return slots()[slot / kNbrLanes].backs[slot % kNbrLanes];
+      return SlotsAround(slot).backs[slot % kNbrLanes];
     }
-    UnitId& unit(std::uint32_t slot) noexcept {
-      return slots()[slot / kNbrLanes].units[slot % kNbrLanes];
-    }
+    UnitId& unit(std::uint32_t slot) noexcept { return SlotsAround(slot).units[slot % kNbrLanes]; }
     Cost endCost() noexcept { return cost(nbrUnits); }
     bool IsEntered() noexcept { return cost(0) != kIdle; }
     static std::size_t SizeOf(std::uint32_t nbrUnits) noexcept {
@@ -184,7 +183,11 @@ class FstSearchSpace final : public IFstSearchSpace {
   // Whether somebody who is there already is better than one who enters.
   bool IsTaken(Arc& arc, Cost cost) const noexcept;
   void EnterArcs(Node& node);
-  void EnterArc(Arc& arc, Cost cost, std::uint32_t from);
+  // In `live_`, before so many arcs are entered.
+  void MakeRoom(std::size_t nbrArcs);
+  // `from`: in the lattice. With kIdle nobody enters: that can't be foreseen either.
+  void EnterArc(Arc& arc, Cost cost, std::uint32_t from) noexcept;
+  std::span<Arc* const> GetLive() const noexcept { return std::span(live_).first(nbrLive_); }
   void WriteEnd(Arc& arc, std::uint32_t to);
   // From the states that were entered, paths go on in their arcs; the lattice tells where they come
   // from.
@@ -201,8 +204,9 @@ class FstSearchSpace final : public IFstSearchSpace {
   BlockPool memory_{std::pmr::new_delete_resource(), kAlignment};
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
   std::size_t nodeBytes_ = 0;
-  std::size_t mostNodeBytes_ = 0;  // then idle ones go
-  std::vector<Arc*> live_;
+  std::size_t mostNodeBytes_ = 0;            // then idle ones go
+  std::vector<Arc*> live_;                   // first of all those in which somebody is
+  std::size_t nbrLive_ = 0;                  // that are
   std::vector<Cost> costs_;                  // first of all those in live arcs, side by side
   std::size_t nbrCosts_ = 0;                 // that are
   std::size_t mostSlots_ = 0;                // of an arc

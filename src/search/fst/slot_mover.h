@@ -1,9 +1,9 @@
 // Moves paths through the units of an arc, by one frame or by two that share their scores.
 //
 // The slots of an arc tell what the best path costs that is in each of its units, and where that
-// path entered the arc (`back`). The first slot is for those who enter in this step; it has no
-// unit. Four slots are computed together, without branches: no processor can foresee costs. They
-// also stand together in memory, where most arcs have no more than these.
+// path entered the arc (`back`; 0 where there is none). The first slot is for those who enter in
+// this step; it has no unit. Four slots are computed together, without branches: no processor can
+// foresee costs. They also stand together in memory, where most arcs have no more than these.
 #pragma once
 
 #include <algorithm>
@@ -37,30 +37,40 @@ class SlotMover {
 
   // Paths above the threshold are dropped; those that live become cheaper by the normaliser.
   SlotMover(const FrameScores& scores, Cost threshold, Cost normaliser) noexcept
-      : scores_(scores), threshold_(threshold), normaliser_(normaliser) {}
+      : scores_(scores),
+        normaliser_(normaliser),
+        most_{{0, threshold, threshold, threshold},
+              {0, kIdle - 1, threshold, threshold},
+              {0, kIdle - 1, kNever, threshold}} {}
 
-  // Who enters beats who is there; who comes from the unit before beats who stays. Returns whether
-  // anybody lives. `costs` gets a copy of all costs. Inlined, so that it uses the vectors for which
-  // the caller is compiled.
-  [[gnu::always_inline]] bool Move(FourSlots* slots, std::uint32_t nbrUnits, Cost* costs) {
+  struct State {
+    bool isLive;  // somebody is in the arc
+    Cost end;     // of the last unit
+  };
+
+  // Who enters beats who is there; who comes from the unit before beats who stays. Where anybody
+  // lives, `costs` gets a copy of all costs, and is moved behind it. Inlined, so that it uses the
+  // vectors for which the caller is compiled.
+  [[gnu::always_inline]] State Move(FourSlots* slots, std::uint32_t nbrUnits, Cost*& costs) {
     const bool isEntered = slots->costs[0] != kIdle;
-    // Whoever enters is heard, however bad. With two frames a step, an arc of two units that is
-    // entered forgets who was in the second one.
     const bool forgets = FramesPerStep == 2 && nbrUnits == 2 && isEntered;
-    const Lanes most = {0, isEntered ? kIdle - 1 : threshold_, forgets ? kNever : threshold_,
-                        threshold_};
+    const Lanes most = most_[isEntered + forgets];
     Moved moved =
-        MoveFour(*slots, kIsUnit[std::min(nbrUnits, kNbrLanes - 1)], most, Moved(), costs);
+        MoveFour<1>(*slots, kIsUnit[std::min(nbrUnits, kNbrLanes - 1)], most, Moved(), costs);
     if (nbrUnits < kNbrLanes) [[likely]] {
-      return IsAny(moved.isLive);
+      const bool isLive = IsAny(moved.isLive);
+      costs += isLive * kNbrLanes;
+      return {isLive, slots->costs[nbrUnits]};
     }
     Lanes isAnyLive = moved.isLive;
     for (std::uint32_t k = kNbrLanes; k <= nbrUnits; k += kNbrLanes) {
       const Lanes isUnit = kIsUnit[std::min(nbrUnits - k, kNbrLanes - 1)] | Lanes{-1, 0, 0, 0};
-      moved = MoveFour(*++slots, isUnit, Lanes{} + threshold_, moved, costs + k);
+      moved = MoveFour<0>(*++slots, isUnit, Lanes{} + most_[0][1], moved, costs + k);
       isAnyLive |= moved.isLive;
     }
-    return IsAny(isAnyLive);
+    const bool isLive = IsAny(isAnyLive);
+    if (isLive) costs += FourSlots::NbrFor(nbrUnits) * kNbrLanes;
+    return {isLive, slots->costs[nbrUnits % kNbrLanes]};
   }
 
   // Of all arcs that were moved.
@@ -98,6 +108,7 @@ class SlotMover {
     return __builtin_shuffle(before, lanes, Lanes{3, 4, 5, 6});
   }
 
+  template <int First>
   [[gnu::always_inline]] Moved MoveFour(FourSlots& slots, Lanes isUnit, Lanes most,
                                         const Moved& before, Cost* costs) {
     const Lanes idle = Lanes{} + kIdle;
@@ -110,11 +121,11 @@ class SlotMover {
     Lanes back = isAhead ? Shift(before.back, moved.back) : moved.back;
     Lanes isLive = (cost <= most) & isUnit;
     if constexpr (FramesPerStep == 1) {
-      cost = isLive ? cost + scores_.Of(slots.units, isLive) - normaliser_ : idle;
+      cost = isLive ? cost + scores_.template Of<First>(slots.units, isLive) - normaliser_ : idle;
     } else {
       moved.isHalfLive = isLive;
       isLive = (moved.isHalfLive | Shift(before.isHalfLive, moved.isHalfLive)) & isUnit;
-      const Lanes score = scores_.Of(slots.units, isLive);
+      const Lanes score = scores_.template Of<First>(slots.units, isLive);
       moved.half = moved.isHalfLive ? cost + score - normaliser_ : idle;
       moved.halfBack = back;
       const Lanes halfAhead = Shift(before.half, moved.half);
@@ -124,7 +135,7 @@ class SlotMover {
     }
     Store(cost, slots.costs);
     Store(cost, costs);
-    Store(back, slots.backs);
+    Store(isLive & back, slots.backs);
     best_ = cost < best_ ? cost : best_;
     nbrLive_ -= isLive;
     moved.isLive = isLive;
@@ -132,8 +143,10 @@ class SlotMover {
   }
 
   FrameScores scores_;
-  Cost threshold_;
   Cost normaliser_;
+  // What paths in the first slots may cost. Whoever enters is heard, however bad. With two frames a
+  // step, an arc of two units that is entered forgets who was in the second one.
+  Lanes most_[3];
   Lanes best_ = Lanes{} + kIdle;
   Lanes nbrLive_ = {};
 };
