@@ -6,6 +6,7 @@
 #include "platform/wrap.h"
 
 namespace tessal {
+
 void FxLinearTransform::SetMatrix(Ref<const LdaMatrix> matrix) {
   std::vector<Range> ranges;
   const std::size_t frameSize = matrix ? GetQueuedSize(0) : 0;

@@ -156,6 +156,7 @@ TESSAL_AVX2 inline void RunStep(const TransformBin* from, const VectorTables& ta
       b = Flip(b);
     }
     const __m256i sum = _mm256_avg_epu16(a, b);
+    // (a + b) / 2 - b, and no longer flipped.
     const __m256i difference = _mm256_sub_epi16(b, sum);
     const __m256i re = _mm256_madd_epi16(difference, Load(&tables.steps[step].re[i]));
     const __m256i im = _mm256_madd_epi16(difference, Load(&tables.steps[step].im[i]));
