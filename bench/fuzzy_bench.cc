@@ -380,9 +380,10 @@ class HostSentences {
   Ref<testing::HostDouble> host_;
 };
 
-// Numbers said as they stand in the table, whose columns have `lengths` digits of them.
+// Numbers of which the first `nbrSaid` digits are said as they stand in the table, whose columns
+// have `lengths` digits of them.
 void SearchNumbers(const char* name, std::uint32_t nbrRows,
-                   const std::vector<std::uint32_t>& lengths) {
+                   const std::vector<std::uint32_t>& lengths, std::uint32_t nbrSaid = kNbrDigits) {
   std::mt19937 random(5);
   const auto nbrColumns = static_cast<std::uint32_t>(lengths.size());
   IndexedTable::Spec spec{.nbrWords = nbrColumns + 10, .keyWords = {}, .rows = {}};
@@ -412,6 +413,7 @@ void SearchNumbers(const char* name, std::uint32_t nbrRows,
         item.score = kFramesPerWord * (90 + random() % 3);
       }
     }
+    hypothesis.items.resize(nbrSaid);
   }
   Search(table, utterances).Print(name, nbrRows);
 }
@@ -513,6 +515,7 @@ void Run() {
   SearchNumbers("100,000 phone numbers", 100000, {3, 4, 3});
   SearchNumbers("a million", 1000000, {3, 4, 3});
   SearchNumbers("  in one column", 1000000, {kNbrDigits});
+  SearchNumbers("  half of one", 1000000, {kNbrDigits}, kNbrDigits / 2);
   MergeTables();
 }
 

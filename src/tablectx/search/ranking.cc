@@ -94,7 +94,8 @@ class DomainValues {
 }  // namespace
 
 bool HasLesserMeaning(std::span<const FuzzySearchItem> a, std::span<const FuzzySearchItem> b) {
-  return std::ranges::lexicographical_compare(a, b, {}, MeaningOf, MeaningOf);
+  const bool isSame = a.data() == b.data() && a.size() == b.size();
+  return !isSame && std::ranges::lexicographical_compare(a, b, {}, MeaningOf, MeaningOf);
 }
 
 void SortCandidates(FuzzyCandidates& candidates) {

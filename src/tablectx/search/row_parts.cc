@@ -167,6 +167,7 @@ void RowParts::SplitByLists(Words& words) {
   std::vector<std::uint32_t> nbrRows(partition_.GetNbrBlocks());
   for (const std::uint32_t row : ownedRows) ++nbrRows[partition_.GetBlockOf(row)];
 
+  parts_.reserve(nbrRows.size() - static_cast<std::size_t>(std::ranges::count(nbrRows, 0u)));
   std::vector<WordPlace> places;
   std::vector<std::uint32_t*> ends(partition_.GetNbrBlocks());
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {

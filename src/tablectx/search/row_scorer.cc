@@ -44,6 +44,7 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
         continue;
       }
       scored_.clear();
+      ForgetPlacedChains();
       for (const RowPart& part : parts.GetParts(i)) ScorePart(group, part);
       AddScored(group.score, group.blockScore, candidates);
     }
@@ -95,8 +96,9 @@ void RowScorer::ScorePart(const CandidateGroup& group, const RowPart& part) {
   const std::size_t nbrScored = scored_.size();
   if (!cells_.SetPlaces(part.places)) {
     ScoreByCells(group.chains, group.score, part.rows, part.places);
-  } else if (ScoreRows(group.chains, group.score, part.rows)) {
-    part.SetPlaces(scored_.back().chain);
+    ForgetPlacedChains();
+  } else if (const auto chain = ScoreRows(group.chains, group.score, part.rows); !chain.empty()) {
+    part.SetPlaces(chain);
   }
   for (const Scored& scored : std::span(scored_).subspan(nbrScored)) Remember(scored);
 }
@@ -122,6 +124,8 @@ void RowScorer::Remember(const Scored& scored) {
 void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
                              std::span<const std::uint32_t> rows,
                              std::span<const WordPlace> places) {
+  // These chains don't say where words stand, unlike those of other rows.
+  ForgetPlacedChains();
   const std::size_t nbrScored = scored_.size();
   const bool readsAll = rows.size() <= kMaxRowsToRead;
   // Neighbours are often alike.
@@ -149,8 +153,8 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
   scored_.push_back(winner);
 }
 
-bool RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
-                          std::span<const std::uint32_t> rows) {
+std::span<FuzzySearchItem> RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
+                                                std::span<const std::uint32_t> rows) {
   std::int64_t limit = score - worstScore_;
   const Items* best = nullptr;
   for (const Items& chain : chains) {
@@ -160,13 +164,21 @@ bool RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
     limit = *penalty;
     cellKeys_.assign(cells_.GetCellKeys().begin(), cells_.GetCellKeys().end());
   }
-  if (best == nullptr) return false;
-  const std::span<FuzzySearchItem> chain = CopyToArena(*arena_, *best);
-  for (std::size_t i = 0; i != chain.size(); ++i) {
-    if (chain[i].kind == FuzzyWordKind::FUZZYWORD_ROW) chain[i].cellKey = cellKeys_[i];
+  if (best == nullptr) return {};
+  const auto isRow = [&](std::size_t i) { return (*best)[i].kind == FuzzyWordKind::FUZZYWORD_ROW; };
+  PlacedChain& placed = placedChains_[{best, limit}];
+  bool isKnown = placed.age == age_;
+  for (std::size_t i = 0; isKnown && i != best->size(); ++i) {
+    isKnown = !isRow(i) || placed.chain[i].cellKey == cellKeys_[i];
   }
-  scored_.push_back({score - limit, chain, rows});
-  return true;
+  if (!isKnown) {
+    placed = {CopyToArena(*arena_, *best), age_};
+    for (std::size_t i = 0; i != best->size(); ++i) {
+      if (isRow(i)) placed.chain[i].cellKey = cellKeys_[i];
+    }
+  }
+  scored_.push_back({score - limit, placed.chain, rows});
+  return isKnown ? std::span<FuzzySearchItem>() : placed.chain;
 }
 
 void RowScorer::AddScored(std::int32_t score, std::int32_t blockScore,

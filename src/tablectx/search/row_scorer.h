@@ -7,9 +7,11 @@
 // cells as far as they are known; else each row is read.
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <memory_resource>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "tablectx/search/candidate_groups.h"
@@ -54,13 +56,21 @@ class RowScorer {
     std::span<const std::uint32_t> rows;
   };
 
+  // A chain in the columns that fit some rows.
+  struct PlacedChain {
+    std::span<FuzzySearchItem> chain;
+    std::uint32_t age = 0;  // as age_ was then
+  };
+
   // Both add to scored_ what fits best for some rows.
   void ScorePart(const CandidateGroup& group, const RowPart& part);
   void ScoreByCells(std::span<const Items> chains, std::int32_t score,
                     std::span<const std::uint32_t> rows, std::span<const WordPlace> places);
-  // For the rows whose cells are set. False: no chain is wanted.
-  bool ScoreRows(std::span<const Items> chains, std::int32_t score,
-                 std::span<const std::uint32_t> rows);
+  // For the rows whose cells are set. Gives the chain that fits them best, unless rows before them
+  // have the same one with the same score: then they share it.
+  std::span<FuzzySearchItem> ScoreRows(std::span<const Items> chains, std::int32_t score,
+                                       std::span<const std::uint32_t> rows);
+  void ForgetPlacedChains() noexcept { ++age_; }
   // Makes candidates of scored_.
   void AddScored(std::int32_t score, std::int32_t blockScore, FuzzyCandidates& candidates);
   std::span<const std::uint32_t> JoinRows(std::span<const Scored> scored) const;
@@ -77,6 +87,9 @@ class RowScorer {
   CellFit cells_;
   std::vector<std::uint32_t> cellKeys_;  // of the best chain of the rows at hand
   std::vector<Scored> scored_;           // of the group at hand
+  // The latest ones, by the chain as it was and its penalty. Only those of this age are shared.
+  boost::unordered_flat_map<std::pair<const Items*, std::int64_t>, PlacedChain> placedChains_;
+  std::uint32_t age_ = 1;
 };
 
 // Gives a candidate its rows, and what follows from the first one.
