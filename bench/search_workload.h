@@ -250,15 +250,22 @@ inline void Search(benchmark::State& state, const Task& task, std::uint32_t spac
   grammar->Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
   SearchInputs inputs(workload);
   std::uint64_t nbrSlots = 0;
+  // Looks through all free memory: with small grammars that takes 4 % of the time of a search.
+  const auto countBytes = [&] {
+    state.PauseTiming();
+    const auto bytes = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
+    state.ResumeTiming();
+    return bytes;
+  };
   // The first search may free more than it takes: what was kept of the grammar before it changed.
   std::ptrdiff_t mostBytes = 0;
   Measure(state, workload, [&](const Utterance& utterance) {
     MatrixScores& source = inputs.ScoresOf(utterance);
     const DecoderSetup setup = testing::SetupFor(grammar, source);
-    const auto before = static_cast<std::ptrdiff_t>(mallinfo2().uordblks);
+    const std::ptrdiff_t before = countBytes();
     FSTDP search(setup);
     testing::Decode(search, source);
-    mostBytes = std::max(mostBytes, static_cast<std::ptrdiff_t>(mallinfo2().uordblks) - before);
+    mostBytes = std::max(mostBytes, countBytes() - before);
     nbrSlots += search.GetNbrSlotsVisited();
     if (!search.CloseLattice()) return std::vector<std::string>();
     return WordsOf(*FstResultBuilder().Build(search, 1, kNoFrame), *grammar);
