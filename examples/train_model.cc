@@ -6,7 +6,7 @@
 // speaker after the other. Writes MODEL, and MODEL.fx with the tables of the front end.
 //
 // Devices hear people whom nobody recorded, in rooms where nobody did. So each recording is heard as
-// from three speakers, in silence and in noise.
+// from five speakers, in silence and in noise.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -35,9 +35,9 @@ constexpr std::uint32_t kFrameMs = 12;
 constexpr std::uint16_t kDims = 39;  // 12 cepstra, how they change, how that changes; energies
 
 // Played slower, a voice is that of a larger speaker.
-constexpr double kSpeeds[] = {1, 0.86, 1.16};
+constexpr double kSpeeds[] = {1, 0.86, 1.16, 0.93, 1.08};
 // Recordings that a front end hears before it is a new one.
-constexpr std::size_t kRun = 40;
+constexpr std::size_t kRun = 80;
 
 // A front end whose matrix passes on the values that the model uses.
 tessal::testing::FrontEndSpec FrontEnd(std::uint32_t hz) {
@@ -52,8 +52,9 @@ tessal::testing::FrontEndSpec FrontEnd(std::uint32_t hz) {
 }
 
 // Front ends get used to what they hear, and it makes a difference whether that is one word again
-// and again, as in most lists, or many. This is an order in which speakers stay together and their
-// words are mixed: the recordings of each word are spread over the list evenly.
+// and again, as in most lists, or many. A model should know both. This is an order in which speakers
+// stay together and their words are mixed: the recordings of each word are spread over the list
+// evenly.
 std::vector<std::size_t> MixWords(const std::vector<Transcript>& transcripts) {
   struct Count {
     double all = 0, seen = 0;
@@ -112,7 +113,7 @@ std::vector<Features> ListenInNoise(const Setup& setup, std::vector<Samples> rec
   const auto choose = [&random](double least, double most) {
     return std::lerp(least, most, static_cast<double>(random()) / 4294967296.0);
   };
-  const double decibels = choose(5, 25);
+  const double decibels = choose(8, 35);
   const double dullness = choose(0, 0.5);
   for (Samples& recording : recordings) AddNoise(recording, decibels, dullness, random);
   std::vector<Samples> twice = recordings;
@@ -126,7 +127,7 @@ struct Heard {
   Features clean, noisy;
 };
 
-// All recordings at all speeds: at the first one with mixed words, else in the order of the list.
+// All recordings at all speeds: in turn with mixed words and in the order of the list.
 std::vector<std::vector<Heard>> ListenToAll(const Setup& setup,
                                             const std::vector<Samples>& recordings,
                                             const std::vector<std::size_t>& mixed) {
@@ -138,7 +139,7 @@ std::vector<std::vector<Heard>> ListenToAll(const Setup& setup,
     std::vector<Samples> sounds;
     for (std::size_t i = run % nbrRuns * kRun; i < recordings.size() && numbers.size() < kRun;
          ++i) {
-      numbers.push_back(speed == 0 ? mixed[i] : i);
+      numbers.push_back(speed % 2 == 0 ? mixed[i] : i);
       const Samples& recording = recordings[numbers.back()];
       sounds.push_back(AddQuiet(setup.hz, ChangeSpeed(recording, kSpeeds[speed])));
     }

@@ -416,27 +416,26 @@ PhoneticTree PhoneTrainer::MakeTree(std::uint16_t nbrPhones, std::uint16_t first
 
 void PhoneTrainer::FillIn(ModelSpec& spec) {
   mixtures_.FillIn(spec);
-  // Scores of their own: the pause, any speech, and the same as something to compare words with.
-  enum : std::uint16_t { kPause, kReference, kGarbage, kAnySpeech, kNbrGroupStates };
+  // Scores of their own: the pause, something to compare words with, and any speech.
+  enum : std::uint16_t { kPause, kReference, kAnySpeech, kNbrGroupStates };
   // How much worse than the best phones words may be that count as being in a grammar. Of commands
-  // that were, 95 % do so with 9, and of others 6 %; with 16, all and 40 %.
-  constexpr std::int16_t kMargin = 9;
+  // that were, 95 % do so with 10, and of others 6 %; with 16, all and 40 %. Pauses are allowed
+  // nothing: a long one would speak for the word beside it.
+  constexpr std::int16_t kMargin = 10;
   // Any speech stands beside words, and must be worse than a word that was said. It also takes the
   // silence behind a word, which would else make the word longer, or another one.
   constexpr std::int16_t kAnySpeechMargin = 35;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
+  const std::uint16_t pauseState = kNbrGroupStates;
   // The states of phones anywhere stand for all others, which are too many to be scored each time.
-  std::vector<std::uint16_t> all(nbrPlainStates_);
-  std::iota(all.begin(), all.end(), std::uint16_t{kNbrGroupStates});
-  const std::vector<std::uint16_t> speech(all.begin() + 1, all.end());
-  spec.groups = {{all[0]}, all, speech};
+  std::vector<std::uint16_t> speech(nbrPlainStates_ - 1);
+  std::iota(speech.begin(), speech.end(), static_cast<std::uint16_t>(pauseState + 1));
+  spec.groups = {{pauseState}, speech};
   spec.groupStates = {{{.group = 0}},
-                      {{.group = 1, .offset = kMargin}},
-                      {{.group = 2, .offset = kMargin}},
-                      {{.group = 0}, {.group = 2, .offset = kAnySpeechMargin}}};
+                      {{.group = 0}, {.group = 1, .offset = kMargin}},
+                      {{.group = 0}, {.group = 1, .offset = kAnySpeechMargin}}};
   spec.silenceState = spec.userWordBoundaryState = kPause;
-  spec.referenceState = kReference;
-  spec.garbageState = kGarbage;
+  spec.referenceState = spec.garbageState = kReference;
   spec.anySpeechState = kAnySpeech;
   spec.adaptedStates = {0, nbrStates};
   // Words and spelled letters that hardly last would fit anywhere.
@@ -449,7 +448,10 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.AddWakeUpSymbols();
   spec.tree = MakeTree(nbrPhones, kNbrGroupStates, kAnySpeech);
 
-  spec.phoneLoop.boundaryState = all[0];
+  spec.phoneLoop.boundaryState = pauseState;
+  // Any phones fit better than the right word does. So that it counts as speech, each of them costs
+  // something: 97 % of commands do so then, without it 84 %, and of other words 11 %.
+  spec.phoneLoop.entryPenalty = 60;
   spec.phoneLoop.groups.emplace_back();
   for (PhoneId phone = 1; phone <= nbrPhones; ++phone) {
     spec.wordPhones.push_back(phone);
