@@ -55,7 +55,7 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   Node* const node = new (block) Node{};
   node->state = id;
   node->flags = state.flags();
-  node->blockSize = static_cast<std::uint32_t>(size);
+  node->blockSize = size;
   nodeBytes_ += size;
   node->step = kNone;
   node->cost = kIdle;

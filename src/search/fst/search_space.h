@@ -145,7 +145,7 @@ class FstSearchSpace final : public IFstSearchSpace {
     std::uint32_t nbrEpsilons;
     bool isSimple;          // one arc, and no other way to go on or to end
     std::uint32_t arcSize;  // all are given as much as the largest needs
-    std::uint32_t blockSize;
+    std::size_t blockSize;
     Epsilon* epsilons;
     std::uint32_t step;     // when it was last entered
     Cost cost;              // with which it was entered then
