@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <bit>
-#include <iterator>
+#include <functional>
+#include <ranges>
 #include <utility>
+
+#include "platform/select.h"
 
 namespace tessal {
 namespace {
@@ -20,8 +23,8 @@ constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
 }  // namespace
 
 void SearchLattice::Reset() noexcept {
-  states_.clear();
-  arcs_.clear();
+  states_.Clear();
+  arcs_.Clear();
   alignments_.clear();
   ends_.clear();
   byHistory_.clear();
@@ -32,14 +35,37 @@ void SearchLattice::Reset() noexcept {
 
 SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
   const auto id = static_cast<StateId>(states_.size());
-  states_.push_back({.cost = id == kStart ? 0 : kFar, .frame = frame_, .flags = flags});
+  states_.MakeRoom(1);
+  states_.Add({.cost = id == kStart ? 0 : kFar, .frame = frame_, .flags = flags});
   return id;
 }
 
 // Which words a path has said. An arc without a word says nothing new.
-std::uint64_t SearchLattice::KeyOf(StateId from, fst::Label output) const noexcept {
+inline std::uint64_t SearchLattice::KeyOf(StateId from, fst::Label output) const noexcept {
   const std::uint64_t history = states_[from].history;
-  return fst::IsWordLabel(output) ? Mix(history, output) : history;
+  return Select(fst::IsWordLabel(output), Mix(history, output), history);
+}
+
+SearchLattice::StateId SearchLattice::AddStateBehind(StateId from, std::uint32_t flags,
+                                                     fst::Label input, fst::Label output,
+                                                     std::int32_t weight, std::int64_t cost) {
+  const auto arc = static_cast<ArcId>(arcs_.size());
+  const auto id = static_cast<StateId>(states_.size());
+  arcs_.MakeRoom(1);
+  arcs_.Add({.next = kNone,
+             .from = from,
+             .output = output,
+             .input = input,
+             .cost = static_cast<std::int32_t>(cost - states_[from].cost),
+             .weight = weight});
+  states_.MakeRoom(1);
+  states_.Add({.cost = cost,
+               .history = KeyOf(from, output),
+               .frame = frame_,
+               .flags = flags,
+               .firstArc = arc,
+               .nbrArcs = 1});
+  return id;
 }
 
 SearchLattice::ArcId SearchLattice::FindArc(StateId to, std::uint64_t key) const noexcept {
@@ -87,7 +113,8 @@ SearchLattice::ArcId SearchLattice::AddArc(StateId to, StateId from, fst::Label 
     if (id < alignments_.size()) alignments_[id].clear();
   } else {
     id = static_cast<ArcId>(arcs_.size());
-    arcs_.push_back(added);
+    arcs_.MakeRoom(1);
+    arcs_.Add(added);
     if (state.nbrArcs >= kFewArcs) NoteArc(to, key, id);
     ++state.nbrArcs;
     // Equal histories stand for equal sets of word sequences.
@@ -130,96 +157,105 @@ bool SearchLattice::AdaptBeam() noexcept {
 
 void SearchLattice::BeginSweep(bool isLast) {
   const bool isNarrower = AdaptBeam();
-  const int power = std::countr_zero(++nbrSweeps_);
-  firstSwept_ = isLast || isNarrower ? 0 : addedSince_[power + 2];
-  std::fill_n(addedSince_, power + 1, nbrStates());
-  marks_.assign(nbrStates() - firstSwept_ + 1, Mark());
+  ++nbrSweeps_;
+  firstSwept_ = isLast || isNarrower ? 0 : addedSince_[std::countr_zero(nbrSweeps_) + 2];
+  kept_.Clear(firstSwept_, nbrStates());
+  if (marks_.size() < nbrStates()) marks_.resize(nbrStates());
+  std::fill(marks_.begin() + firstSwept_, marks_.begin() + nbrStates(), Mark());
 }
 
 SearchLattice::ArcId SearchLattice::CountArcsBefore(StateId state) const noexcept {
   while (state > 0 && states_[state - 1].firstArc == kNone) --state;
-  return state == 0 ? 0 : states_[state - 1].firstArc + 1;
+  if (state == 0) return 0;
+  ArcId last = states_[state - 1].firstArc;
+  while (arcs_[last].next != kNone) last = arcs_[last].next;
+  return last + 1;
 }
 
-inline void SearchLattice::KeepArcs(State& state, const Mark& mark) noexcept {
+inline void SearchLattice::DropArcs(StateId id) noexcept {
+  State& state = states_[id];
+  Mark mark = marks_[id];
+  const bool isLive = mark.ahead == kFar;
+  mark = {Select(isLive, std::int64_t{0}, mark.ahead), Select(isLive, state.cost, mark.best)};
   std::int64_t most = beam_ == kOneWay ? state.cost + mark.ahead : mark.best + beam_;
   ArcId* link = &state.firstArc;
-  for (ArcId id = *link; id != kNone; id = arcs_[id].next) {
-    const Arc& arc = arcs_[id];
+  while (*link != kNone) {
+    Arc& arc = arcs_[*link];
     const std::int64_t ahead = arc.cost + mark.ahead;
-    if (states_[arc.from].cost + ahead > most) continue;
-    if (beam_ == kOneWay) most = -kFar;
-    if (arc.from >= firstSwept_) {
-      Mark& from = marks_[arc.from - firstSwept_];
-      from.ahead = std::min(from.ahead, ahead);
-      from.best = std::min(from.best, mark.best);
+    if (states_[arc.from].cost + ahead > most) {
+      *link = arc.next;
+      continue;
     }
-    *link = --firstKeptArc_;
-    Arc& kept = keptArcs_[firstKeptArc_ - firstSweptArc_] = arc;
-    link = &kept.next;
-    if (!alignments_.empty()) alignments_[id].swap(keptAlignments_[firstKeptArc_ - firstSweptArc_]);
+    if (beam_ == kOneWay) most = -kFar;
+    Mark& from = marks_[arc.from];
+    from.ahead = std::min(from.ahead, ahead);
+    from.best = std::min(from.best, mark.best);
+    kept_.Insert(arc.from);
+    link = &arc.next;
   }
-  *link = kNone;
 }
 
 // From the newest state to the oldest, so that a state is looked at when everything behind it is
-// known. What is kept is put together at the upper end, and at last moved down.
+// known. Then those that are kept move down, from the oldest to the newest.
 void SearchLattice::Sweep() {
-  if (states_.empty()) return;
+  if (nbrStates() == 0) return;
   Keep(kStart);
-  firstSweptArc_ = CountArcsBefore(firstSwept_);
+  const ArcId firstSweptArc = CountArcsBefore(firstSwept_);
   // If memory runs out, it does so before anything has changed.
-  const std::size_t nbrArcs = arcs_.size() - firstSweptArc_;
-  if (newIds_.size() < marks_.size()) newIds_.resize(marks_.size());
-  if (keptArcs_.size() < nbrArcs) keptArcs_.resize(nbrArcs);
-  if (!alignments_.empty()) {
+  const std::size_t nbrArcs = arcs_.size() - firstSweptArc;
+  if (newIds_.size() < nbrStates()) newIds_.resize(nbrStates());
+  keptStates_.Clear();
+  keptStates_.MakeRoom(nbrStates() - firstSwept_);
+  keptArcs_.Clear();
+  keptArcs_.MakeRoom(nbrArcs);
+  const bool hasAlignments = !alignments_.empty();
+  if (hasAlignments) {
     alignments_.resize(arcs_.size());
     keptAlignments_.resize(nbrArcs);
   }
 
-  StateId firstKept = nbrStates();
-  firstKeptArc_ = static_cast<ArcId>(arcs_.size());
-  newIds_[marks_.size() - 1] = firstKept;
-  for (StateId id = firstKept; id-- > firstSwept_;) {
-    Mark& mark = marks_[id - firstSwept_];
-    if (mark.isKept()) {
-      State& state = states_[--firstKept] = states_[id];
-      if (mark.ahead == kFar) mark = {0, state.cost};
-      KeepArcs(state, mark);
+  kept_.ForEachFrom(firstSwept_, [&](StateId id) {
+    keptStates_.Add(id);
+    DropArcs(id);
+  });
+
+  StateId nextId = firstSwept_;
+  for (const StateId id : keptStates_ | std::views::reverse) {
+    newIds_[id] = nextId;
+    State& state = states_[nextId++] = states_[id];
+    ArcId* link = &state.firstArc;
+    while (*link != kNone) {
+      const auto place = static_cast<ArcId>(keptArcs_.size());
+      const ArcId arcId = std::exchange(*link, firstSweptArc + place);
+      if (hasAlignments) alignments_[arcId].swap(keptAlignments_[place]);
+      keptArcs_.Add(arcs_[arcId]);
+      Arc& arc = keptArcs_[place];
+      arc.from = NewIdOf(arc.from);
+      link = &arc.next;
     }
-    newIds_[id - firstSwept_] = firstKept;
+  }
+  states_.Resize(nextId);
+  std::ranges::copy(keptArcs_, arcs_.begin() + firstSweptArc);
+  arcs_.Resize(firstSweptArc + keptArcs_.size());
+  if (hasAlignments) {
+    std::swap_ranges(alignments_.begin() + firstSweptArc,
+                     alignments_.begin() + static_cast<std::ptrdiff_t>(arcs_.size()),
+                     keptAlignments_.begin());
+    alignments_.resize(arcs_.size());
   }
 
-  const bool hasAlignments = !alignments_.empty();
-  const StateId limit = nbrStates();
-  const std::size_t arcLimit = arcs_.size();
-  nbrDropped_ = firstKept - firstSwept_;
-  const ArcId nbrArcsDropped = firstKeptArc_ - firstSweptArc_;
-  const auto moveDown = [&](ArcId& link) {
-    if (link != kNone) link -= nbrArcsDropped;
-  };
-  for (StateId id = firstKept; id < limit; ++id) {
-    State& state = states_[id - nbrDropped_] = states_[id];
-    moveDown(state.firstArc);
+  for (StateId& id : addedSince_) {
+    if (id <= firstSwept_) continue;
+    const auto older = std::ranges::lower_bound(keptStates_, id, std::greater_equal());
+    id = firstSwept_ + static_cast<StateId>(keptStates_.end() - older);
   }
-  for (std::size_t id = firstKeptArc_; id < arcLimit; ++id) {
-    Arc& arc = arcs_[id - nbrArcsDropped] = keptArcs_[id - firstSweptArc_];
-    arc.from = NewIdOf(arc.from);
-    moveDown(arc.next);
-    if (hasAlignments) alignments_[id - nbrArcsDropped].swap(keptAlignments_[id - firstSweptArc_]);
-  }
-  states_.resize(nbrStates() - nbrDropped_);
-  arcs_.resize(arcs_.size() - nbrArcsDropped);
-  if (!alignments_.empty()) alignments_.resize(arcs_.size());
-  for (StateId& id : addedSince_) id = NewIdOf(id);
+  std::fill_n(addedSince_, std::countr_zero(nbrSweeps_) + 1, nbrStates());
   for (StateId& id : ends_) id = NewIdOf(id);
 }
 
 bool SearchLattice::Close() {
   ends_.clear();
-  for (StateId id = nbrStates(); id-- > 0;) {
-    if (marks_[id].isKept()) ends_.push_back(id);
-  }
+  kept_.ForEachFrom(0, [&](StateId id) { ends_.push_back(id); });
   return !ends_.empty();
 }
 

@@ -27,6 +27,8 @@
 
 #include "distance/phones/phonetic_tree.h"
 #include "fst/arc.h"
+#include "search/fst/falling_set.h"
+#include "search/fst/record_list.h"
 
 namespace tessal {
 
@@ -74,10 +76,13 @@ class SearchLattice {
     largestFrame_ = std::max(largestFrame_, frame);
   }
   StateId AddState(std::uint32_t flags);
+  // AddState and AddArc at once: quicker, and most states get no other arc.
+  StateId AddStateBehind(StateId from, std::uint32_t flags, fst::Label input, fst::Label output,
+                         std::int32_t weight, std::int64_t cost);
   // Soon, arcs will begin there.
   void Prefetch(StateId state) const noexcept { __builtin_prefetch(&states_[state]); }
   // The one that was added last, to which nothing leads yet.
-  void TakeBackState() noexcept { states_.pop_back(); }
+  void TakeBackState() noexcept { states_.Resize(states_.size() - 1); }
   // Whether the search has to end.
   bool IsFull() const noexcept { return GetBytesInUse() > options_.maxBytes; }
   // An arc that tells the same words as one that is there replaces it when it is cheaper, or as
@@ -95,14 +100,11 @@ class SearchLattice {
   // does one that keeps less than the one before.
   static constexpr std::uint32_t kStepsBetweenSweeps = 10;
   void BeginSweep(bool isLast = false);
-  void Keep(StateId state) noexcept {
-    Mark& mark = marks_[state < firstSwept_ ? marks_.size() - 1 : state - firstSwept_];
-    mark.ahead = std::min(mark.ahead, kFar);
-  }
+  void Keep(StateId state) noexcept { kept_.Insert(state); }
   void Sweep();
   // The number that a state has got which the last sweep kept.
   StateId NewIdOf(StateId state) const noexcept {
-    const StateId newId = newIds_[std::max(state, firstSwept_) - firstSwept_] - nbrDropped_;
+    const StateId newId = newIds_[state];
     return state < firstSwept_ ? state : newId;
   }
 
@@ -124,7 +126,6 @@ class SearchLattice {
  private:
   static constexpr std::int64_t kOneWay = -1;
   static constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
-  static constexpr std::int64_t kNowhere = kFar + 1;  // no live path is ahead
 
   struct WordsInto {
     StateId state;
@@ -137,18 +138,16 @@ class SearchLattice {
 
   // What a sweep finds out about a state.
   struct Mark {
-    std::int64_t ahead = kNowhere;  // the best cost from here to a live path; kFar: it begins here
-    std::int64_t best = kFar;       // of the best live path through here
-
-    bool isKept() const noexcept { return ahead != kNowhere; }
+    std::int64_t ahead = kFar;  // the best cost from here to a live path; kFar: it begins here
+    std::int64_t best = kFar;   // of the best live path through here
   };
 
   // Returns whether it became narrower.
   bool AdaptBeam() noexcept;
   // How many arcs lead to older states than this one. REQUIRES: a sweep has looked at these.
   ArcId CountArcsBefore(StateId state) const noexcept;
-  // Of the arcs into a state that stays.
-  void KeepArcs(State& state, const Mark& mark) noexcept;
+  // Those into this state that the sweep doesn't keep. The others name the states to keep.
+  void DropArcs(StateId id) noexcept;
   std::size_t GetBytesInUse() const noexcept;
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
   // The arc into the state that tells these words; kNone: none.
@@ -157,8 +156,8 @@ class SearchLattice {
   void NoteArc(StateId to, std::uint64_t key, ArcId id);
 
   Options options_;
-  std::vector<State> states_;
-  std::vector<Arc> arcs_;
+  RecordList<State> states_;
+  RecordList<Arc> arcs_;
   std::vector<std::vector<UnitId>> alignments_;  // by arc; those behind the last one are empty
   // The arcs of this step into states that have many.
   boost::unordered_flat_map<WordsInto, ArcId> byHistory_;
@@ -167,15 +166,13 @@ class SearchLattice {
   StateId firstSwept_ = 0;  // older ones stay as they are
   // By n: the first state that was added after the last sweep whose number 2^n divides.
   StateId addedSince_[34] = {};
-  // Of the states from the first swept one on.
+  // From the first swept state on.
+  FallingSet kept_;
   std::vector<Mark> marks_;
-  std::vector<StateId> newIds_;  // before the states below them went
-  StateId nbrDropped_ = 0;
-  // Of the arcs into these states.
-  std::vector<Arc> keptArcs_;
+  std::vector<StateId> newIds_;     // of those that were kept
+  RecordList<StateId> keptStates_;  // from the newest to the oldest
+  RecordList<Arc> keptArcs_;        // into these
   std::vector<std::vector<UnitId>> keptAlignments_;
-  ArcId firstSweptArc_ = 0;
-  ArcId firstKeptArc_ = 0;
   std::int64_t beam_ = 0;  // of sweeps now; kOneWay: only the best way to each state stays
   std::uint32_t frame_ = 0;
   std::uint32_t largestFrame_ = 0;

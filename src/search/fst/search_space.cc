@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/select.h"
 #include "platform/vector_clones.h"
 #include "search/fst/cost_list.h"
 #include "search/fst/entered_states.h"
@@ -112,10 +113,10 @@ void FstSearchSpace<N>::FreeAll() noexcept {
   for (const auto& [state, node] : nodes_) Free(node);
   nodes_.clear();
   mostNodeBytes_ = kFewNodeBytes;
-  nbrLive_ = 0;
-  wordEnds_.clear();
-  lateEnds_.clear();
-  simpleEnds_.clear();
+  live_.Clear();
+  wordEnds_.Clear();
+  lateEnds_.Clear();
+  simpleEnds_.Clear();
   entered_.clear();
   branched_.clear();
   sorted_.clear();
@@ -191,12 +192,12 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::EnterArcs(Node& node) {
   node.lattice = lattice_.AddState(node.flags);
   bool isWanted = node.nbrEpsilons != 0 || (node.flags & fst::FSTFlagStateIsFinal) != 0;
-  MakeRoom(node.nbrArcs);
+  live_.MakeRoom(node.nbrArcs);
   for (std::uint32_t i = 0; i < node.nbrArcs; ++i) {
     Arc& arc = node.arc(i);
     const Cost cost = node.cost + arc.weight;
     const bool isTaken = IsTaken(arc, cost);
-    EnterArc(arc, isTaken ? kIdle : cost, node.lattice);
+    EnterArc(arc, !isTaken, cost, node.lattice);
     isWanted |= !isTaken;
   }
   if (isWanted) return;
@@ -205,17 +206,11 @@ void FstSearchSpace<N>::EnterArcs(Node& node) {
 }
 
 template <std::uint32_t N>
-void FstSearchSpace<N>::MakeRoom(std::size_t nbrArcs) {
-  if (live_.size() < nbrLive_ + nbrArcs) live_.resize(nbrLive_ + nbrArcs);
-}
-
-template <std::uint32_t N>
-void FstSearchSpace<N>::EnterArc(Arc& arc, Cost cost, std::uint32_t from) noexcept {
-  const bool isEntered = cost != kIdle;
-  arc.cost(0) = cost;
+inline void FstSearchSpace<N>::EnterArc(Arc& arc, bool isEntered, Cost cost,
+                                        std::uint32_t from) noexcept {
+  arc.cost(0) = isEntered ? cost : kIdle;
   arc.back(0) = isEntered ? from : SearchLattice::kStart;
-  live_[nbrLive_] = &arc;
-  nbrLive_ += isEntered & !arc.isLive;
+  live_.Add(&arc, isEntered & !arc.isLive);
   arc.isLive |= isEntered;
 }
 
@@ -234,15 +229,19 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
   for (Node* const node : entered_) {
     if (node->nbrEpsilons == 0) EnterArcs(*node);
   }
-  MakeRoom(simpleEnds_.size());
+  live_.MakeRoom(simpleEnds_.size());
   for (Arc* const end : simpleEnds_) {
     Arc& arc = end->target->arc(0);
-    const Cost cost = end->endCost() + arc.weight;
-    if (cost < arc.cost(0)) {
-      const std::uint32_t known = LatticeBefore(arc);
-      EnterArc(arc, cost, known != kNone ? known : lattice_.AddState(arc.flags << kFlagShift));
+    const Cost endCost = end->endCost();
+    const Cost cost = endCost + arc.weight;
+    if (arc.IsEntered()) {
+      arc.cost(0) = std::min(arc.cost(0), cost);
+      WriteEnd(*end, arc.back(0));
+    } else {
+      EnterArc(arc, true, cost,
+               lattice_.AddStateBehind(end->back(end->nbrUnits), arc.flags << kFlagShift,
+                                       end->input, end->output, end->weight, total_ + endCost));
     }
-    WriteEnd(*end, arc.back(0));
   }
   if (lattice_.IsFull()) {
     isLimitExceeded_ = true;
@@ -293,16 +292,16 @@ void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
 template <std::uint32_t N>
 TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
   SlotMover<N> mover(scores_, threshold_, normaliser_);
-  if (costs_.size() < nbrLive_ * mostSlots_) costs_.resize(nbrLive_ * mostSlots_);
+  const std::size_t nbrLive = live_.size();
+  costs_.Clear();
+  costs_.MakeRoom(nbrLive * mostSlots_);
   Cost* costs = costs_.data();
-  const std::size_t nbrLive = nbrLive_;
   const Cost beam = settings_.beam;
   std::size_t nbrArcs = 0;
   std::size_t nbrEnds = 0;
   Cost mostOfEnds = kIdle - 1;
-  wordEnds_.resize(nbrLive);
-  lateEnds_.clear();
-  simpleEnds_.clear();
+  wordEnds_.Clear();
+  wordEnds_.MakeRoom(nbrLive);
   Arc** const live = live_.data();
   Arc** const ends = wordEnds_.data();
   for (std::size_t i = 0; i < nbrLive; ++i) {
@@ -315,9 +314,9 @@ TESSAL_VECTOR_CLONES void FstSearchSpace<N>::Propagate() {
     live[nbrArcs] = arc;
     nbrArcs += isLive;
   }
-  nbrLive_ = nbrArcs;
-  nbrCosts_ = static_cast<std::size_t>(costs - costs_.data());
-  wordEnds_.resize(nbrEnds);
+  live_.Resize(nbrArcs);
+  costs_.Resize(static_cast<std::size_t>(costs - costs_.data()));
+  wordEnds_.Resize(nbrEnds);
   best_ = mover.GetBest();
   nbrLiveSlots_ = mover.GetNbrLive();
 }
@@ -333,16 +332,15 @@ void FstSearchSpace<N>::ComputeThreshold() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::LimitPaths() {
-  const std::span<const Cost> costs(costs_.data(), nbrCosts_);
-  const CostList<N == 1 ? 5 : 6> list(costs, nbrLiveSlots_);
+  const CostList<N == 1 ? 5 : 6> list(costs_, nbrLiveSlots_);
   PathLimit limit(list, settings_.maxActive, normaliser_, [&](const auto& visit) {
-    for (const Cost cost : costs) {
+    for (const Cost cost : costs_) {
       if (cost != kIdle) visit(cost);
     }
   });
   threshold_ = std::min(threshold_, limit.most());
   if (!limit.DropsEquals()) return;
-  for (Arc* const arc : GetLive()) {
+  for (Arc* const arc : live_) {
     for (std::uint32_t k = 1; k <= arc->nbrUnits; ++k) {
       if (arc->cost(k) == kIdle || limit.Keeps(arc->cost(k))) continue;
       arc->cost(k) = kIdle;
@@ -356,49 +354,47 @@ void FstSearchSpace<N>::LimitPaths() {
 // this can be foreseen, so ends are put into their lists without branches.
 template <std::uint32_t N>
 void FstSearchSpace<N>::EndWords() {
-  simpleEnds_.resize(wordEnds_.size());
+  simpleEnds_.Clear();
+  simpleEnds_.MakeRoom(wordEnds_.size());
   std::size_t nbrEnds = 0;
-  std::size_t nbrSimple = 0;
   for (Arc* const arc : wordEnds_) {
     const bool isGood = arc->endCost() <= threshold_;
     if (arc->target == nullptr && isGood) [[unlikely]] {
       arc->target = FindOrExpand(arc->targetState);
       arc->leadsOn = arc->target->isSimple;
     }
-    wordEnds_[nbrEnds] = simpleEnds_[nbrSimple] = arc;
     lattice_.Prefetch(arc->back(arc->nbrUnits));
+    simpleEnds_.Add(arc, isGood & arc->leadsOn);
+    wordEnds_[nbrEnds] = arc;
     nbrEnds += isGood & !arc->leadsOn;
-    nbrSimple += isGood & arc->leadsOn;
   }
-  wordEnds_.resize(nbrEnds);
+  wordEnds_.Resize(nbrEnds);
 
-  lateEnds_.resize(nbrSimple);
-  std::size_t nbrLate = 0;
+  lateEnds_.Clear();
+  lateEnds_.MakeRoom(simpleEnds_.size());
   std::size_t nbrInTime = 0;
-  for (std::size_t i = 0; i < nbrSimple; ++i) {
-    Arc* const arc = simpleEnds_[i];
+  for (Arc* const arc : simpleEnds_) {
     Arc& next = arc->target->arc(0);
     const bool isLate = IsTaken(next, arc->endCost() + next.weight);
-    lateEnds_[nbrLate] = simpleEnds_[nbrInTime] = arc;
-    nbrLate += isLate;
+    lateEnds_.Add(arc, isLate);
+    simpleEnds_[nbrInTime] = arc;
     nbrInTime += !isLate;
   }
-  lateEnds_.resize(nbrLate);
-  simpleEnds_.resize(nbrInTime);
+  simpleEnds_.Resize(nbrInTime);
 
   Cost bestSilent = kIdle;
-  std::erase_if(wordEnds_, [&](Arc* arc) {
+  const auto deadEnds = std::ranges::remove_if(wordEnds_, [&](Arc* arc) {
     Node& target = *arc->target;
     if (IsDeadEnd(target)) return true;
     const Cost cost = arc->endCost();
     Enter(target, cost);
-    const bool isSilence =
-        arc->output == 0 || (settings_.countsBoundaryUnit && arc->input == settings_.boundaryEntry);
-    if (isSilence && (target.flags & fst::FSTFlagStateIsFinal) != 0) {
-      bestSilent = std::min(bestSilent, cost);
-    }
+    const bool isSilence = (arc->output == 0) |
+                           (settings_.countsBoundaryUnit & (arc->input == settings_.boundaryEntry));
+    const bool isFinal = (target.flags & fst::FSTFlagStateIsFinal) != 0;
+    bestSilent = std::min(bestSilent, Select(isSilence & isFinal, cost, kIdle));
     return false;
   });
+  wordEnds_.Resize(wordEnds_.size() - deadEnds.size());
   // A search without any path left has nothing more to wait for, either.
   nbrSilentSteps_ = bestSilent == best_ ? nbrSilentSteps_ + 1 : 0;
 }
@@ -406,7 +402,7 @@ void FstSearchSpace<N>::EndWords() {
 template <std::uint32_t N>
 void FstSearchSpace<N>::SweepLattice() {
   const auto forEachState = [&](const auto& visit) {
-    for (Arc* const arc : GetLive()) {
+    for (Arc* const arc : live_) {
       for (std::uint32_t i = 0; i < FourSlots::NbrFor(arc->nbrUnits); ++i) {
         for (std::uint32_t& back : arc->slots()[i].backs) visit(back);
       }

@@ -31,6 +31,7 @@
 #include "search/frame_scores.h"
 #include "search/fst/lattice.h"
 #include "search/fst/path_limit.h"
+#include "search/fst/record_list.h"
 #include "search/fst/slot_mover.h"
 
 namespace tessal {
@@ -183,11 +184,9 @@ class FstSearchSpace final : public IFstSearchSpace {
   // Whether somebody who is there already is better than one who enters.
   bool IsTaken(Arc& arc, Cost cost) const noexcept;
   void EnterArcs(Node& node);
-  // In `live_`, before so many arcs are entered.
-  void MakeRoom(std::size_t nbrArcs);
-  // `from`: in the lattice. With kIdle nobody enters: that can't be foreseen either.
-  void EnterArc(Arc& arc, Cost cost, std::uint32_t from) noexcept;
-  std::span<Arc* const> GetLive() const noexcept { return std::span(live_).first(nbrLive_); }
+  // `from`: in the lattice. Whether somebody enters can't be foreseen either. REQUIRES: `live_` has
+  // room.
+  void EnterArc(Arc& arc, bool isEntered, Cost cost, std::uint32_t from) noexcept;
   void WriteEnd(Arc& arc, std::uint32_t to);
   // From the states that were entered, paths go on in their arcs; the lattice tells where they come
   // from.
@@ -204,16 +203,14 @@ class FstSearchSpace final : public IFstSearchSpace {
   BlockPool memory_{std::pmr::new_delete_resource(), kAlignment};
   boost::unordered_flat_map<fst::StateId, Node*> nodes_;
   std::size_t nodeBytes_ = 0;
-  std::size_t mostNodeBytes_ = 0;            // then idle ones go
-  std::vector<Arc*> live_;                   // first of all those in which somebody is
-  std::size_t nbrLive_ = 0;                  // that are
-  std::vector<Cost> costs_;                  // first of all those in live arcs, side by side
-  std::size_t nbrCosts_ = 0;                 // that are
-  std::size_t mostSlots_ = 0;                // of an arc
-  std::vector<Arc*> wordEnds_;               // those whose end a good path reached in this step
-  std::vector<Arc*> simpleEnds_, lateEnds_;  // see EndWords
-  std::vector<Node*> entered_;               // in this step
-  std::vector<Node*> branched_;              // of these, those with epsilon arcs
+  std::size_t mostNodeBytes_ = 0;           // then idle ones go
+  RecordList<Arc*> live_;                   // those in which somebody is
+  RecordList<Cost> costs_;                  // of all slots of live arcs
+  std::size_t mostSlots_ = 0;               // of an arc
+  RecordList<Arc*> wordEnds_;               // those whose end a good path reached in this step
+  RecordList<Arc*> simpleEnds_, lateEnds_;  // see EndWords
+  std::vector<Node*> entered_;              // in this step
+  std::vector<Node*> branched_;             // of these, those with epsilon arcs
   std::vector<Node*> sorted_;
 
   FrameScores scores_;
