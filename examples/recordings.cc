@@ -7,9 +7,10 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <numbers>
+#include <limits>
 #include <numeric>
 #include <random>
+#include <regex>
 #include <sstream>
 #include <stdexcept>
 #include <utility>
@@ -94,16 +95,8 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   converter.SetConsumer(recorder);
   converter.Open();
   converter.SetAudioType(type);
-  try {
-    converter.Start();  // tells when nobody converts from this rate
-    tessal::testing::PushAll(converter, type, padded);
-  } catch (...) {
-    converter.Close();
-    converter.ReleaseConsumer();
-    throw;
-  }
-  converter.Close();
-  converter.ReleaseConsumer();
+  converter.Start();  // tells when nobody converts from this rate
+  tessal::testing::PushAll(converter, type, padded);
   std::vector<std::int16_t> samples;
   for (const std::vector<std::byte>& bytes : recorder.frames) {
     for (std::size_t i = 0; i < bytes.size(); i += 2) {
@@ -115,39 +108,23 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
 
 std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
                                    const std::vector<std::int16_t>& samples) {
-  // The quietest pieces, 25 ms each: where people cut tight, longer ones have speech in them.
-  constexpr std::size_t kNbrPieces = 2;
-  const std::size_t half = std::min<std::size_t>(samplingFrequency / 80, samples.size() / 2);
-  std::vector<std::pair<double, std::size_t>> pieces;
-  for (std::size_t at = 0; half != 0 && at + 2 * half <= samples.size(); at += half) {
-    double power = 0;
-    for (std::size_t i = at; i < at + 2 * half; ++i) power += samples[i] * samples[i];
-    pieces.emplace_back(power, at);
-  }
-  std::ranges::sort(pieces);
-  pieces.resize(std::min(pieces.size(), kNbrPieces));
-
-  const std::size_t length = samplingFrequency * kQuietMs / 1000;
-  std::minstd_rand random(1);
-  // Pieces in any order, each fading into the next one.
-  const auto makeSilence = [&] {
-    std::vector<double> silence(length + 2 * half);
-    for (std::size_t at = 0; !pieces.empty() && at + half < silence.size(); at += half) {
-      const std::size_t from = pieces[random() % pieces.size()].second;
-      for (std::size_t i = 0; i < std::min(2 * half, silence.size() - at); ++i) {
-        const double fade = std::sin(std::numbers::pi * (static_cast<double>(i) + 0.5) /
-                                     static_cast<double>(2 * half));
-        silence[at + i] += fade * samples[from + i];
-      }
+  // The quietest 25 ms again and again. Where people cut tight, longer pieces have speech in them.
+  const std::size_t size = samplingFrequency / 40;
+  std::span<const std::int16_t> quietest;
+  double least = std::numeric_limits<double>::infinity();
+  for (std::size_t at = 0; at + size <= samples.size(); at += size / 2) {
+    const auto piece = std::span(samples).subspan(at, size);
+    const double power = std::inner_product(piece.begin(), piece.end(), piece.begin(), 0.0);
+    if (power < least) {
+      least = power;
+      quietest = piece;
     }
-    // Both ends have no neighbour.
-    return std::vector<std::int16_t>(silence.begin() + static_cast<std::ptrdiff_t>(half),
-                                     silence.end() - static_cast<std::ptrdiff_t>(half));
-  };
-  std::vector<std::int16_t> padded = makeSilence();
+  }
+  std::vector<std::int16_t> quiet(samplingFrequency * kQuietMs / 1000);
+  for (std::size_t i = 0; i < quiet.size() && !quietest.empty(); ++i) quiet[i] = quietest[i % size];
+  std::vector<std::int16_t> padded = quiet;
   padded.insert(padded.end(), samples.begin(), samples.end());
-  const std::vector<std::int16_t> behind = makeSilence();
-  padded.insert(padded.end(), behind.begin(), behind.end());
+  padded.insert(padded.end(), quiet.begin(), quiet.end());
   return padded;
 }
 
@@ -190,27 +167,20 @@ std::vector<Transcript> ReadTranscripts(const std::string& path) {
 }
 
 Pronunciations ReadPronunciations(const std::string& path) {
+  // Either all phones in one, or one after the other.
+  const std::regex entry(R"(\s*(\S+)\s+(\S+|\S(\s+\S)+)\s*)");
   std::ifstream file(path);
   Pronunciations words;
   std::size_t number = 0;
   for (std::string line; std::getline(file, line);) {
     ++number;
-    std::istringstream text(line);
-    std::vector<std::string> parts(std::istream_iterator<std::string>(text), {});
-    if (parts.empty()) continue;
-    const std::string word = std::exchange(parts.front(), "");
-    // Either all phones in one, or one after the other.
-    const bool isReadable =
-        parts.size() == 2 || (parts.size() > 2 && std::all_of(parts.begin() + 1, parts.end(),
-                                                              [](const std::string& phone) {
-                                                                return phone.size() == 1;
-                                                              }));
-    if (!isReadable) {
+    if (line.find_first_not_of(" \t\r") == std::string::npos) continue;
+    std::smatch parts;
+    if (!std::regex_match(line, parts, entry)) {
       throw std::runtime_error(path + ", line " + std::to_string(number) +
                                ": a word needs phones of one character each");
     }
-    const std::string phones = std::accumulate(parts.begin(), parts.end(), std::string());
-    words[word].push_back(phones);
+    words[parts[1]].push_back(std::regex_replace(parts[2].str(), std::regex("\\s"), ""));
   }
   if (words.empty()) throw std::runtime_error("no words in " + path);
   return words;

@@ -28,14 +28,6 @@ class Ear {
     samples_.SetPCM16(features.samplingFrequency, features.frameShiftMs);
     frontEnd_.SetAudioType(samples_);
   }
-  ~Ear() {
-    frontEnd_.Close();
-    frontEnd_.ReleaseConsumer();
-    backEnd_.DetachAcMod();
-    backEnd_.ReleaseConsumer();
-  }
-  Ear(const Ear&) = delete;
-  Ear& operator=(const Ear&) = delete;
 
   // Frames of features; none: no speech was found.
   std::vector<std::vector<std::byte>> Listen(std::span<const std::int16_t> samples) {
