@@ -130,11 +130,11 @@ void AddEpsilonArcs(SearchLattice& lattice, const std::vector<Node*>& entered, s
   }
 }
 
-// Ends the lattice: paths may end in those of these states that are final. False when none is.
-template <class Node>
-[[nodiscard]] bool CloseLattice(SearchLattice& lattice, const std::vector<Node*>& entered) {
+// Ends the lattice: paths may end in those of these nodes that are final. False when none is.
+template <class Nodes>
+[[nodiscard]] bool CloseLattice(SearchLattice& lattice, const Nodes& entered) {
   lattice.BeginSweep(true);
-  for (const Node* const node : entered) {
+  for (const auto* const node : entered) {
     if ((node->flags & fst::FSTFlagStateIsFinal) != 0) lattice.Keep(node->lattice);
   }
   if (!lattice.Close()) return false;

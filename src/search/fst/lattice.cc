@@ -14,12 +14,6 @@ namespace {
 // So many arcs are looked through one by one.
 constexpr std::uint32_t kFewArcs = 8;
 
-constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
-  hash = (hash ^ value) * 0x9E3779B97F4A7C15;
-  hash ^= hash >> 32;
-  return hash * 0xD6E8FEB86659FD93;
-}
-
 }  // namespace
 
 void SearchLattice::Reset() noexcept {
@@ -37,34 +31,6 @@ SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
   const auto id = static_cast<StateId>(states_.size());
   states_.MakeRoom(1);
   states_.Add({.cost = id == kStart ? 0 : kFar, .frame = frame_, .flags = flags});
-  return id;
-}
-
-// Which words a path has said. An arc without a word says nothing new.
-inline std::uint64_t SearchLattice::KeyOf(StateId from, fst::Label output) const noexcept {
-  const std::uint64_t history = states_[from].history;
-  return Select(fst::IsWordLabel(output), Mix(history, output), history);
-}
-
-SearchLattice::StateId SearchLattice::AddStateBehind(StateId from, std::uint32_t flags,
-                                                     fst::Label input, fst::Label output,
-                                                     std::int32_t weight, std::int64_t cost) {
-  const auto arc = static_cast<ArcId>(arcs_.size());
-  const auto id = static_cast<StateId>(states_.size());
-  arcs_.MakeRoom(1);
-  arcs_.Add({.next = kNone,
-             .from = from,
-             .output = output,
-             .input = input,
-             .cost = static_cast<std::int32_t>(cost - states_[from].cost),
-             .weight = weight});
-  states_.MakeRoom(1);
-  states_.Add({.cost = cost,
-               .history = KeyOf(from, output),
-               .frame = frame_,
-               .flags = flags,
-               .firstArc = arc,
-               .nbrArcs = 1});
   return id;
 }
 

@@ -27,6 +27,7 @@
 
 #include "distance/phones/phonetic_tree.h"
 #include "fst/arc.h"
+#include "platform/select.h"
 #include "search/fst/falling_set.h"
 #include "search/fst/record_list.h"
 
@@ -78,7 +79,25 @@ class SearchLattice {
   StateId AddState(std::uint32_t flags);
   // AddState and AddArc at once: quicker, and most states get no other arc.
   StateId AddStateBehind(StateId from, std::uint32_t flags, fst::Label input, fst::Label output,
-                         std::int32_t weight, std::int64_t cost);
+                         std::int32_t weight, std::int64_t cost) {
+    const auto arc = static_cast<ArcId>(arcs_.size());
+    const StateId id = nbrStates();
+    arcs_.MakeRoom(1);
+    arcs_.Add({.next = kNone,
+               .from = from,
+               .output = output,
+               .input = input,
+               .cost = static_cast<std::int32_t>(cost - states_[from].cost),
+               .weight = weight});
+    states_.MakeRoom(1);
+    states_.Add({.cost = cost,
+                 .history = KeyOf(from, output),
+                 .frame = frame_,
+                 .flags = flags,
+                 .firstArc = arc,
+                 .nbrArcs = 1});
+    return id;
+  }
   // Soon, arcs will begin there.
   void Prefetch(StateId state) const noexcept { __builtin_prefetch(&states_[state]); }
   // The one that was added last, to which nothing leads yet.
@@ -149,7 +168,16 @@ class SearchLattice {
   // Those into this state that the sweep doesn't keep. The others name the states to keep.
   void DropArcs(StateId id) noexcept;
   std::size_t GetBytesInUse() const noexcept;
-  std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept;
+  static constexpr std::uint64_t Mix(std::uint64_t hash, std::uint64_t value) noexcept {
+    hash = (hash ^ value) * 0x9E3779B97F4A7C15;
+    hash ^= hash >> 32;
+    return hash * 0xD6E8FEB86659FD93;
+  }
+  // Which words a path has said. An arc without a word says nothing new.
+  std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept {
+    const std::uint64_t history = states_[from].history;
+    return Select(fst::IsWordLabel(output), Mix(history, output), history);
+  }
   // The arc into the state that tells these words; kNone: none.
   ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
   // Makes it possible to find the arc that is about to be added.

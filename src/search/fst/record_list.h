@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <memory>
-#include <span>
+#include <new>
 #include <type_traits>
 #include <utility>
 
@@ -41,15 +41,21 @@ class RecordList {
   const T& operator[](std::size_t i) const noexcept { return records_[i]; }
 
  private:
+  // Memory stays as it comes until a record is put there.
+  struct Free {
+    void operator()(T* records) const noexcept { ::operator delete(records); }
+  };
+  using Records = std::unique_ptr<T[], Free>;
+
   [[gnu::noinline]] void Grow(std::size_t atLeast) {
     const std::size_t capacity = std::max(atLeast, 2 * capacity_);
-    auto records = std::make_unique_for_overwrite<T[]>(capacity);
+    Records records(static_cast<T*>(::operator new(capacity * sizeof(T))));
     std::copy_n(records_.get(), size_, records.get());
     records_ = std::move(records);
     capacity_ = capacity;
   }
 
-  std::unique_ptr<T[]> records_;
+  Records records_;
   std::size_t size_ = 0;
   std::size_t capacity_ = 0;
 };

@@ -61,6 +61,7 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   node->step = kNone;
   node->cost = kIdle;
   node->lattice = kNone;
+  node->order = kNone;
   node->epsilons = reinterpret_cast<Epsilon*>(block + epsilonsAt);
   node->arcSize = static_cast<std::uint32_t>(arcSize);
   for (const fst::FSTArc& arc : state.OtherArcs()) {
@@ -117,7 +118,7 @@ void FstSearchSpace<N>::FreeAll() noexcept {
   wordEnds_.Clear();
   lateEnds_.Clear();
   simpleEnds_.Clear();
-  entered_.clear();
+  entered_.Clear();
   branched_.clear();
   sorted_.clear();
 }
@@ -141,16 +142,15 @@ void FstSearchSpace<N>::FreeIdle() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Enter(Node& node, Cost cost) {
-  if (node.step != step_) {
-    node.step = step_;
-    node.cost = kIdle;
-    node.order = kNone;
-    entered_.push_back(&node);
-    if (node.nbrEpsilons != 0) branched_.push_back(&node);
-  }
-  if (cost >= node.cost) return;
-  node.cost = cost;
-  node.bestFrom = nullptr;
+  entered_.MakeRoom(1);
+  const bool isNew = node.step != step_;
+  const bool isBetter = isNew | (cost < node.cost);
+  node.step = step_;
+  node.cost = Select(isBetter, cost, node.cost);
+  entered_.Add(&node, isNew);
+  if (node.nbrEpsilons == 0) return;  // nobody asks how one got there
+  if (isNew) branched_.push_back(&node);
+  if (isBetter) node.bestFrom = nullptr;
 }
 
 template <std::uint32_t N>
@@ -422,7 +422,7 @@ void FstSearchSpace<N>::Process(std::uint32_t step, ScoreSource& scores) {
   if (isLimitExceeded_ || isClosed_) return;
   scores_.Fetch(scores);
   ++step_;
-  entered_.clear();
+  entered_.Clear();
   branched_.clear();
   Propagate();
   ComputeThreshold();

@@ -209,7 +209,7 @@ class FstSearchSpace final : public IFstSearchSpace {
   std::size_t mostSlots_ = 0;               // of an arc
   RecordList<Arc*> wordEnds_;               // those whose end a good path reached in this step
   RecordList<Arc*> simpleEnds_, lateEnds_;  // see EndWords
-  std::vector<Node*> entered_;              // in this step
+  RecordList<Node*> entered_;               // in this step
   std::vector<Node*> branched_;             // of these, those with epsilon arcs
   std::vector<Node*> sorted_;
 
