@@ -57,8 +57,7 @@ constexpr int kUtterances = 200;
 constexpr std::uint32_t kSpokenWords = 8;
 constexpr std::uint32_t kHypotheses = 5;
 constexpr std::uint32_t kFramesPerWord = 30;
-constexpr std::uint32_t kNbrDigits = 10;  // of a phone number
-constexpr std::uint32_t kMaxWords = 30;   // of an utterance
+constexpr std::uint32_t kMaxWords = 30;  // of an utterance
 
 // Words are numbered as they come; the first ones name the columns.
 IndexedTable::Spec MakeTable(std::vector<std::string>& texts) {
@@ -160,10 +159,10 @@ struct Figures {
   void Print(const char* name, std::size_t nbrRows) {
     std::ranges::sort(ms);
     std::printf(
-        "%-22s first %5.1f %%  among ten %5.1f %%  median %7.2f ms  99 %% %7.2f ms  %5.1f bytes a "
-        "row\n",
+        "%-22s first %5.1f %%  among ten %5.1f %%  median %7.2f ms  99 %% %7.2f ms  worst %7.2f ms"
+        "  %5.1f bytes a row\n",
         name, 100.0 * nbrFirst / std::ssize(ms), 100.0 * nbrAmongTen / std::ssize(ms),
-        ms[ms.size() / 2], ms[ms.size() * 99 / 100],
+        ms[ms.size() / 2], ms[ms.size() * 99 / 100], ms.back(),
         static_cast<double>(peak) / static_cast<double>(nbrRows));
   }
 };
@@ -380,29 +379,34 @@ class HostSentences {
   Ref<testing::HostDouble> host_;
 };
 
-// Numbers of which the first `nbrSaid` digits are said as they stand in the table, whose columns
-// have `lengths` digits of them.
-void SearchNumbers(const char* name, std::uint32_t nbrRows,
-                   const std::vector<std::uint32_t>& lengths, std::uint32_t nbrSaid = kNbrDigits) {
+// Random numbers, of which the first digits are said as they stand in the table.
+struct Numbers {
+  std::uint32_t nbrRows;
+  std::vector<std::uint32_t> lengths;  // of the columns
+  std::uint32_t nbrSaid = 10;
+  std::uint32_t nbrDigits = 10;  // different ones
+  int nbrUtterances = kUtterances;
+};
+
+void SearchNumbers(const char* name, const Numbers& numbers) {
   std::mt19937 random(5);
-  const auto nbrColumns = static_cast<std::uint32_t>(lengths.size());
-  IndexedTable::Spec spec{.nbrWords = nbrColumns + 10, .keyWords = {}, .rows = {}};
+  const auto nbrColumns = static_cast<std::uint32_t>(numbers.lengths.size());
+  IndexedTable::Spec spec{.nbrWords = nbrColumns + numbers.nbrDigits, .keyWords = {}, .rows = {}};
   for (std::uint32_t i = 0; i != nbrColumns; ++i) spec.keyWords.push_back(i);
-  for (std::uint32_t row = 0; row != nbrRows; ++row) {
+  for (std::uint32_t row = 0; row != numbers.nbrRows; ++row) {
     auto& cells = spec.rows.emplace_back().cells;
-    for (const std::uint32_t length : lengths) {
+    for (const std::uint32_t length : numbers.lengths) {
       auto& cell = cells.emplace_back();
-      while (cell.size() != length) cell.push_back(nbrColumns + random() % 10);
+      while (cell.size() != length) cell.push_back(nbrColumns + random() % numbers.nbrDigits);
     }
   }
   const auto table = NewRef<IndexedTable>(std::move(spec));
   table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 10);
   std::vector<Utterance> utterances;
-  for (int i = 0; i != kUtterances; ++i) {
+  for (int i = 0; i != numbers.nbrUtterances; ++i) {
     Utterance& spoken =
-        utterances.emplace_back(random() % nbrRows, std::vector<NBestHypothesis>(1));
+        utterances.emplace_back(random() % numbers.nbrRows, std::vector<NBestHypothesis>(1));
     NBestHypothesis& hypothesis = spoken.hypotheses.front();
-    hypothesis.endFrame = kNbrDigits * kFramesPerWord;
     for (const auto& cell : table->spec().rows[spoken.row].cells) {
       for (const std::uint32_t digit : cell) {
         NBestItem& item = hypothesis.items.emplace_back();
@@ -413,9 +417,10 @@ void SearchNumbers(const char* name, std::uint32_t nbrRows,
         item.score = kFramesPerWord * (90 + random() % 3);
       }
     }
-    hypothesis.items.resize(nbrSaid);
+    hypothesis.items.resize(numbers.nbrSaid);
+    hypothesis.endFrame = hypothesis.items.back().endFrame;
   }
-  Search(table, utterances).Print(name, nbrRows);
+  Search(table, utterances).Print(name, numbers.nbrRows);
 }
 
 // Places of the world, with a table for each country.
@@ -512,10 +517,17 @@ void Run() {
     Search(table, sentences).Print(isFixed ? "in a long sentence" : "  in any words", nbrRows);
   }
 
-  SearchNumbers("100,000 phone numbers", 100000, {3, 4, 3});
-  SearchNumbers("a million", 1000000, {3, 4, 3});
-  SearchNumbers("  in one column", 1000000, {kNbrDigits});
-  SearchNumbers("  half of one", 1000000, {kNbrDigits}, kNbrDigits / 2);
+  SearchNumbers("100,000 phone numbers", {.nbrRows = 100000, .lengths = {3, 4, 3}});
+  SearchNumbers("a million", {.nbrRows = 1000000, .lengths = {3, 4, 3}});
+  SearchNumbers("  in one column", {.nbrRows = 1000000, .lengths = {10}});
+  // What takes longest: very many rows have what was said, or it fits them in very many ways.
+  SearchNumbers("  half of one",
+                {.nbrRows = 1000000, .lengths = {10}, .nbrSaid = 5, .nbrUtterances = 50});
+  SearchNumbers("1,000 of three digits", {.nbrRows = 1000,
+                                          .lengths = {12, 12, 12},
+                                          .nbrSaid = 30,
+                                          .nbrDigits = 3,
+                                          .nbrUtterances = 5});
   MergeTables();
 }
 
