@@ -71,6 +71,8 @@ class IndexedTable final : public CtxDouble, public IFuzzySearchCtx {
   std::vector<std::pair<std::int32_t, RowRanges>> weights;
   std::int32_t defaultScore = 0;
 
+  std::size_t nbrCellsRead = 0;
+
   std::uint32_t GetNbrWords() const override { return spec_.nbrWords; }
   std::span<const WordGroup> GetWordGroups(std::uint32_t word) override {
     return word < groups_.size() ? std::span<const WordGroup>(groups_[word])
@@ -133,6 +135,7 @@ class IndexedTable final : public CtxDouble, public IFuzzySearchCtx {
     return static_cast<std::uint32_t>(found - spec_.keyWords.begin());
   }
   std::span<const std::uint32_t> FetchCell(std::uint32_t row, std::uint32_t column) override {
+    ++nbrCellsRead;
     return spec_.rows[row].cells[column];
   }
 

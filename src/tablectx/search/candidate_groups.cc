@@ -74,8 +74,12 @@ std::span<const CandidateGrouper::Items> CandidateGrouper::FetchChains(bool with
 
 void CandidateGrouper::AddGroup(RowPartition::BlockId id, const CollectedBlock& block,
                                 std::int64_t score, std::span<const Items> chains) {
-  CandidateGroup group{id, block.blockScore, Saturate<std::int32_t>(score),
-                       Saturate<std::int32_t>(score), chains};
+  CandidateGroup group{.block = id,
+                       .blockScore = block.blockScore,
+                       .score = Saturate<std::int32_t>(score),
+                       .limit = Saturate<std::int32_t>(score),
+                       .chains = chains};
+  if (group.HasRows()) group.nbrRows = block.nbrRows;
   if (settings_.penalty != 0 && group.HasRows()) {
     std::int64_t penalty = INT64_MAX;
     for (const Items chain : chains) {

@@ -17,6 +17,7 @@ namespace tessal {
 // Equally good chains of words for the rows of a block.
 struct CandidateGroup {
   RowPartition::BlockId block = RowPartition::kOutside;  // kOutside: no row
+  std::uint32_t nbrRows = 0;
   std::int32_t blockScore = 0;
   std::int32_t score = 0;  // of each chain
   std::int32_t limit = 0;  // no row of the block has a better score

@@ -58,7 +58,7 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   }
   MoveHitDomains();
   Activate();
-  partition_.CountRows();
+  const std::vector<std::uint32_t> nbrRows = partition_.CountRows();
 
   const std::vector<std::uint32_t> wordSets = FindWordSets();
   for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);
@@ -66,11 +66,11 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   for (std::uint32_t i = 0; i != wordSets_.size(); ++i) wordSets_[i].score = CoverageOf(i);
   std::pmr::vector<CollectedBlock> blocks(arena_);
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
-    const RowPartition::Block& block = partition_[id];
-    if (block.nbrRows == 0 || block.score == IFuzzySearchCtx::kExcluded) continue;
-    bestBlockScore_ = std::max(bestBlockScore_, block.score);
-    const std::int32_t score = AddScores(block.score, wordSets_[wordSets[id]].score);
-    blocks.push_back({id, wordSets[id], block.score, score});
+    const std::int32_t blockScore = partition_.GetScore(id);
+    if (nbrRows[id] == 0 || blockScore == IFuzzySearchCtx::kExcluded) continue;
+    bestBlockScore_ = std::max(bestBlockScore_, blockScore);
+    const std::int32_t score = AddScores(blockScore, wordSets_[wordSets[id]].score);
+    blocks.push_back({id, nbrRows[id], wordSets[id], blockScore, score});
   }
   std::ranges::stable_sort(blocks, std::greater(), &CollectedBlock::score);
   return blocks;
@@ -231,7 +231,7 @@ void FuzzyCollection::MoveHitDomains() {
     partition_.Move(RowRangeView(words), 0,
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
                       if (from == RowPartition::kOutside) return std::nullopt;
-                      return partition_[from].score;
+                      return partition_.GetScore(from);
                     });
   }
 }
@@ -243,7 +243,7 @@ void FuzzyCollection::Activate() {
     partition_.Move(RowRangeView(group.rows), 0,
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
                       if (from == RowPartition::kOutside) return std::nullopt;
-                      return AddScores(partition_[from].score, group.score);
+                      return AddScores(partition_.GetScore(from), group.score);
                     });
   }
 }

@@ -19,6 +19,7 @@ namespace tessal {
 // Rows with the same words, each as often.
 struct CollectedBlock {
   RowPartition::BlockId id = RowPartition::kOutside;
+  std::uint32_t nbrRows = 0;
   std::uint32_t wordSet = 0;    // which words, for FetchItems
   std::int32_t blockScore = 0;  // from the activation of its rows
   std::int32_t score = 0;       // no chain of its words is worth more

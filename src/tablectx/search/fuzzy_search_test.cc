@@ -482,6 +482,46 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
   }
 }
 
+// When a few rows of a large table are left, their cells are read, although the index knows where
+// the words stand.
+TEST(FuzzySearchTest, ReadsTheLastFewRowsOfALargeTable) {
+  std::uint32_t nbrTimesRead = 0;
+  for (std::uint32_t seed = 0; seed != NbrCases(20); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed);
+    IndexedTable::Spec spec{.nbrWords = 200, .keyWords = {kKeyWord, kKeyWord + 1}, .rows = {}};
+    for (int row = 0; row != 3000; ++row) {
+      auto& cells = spec.rows.emplace_back().cells;
+      for (const int length : {3, random.Between(1, 2)}) {
+        auto& cell = cells.emplace_back();
+        while (std::ssize(cell) != length) cell.push_back(NumberOf(random, 1, 19));
+      }
+    }
+    const auto table = MakeTable(std::move(spec));
+    table->Config().SetParam(kFuzzyBeam, 500);
+
+    std::vector<std::uint32_t> said;
+    for (const auto& cell : table->spec().rows[random() % 3000].cells) {
+      said.insert(said.end(), cell.begin(), cell.end());
+    }
+    if (random.Percent(50)) std::swap(said[0], said[random() % said.size()]);
+    RowJudge judge(*table, Pronounce(said).heard);
+    std::map<std::int64_t, std::vector<std::uint32_t>> expected;  // by score
+    for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
+      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
+      if (verdict) expected[verdict->sum - verdict->penalty].push_back(row);
+    }
+    const Found found = Search(*table, said);
+    ASSERT_FALSE(found.empty());
+    EXPECT_EQ(found.front().first, expected.rbegin()->first);
+    // Those with the words in other columns are a candidate of their own.
+    EXPECT_TRUE(std::ranges::includes(expected.rbegin()->second, found.front().second));
+    nbrTimesRead += table->nbrCellsRead != 0;
+    if (HasFailure()) return;
+  }
+  EXPECT_GT(nbrTimesRead, 10u);
+}
+
 class FuzzySearchCases : public ::testing::TestWithParam<bool> {
  protected:
   // Cells of one column.

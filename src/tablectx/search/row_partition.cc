@@ -23,7 +23,7 @@ void RowPartition::Reset(std::uint32_t nbrRows) {
 
 // Neighbours are often in the same block, and raising one count again and again takes longer than
 // raising several in turn.
-void RowPartition::CountRows() {
+std::vector<std::uint32_t> RowPartition::CountRows() const {
   constexpr std::uint32_t kNbrTurns = 4;
   std::vector<std::uint32_t> counts(blocks_.size() * kNbrTurns);
   ForEachPage([&, blockOf = blockOf_.data(), count = counts.data()](std::uint32_t first,
@@ -32,16 +32,16 @@ void RowPartition::CountRows() {
       ++count[std::size_t{blockOf[row]} * kNbrTurns + row % kNbrTurns];
     }
   });
-  auto count = counts.cbegin();
-  for (Block& block : blocks_) {
-    block.nbrRows = std::accumulate(count, count + kNbrTurns, 0u);
-    count += kNbrTurns;
+  std::vector<std::uint32_t> nbrRows;
+  for (auto count = counts.cbegin(); count != counts.cend(); count += kNbrTurns) {
+    nbrRows.push_back(std::accumulate(count, count + kNbrTurns, 0u));
   }
+  return nbrRows;
 }
 
 std::vector<std::uint32_t> RowPartition::FindOwnedRows() const {
   std::vector<std::uint8_t> owned;
-  for (const Block& block : blocks_) owned.push_back(block.owner != 0);
+  for (const Step& step : steps_) owned.push_back(step.owner != 0);
   std::vector<std::uint32_t> rows;
   std::array<std::uint32_t, kPageRows> found;
   ForEachPage([&, blockOf = blockOf_.data(), isOwned = owned.data()](std::uint32_t first,

@@ -29,12 +29,10 @@ class RowPartition {
   using BlockId = std::uint32_t;
   static constexpr BlockId kOutside = 0;
 
+  // Where the rows of a block came from.
   struct Block {
     BlockId parent = kOutside;  // always below the block's own id
     std::uint32_t list = 0;     // that took the rows out of `parent`
-    std::uint32_t nbrRows = 0;  // as CountRows() found them
-    std::int32_t score = 0;
-    std::uint32_t owner = 0;  // for the caller; new blocks have that of their parent
   };
 
   // All rows are outside again. Takes time only for the parts of the table that were touched.
@@ -43,9 +41,12 @@ class RowPartition {
   // Blocks from here on are new ones.
   BlockId GetNbrBlocks() const noexcept { return static_cast<BlockId>(blocks_.size()); }
   const Block& operator[](BlockId id) const noexcept { return blocks_[id]; }
-  void SetOwner(BlockId id, std::uint32_t owner) noexcept { blocks_[id].owner = owner; }
+  std::int32_t GetScore(BlockId id) const noexcept { return steps_[id].score; }
+  // A number for the caller; new blocks have that of their parent.
+  std::uint32_t GetOwner(BlockId id) const noexcept { return steps_[id].owner; }
+  void SetOwner(BlockId id, std::uint32_t owner) noexcept { steps_[id].owner = owner; }
   void ClearOwners() noexcept {
-    for (Block& block : blocks_) block.owner = 0;
+    for (Step& step : steps_) step.owner = 0;
   }
 
   // All rows moved until the next call belong to one list.
@@ -76,8 +77,8 @@ class RowPartition {
     }
   }
 
-  // Finds out how many rows each block has now.
-  void CountRows();
+  // How many rows each block has now.
+  std::vector<std::uint32_t> CountRows() const;
 
   // The rows of all blocks that have an owner, in ascending order.
   std::vector<std::uint32_t> FindOwnedRows() const;
@@ -86,10 +87,13 @@ class RowPartition {
  private:
   static constexpr std::uint32_t kPageRows = 1024;
 
-  // Where the last list that met a block sends its rows.
+  // Where the last list that met a block sends its rows, and what else is asked of a block when a
+  // list meets it. There may be too many blocks for the cache, so that this stands together.
   struct Step {
     std::uint32_t nbrLists = 0;  // as they were then
     BlockId to = kOutside;       // the block itself: they stay
+    std::int32_t score = 0;
+    std::uint32_t owner = 0;
   };
 
   // Calls `see(first, end)` for the rows of each page of which some may be in a block.
@@ -105,12 +109,14 @@ class RowPartition {
 
   template <class Decide>
   void Open(BlockId from, const Decide& decide) {
-    steps_[from] = {nbrLists_, from};
+    Step& step = steps_[from];
+    step.nbrLists = nbrLists_;
+    step.to = from;
     const std::optional<std::int32_t> score = decide(from);
     if (!score) return;
-    steps_[from].to = GetNbrBlocks();
-    blocks_.push_back({from, list_, 0, *score, blocks_[from].owner});
-    steps_.emplace_back();
+    step.to = GetNbrBlocks();
+    blocks_.push_back({from, list_});
+    steps_.push_back({.score = *score, .owner = step.owner});
   }
 
   std::vector<BlockId> blockOf_;      // by row

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -101,93 +102,108 @@ class RowParts::Words {
 RowParts::RowParts(std::span<const CandidateGroup> groups, IFuzzySearchCtx& table,
                    const WordFields& fields, RowPartition& partition,
                    std::pmr::memory_resource* arena)
-    : table_(table), partition_(partition), arena_(arena), parts_(arena) {
+    : table_(table), partition_(partition) {
   partition_.ClearOwners();
   std::uint64_t nbrRows = 0;
   for (std::uint32_t i = 0; i != groups.size(); ++i) {
     if (!groups[i].HasRows()) continue;
     partition_.SetOwner(groups[i].block, i + 1);
-    nbrRows += partition_[groups[i].block].nbrRows;
+    nbrRows += groups[i].nbrRows;
   }
   Words words(groups, table, fields);
-  if (table.HasPackedKeys() && nbrRows * kListWordsForRow < words.listWords()) {
-    ReadRows(words);
+  for (const Words::List& list : words.lists()) {
+    const WordGroup& group = *list.group;
+    placeOfList_.push_back({list.word, group.keyWord, group.length, group.position});
+  }
+  readsRows_ = table.HasPackedKeys() && nbrRows * kListWordsForRow < words.listWords();
+  if (readsRows_) {
+    FindColumns();
   } else {
     SplitByLists(words);
   }
-  std::ranges::stable_sort(parts_, {}, &RowPart::group);
+  SortRows(groups.size(), *arena);
 }
 
-void RowParts::ReadRows(const Words& words) {
-  struct Column {
-    std::uint32_t keyWord, index;
-  };
-  std::vector<std::uint32_t> wanted;
-  std::vector<Column> columns;
-  for (const Words::List& list : words.lists()) {
-    if (wanted.empty() || wanted.back() != list.word) wanted.push_back(list.word);
-    const std::uint32_t keyWord = list.group->keyWord;
-    const auto column = table_.FindColumn(keyWord);
-    if (column && std::ranges::count(columns, keyWord, &Column::keyWord) == 0) {
-      columns.push_back({keyWord, *column});
+void RowParts::FindColumns() {
+  for (const WordPlace& place : placeOfList_) {
+    const auto column = table_.FindColumn(place.cellKey);
+    if (column && std::ranges::count(columns_, place.cellKey, &Column::keyWord) == 0) {
+      columns_.push_back({place.cellKey, *column});
     }
-  }
-  std::vector<WordPlace> places;
-  for (const std::uint32_t row : partition_.FindOwnedRows()) {
-    places.clear();
-    for (const Column& column : columns) {
-      const std::span<const std::uint32_t> cell = table_.FetchCell(row, column.index);
-      const auto isKnown = cell.size() <= WordGroup::kMaxLength;
-      for (std::size_t i = 0; i != cell.size(); ++i) {
-        if (!std::ranges::binary_search(wanted, cell[i])) continue;
-        places.push_back({cell[i], column.keyWord,
-                          isKnown ? static_cast<std::uint8_t>(cell.size()) : WordGroup::kUnknown,
-                          isKnown ? static_cast<std::uint8_t>(i) : WordGroup::kUnknown});
-      }
-    }
-    parts_.push_back({partition_[partition_.GetBlockOf(row)].owner - 1,
-                      CopyToArena<std::uint32_t>(*arena_, {&row, 1}),
-                      CopyToArena<WordPlace>(*arena_, places)});
   }
 }
 
 void RowParts::SplitByLists(Words& words) {
-  const std::vector<std::uint32_t> ownedRows = partition_.FindOwnedRows();
-  const RowPartition::BlockId firstBlock = partition_.GetNbrBlocks();
+  firstBlock_ = partition_.GetNbrBlocks();
   std::uint32_t nbrLists = 0;
   for (const Words::List& list : words.lists()) {
     words.SetList(list);
     partition_.BeginList(nbrLists++);
     partition_.Move(RowRangeView(list.group->entries), table_.GetNbrDomains(),
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
-                      if (!words.IsUser(partition_[from].owner)) return std::nullopt;
-                      return partition_[from].score;
+                      if (!words.IsUser(partition_.GetOwner(from))) return std::nullopt;
+                      return partition_.GetScore(from);
                     });
   }
-  std::vector<std::uint32_t> nbrRows(partition_.GetNbrBlocks());
-  for (const std::uint32_t row : ownedRows) ++nbrRows[partition_.GetBlockOf(row)];
-
-  parts_.reserve(nbrRows.size() - static_cast<std::size_t>(std::ranges::count(nbrRows, 0u)));
-  std::vector<WordPlace> places;
-  std::vector<std::uint32_t*> ends(partition_.GetNbrBlocks());
-  for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
-    if (nbrRows[id] == 0) continue;
-    places.clear();
-    for (auto at = id; at >= firstBlock; at = partition_[at].parent) {
-      const Words::List& list = words.lists()[partition_[at].list];
-      places.push_back({list.word, list.group->keyWord, list.group->length, list.group->position});
-    }
-    std::ranges::reverse(places);
-    const auto rows = MakeInArena<std::uint32_t>(*arena_, nbrRows[id]);
-    ends[id] = rows.data();
-    parts_.push_back({partition_[id].owner - 1, rows, CopyToArena<WordPlace>(*arena_, places)});
-  }
-  for (const std::uint32_t row : ownedRows) *ends[partition_.GetBlockOf(row)]++ = row;
 }
 
-std::span<const RowPart> RowParts::GetParts(std::uint32_t group) const {
-  const auto found = std::ranges::equal_range(parts_, group, {}, &RowPart::group);
-  return {found.begin(), found.end()};
+// Counts the rows of each group and block, so that each row can go to its place at once.
+void RowParts::SortRows(std::size_t nbrGroups, std::pmr::memory_resource& arena) {
+  const std::vector<std::uint32_t> rows = partition_.FindOwnedRows();
+  std::vector<std::uint32_t> nbrRows(partition_.GetNbrBlocks());
+  for (const std::uint32_t row : rows) ++nbrRows[partition_.GetBlockOf(row)];
+  endOfGroup_.resize(nbrGroups + 1);
+  for (RowPartition::BlockId id = 0; id != nbrRows.size(); ++id) {
+    endOfGroup_[partition_.GetOwner(id)] += nbrRows[id];
+  }
+  std::exclusive_scan(endOfGroup_.begin(), endOfGroup_.end(), endOfGroup_.begin(), 0u);
+
+  std::vector<std::uint32_t> next;  // by block: where its next row goes
+  next.reserve(nbrRows.size());
+  for (RowPartition::BlockId id = 0; id != nbrRows.size(); ++id) {
+    std::uint32_t& end = endOfGroup_[partition_.GetOwner(id)];
+    next.push_back(end);
+    end += nbrRows[id];
+  }
+  rows_ = MakeInArena<std::uint32_t>(arena, rows.size());
+  for (const std::uint32_t row : rows) rows_[next[partition_.GetBlockOf(row)]++] = row;
+}
+
+void RowParts::ForEachPart(std::uint32_t group, const std::function<void(const RowPart&)>& see) {
+  std::uint32_t end = endOfGroup_[group];
+  while (end != endOfGroup_[group + 1]) {
+    const std::uint32_t first = end++;
+    places_.clear();
+    if (readsRows_) {
+      ReadPlaces(rows_[first]);
+    } else {
+      const RowPartition::BlockId block = partition_.GetBlockOf(rows_[first]);
+      while (end != endOfGroup_[group + 1] && partition_.GetBlockOf(rows_[end]) == block) ++end;
+      FindPlaces(block);
+    }
+    see({rows_.subspan(first, end - first), places_});
+  }
+}
+
+void RowParts::ReadPlaces(std::uint32_t row) {
+  for (const Column& column : columns_) {
+    const std::span<const std::uint32_t> cell = table_.FetchCell(row, column.index);
+    const auto isKnown = cell.size() <= WordGroup::kMaxLength;
+    for (std::size_t i = 0; i != cell.size(); ++i) {
+      if (!std::ranges::binary_search(placeOfList_, cell[i], {}, &WordPlace::indexedWord)) continue;
+      places_.push_back({cell[i], column.keyWord,
+                         isKnown ? static_cast<std::uint8_t>(cell.size()) : WordGroup::kUnknown,
+                         isKnown ? static_cast<std::uint8_t>(i) : WordGroup::kUnknown});
+    }
+  }
+}
+
+// Each list that a row met has left a block behind.
+void RowParts::FindPlaces(RowPartition::BlockId block) {
+  for (; block >= firstBlock_; block = partition_[block].parent) {
+    places_.push_back(placeOfList_[partition_[block].list]);
+  }
+  std::ranges::reverse(places_);
 }
 
 void RowPart::SetPlaces(std::span<FuzzySearchItem> chain) const {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory_resource>
 #include <span>
 #include <vector>
@@ -25,7 +26,6 @@ struct WordPlace {
 
 // Rows of a group that have its words at the same places.
 struct RowPart {
-  std::uint32_t group = 0;
   std::span<const std::uint32_t> rows;  // ascending
   std::span<const WordPlace> places;  // of the words of all chains; in a cell, the first one first
 
@@ -34,25 +34,41 @@ struct RowPart {
   void SetPlaces(std::span<FuzzySearchItem> chain) const;
 };
 
+// Splits the rows of groups by the places of the words in their chains, as far as the index knows
+// them. Where many words are missing, nearly every row is a part of its own: parts are made only
+// while somebody looks at them, so that they need no memory.
 class RowParts {
  public:
-  // Splits the rows of all groups by the places of the words in their chains, as far as the index
-  // knows them. A few rows are read one by one; for many, each list of a word is read once.
+  // A few rows are read one by one; for many, each list of a word is read once. The partition must
+  // stay as it is while the parts are used.
   RowParts(std::span<const CandidateGroup> groups, IFuzzySearchCtx& table, const WordFields& fields,
            RowPartition& partition, std::pmr::memory_resource* arena);
 
-  std::span<const RowPart> GetParts(std::uint32_t group) const;
+  // Calls `see(part)` for each part of a group. Its rows are good as long as the arena, its places
+  // until `see` returns.
+  void ForEachPart(std::uint32_t group, const std::function<void(const RowPart&)>& see);
 
  private:
   class Words;
+  struct Column {
+    std::uint32_t keyWord, index;
+  };
 
-  void ReadRows(const Words& words);
+  void FindColumns();
   void SplitByLists(Words& words);
+  void SortRows(std::size_t nbrGroups, std::pmr::memory_resource& arena);
+  void ReadPlaces(std::uint32_t row);
+  void FindPlaces(RowPartition::BlockId block);
 
   IFuzzySearchCtx& table_;
   RowPartition& partition_;
-  std::pmr::memory_resource* arena_;
-  std::pmr::vector<RowPart> parts_;  // by group
+  std::vector<WordPlace> placeOfList_;     // what each list of a word tells of its rows
+  bool readsRows_;                         // else they are split by these lists
+  std::vector<Column> columns_;            // to be read
+  RowPartition::BlockId firstBlock_ = 0;   // that the lists made
+  std::span<std::uint32_t> rows_;          // by group, then by block, ascending
+  std::vector<std::uint32_t> endOfGroup_;  // in rows_; the first one is the beginning
+  std::vector<WordPlace> places_;          // of the part that is seen
 };
 
 }  // namespace tessal

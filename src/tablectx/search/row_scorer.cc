@@ -32,10 +32,10 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
     std::size_t nbrGroups = 0;
     for (std::size_t nbrRows = 0; nbrGroups != groups.size() && nbrRows < nbrWanted; ++nbrGroups) {
       if (groups[nbrGroups].limit <= worstScore_) break;
-      nbrRows += partition[groups[nbrGroups].block].nbrRows;
+      nbrRows += groups[nbrGroups].nbrRows;
     }
     if (nbrGroups == 0) return;
-    const RowParts parts(groups.first(nbrGroups), table_, fields_, partition, arena_);
+    RowParts parts(groups.first(nbrGroups), table_, fields_, partition, arena_);
     for (std::uint32_t i = 0; i != nbrGroups; ++i) {
       const CandidateGroup& group = groups[i];
       if (group.limit <= worstScore_) return;
@@ -45,7 +45,7 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
       }
       scored_.clear();
       ForgetPlacedChains();
-      for (const RowPart& part : parts.GetParts(i)) ScorePart(group, part);
+      parts.ForEachPart(i, [&](const RowPart& part) { ScorePart(group, part); });
       AddScored(group.score, group.blockScore, candidates);
     }
     groups = groups.subspan(nbrGroups);
@@ -56,7 +56,7 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
 void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
                               FuzzyCandidates& candidates) const {
   const auto best = std::ranges::find_if(groups, &CandidateGroup::HasRows);
-  const RowParts parts(groups, table_, fields_, partition, arena_);
+  RowParts parts(groups, table_, fields_, partition, arena_);
   for (std::uint32_t i = 0; i != groups.size(); ++i) {
     const CandidateGroup& group = groups[i];
     if (settings_.beam > 0 && best != groups.end() && group.score < best->score - settings_.beam) {
@@ -66,13 +66,13 @@ void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartiti
       FuzzySearchCandidate candidate{
           .score = group.score, .blockScore = group.blockScore, .items = chain};
       if (!group.HasRows()) candidates.push_back(candidate);
-      for (const RowPart& part : parts.GetParts(i)) {
+      parts.ForEachPart(i, [&](const RowPart& part) {
         const std::span<FuzzySearchItem> items = CopyToArena(*arena_, chain);
         part.SetPlaces(items);
         candidate.items = items;
         SetCandidateRows(candidate, part.rows, table_);
         candidates.push_back(candidate);
-      }
+      });
     }
   }
 }
