@@ -98,8 +98,6 @@ class SearchLattice {
                  .nbrArcs = 1});
     return id;
   }
-  // Soon, arcs will begin there.
-  void Prefetch(StateId state) const noexcept { __builtin_prefetch(&states_[state]); }
   // The one that was added last, to which nothing leads yet.
   void TakeBackState() noexcept { states_.Resize(states_.size() - 1); }
   // Whether the search has to end.

@@ -363,7 +363,6 @@ void FstSearchSpace<N>::EndWords() {
       arc->target = FindOrExpand(arc->targetState);
       arc->leadsOn = arc->target->isSimple;
     }
-    lattice_.Prefetch(arc->back(arc->nbrUnits));
     simpleEnds_.Add(arc, isGood & arc->leadsOn);
     wordEnds_[nbrEnds] = arc;
     nbrEnds += isGood & !arc->leadsOn;
