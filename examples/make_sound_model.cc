@@ -62,7 +62,7 @@ void Estimate(const std::vector<std::vector<Frame>>& framesOfSounds,
       for (const Frame& frame : framesOfSounds[sound]) mixtures.Add(sound, frame);
     }
     mixtures.Update();
-    if (round == 0 || round == 5) mixtures.Split();
+    if (round == 0 || round == 5) mixtures.Split(0, framesOfSounds.size());
   }
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -35,7 +36,6 @@ namespace {
 
 constexpr std::uint32_t kHz = 8000;
 constexpr std::uint32_t kFrameMs = 12;
-constexpr std::uint16_t kDims = 39;
 
 const std::map<std::string_view, std::string_view> kDigits = {
     {"zero", "ziro"}, {"one", "wun"},  {"two", "tU"},      {"three", "Tri"}, {"four", "fOr"},
@@ -51,11 +51,6 @@ class Voices {
  public:
   // The model also knows how speech sounds to a front end that has heard some already.
   Voices() {
-    std::string phones;
-    for (const auto& [word, way] : kDigits) phones += way;
-    std::ranges::sort(phones);
-    phones.erase(std::ranges::unique(phones).begin(), phones.end());
-
     testing::PriorEstimator statistics(FxRate::Hz8000);
     for (std::size_t i = 0; i < testing::GetSpokenPhrases().size(); ++i) {
       statistics.Add(Say(i).samples());
@@ -63,36 +58,21 @@ class Voices {
     tables = fst::MakeBufferReader(
         testing::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
 
-    spec_.phones.clear();
-    for (const char phone : phones) spec_.phones.emplace_back(1, phone);
-    spec_.featureDim = kDims;
-    spec_.frontEnd.samplingFrequency = kHz;
-    spec_.frontEnd.frameShift = kHz * kFrameMs / 1000;
-    testing::LdaSpec& matrix = spec_.frontEnd.lda.emplace();
-    matrix.nbrOutputs = kDims;
-    matrix.weights.assign(kDims * (kDims + 1), 0);
-    for (std::size_t i = 0; i < kDims; ++i) matrix.weights[i * (kDims + 1) + i] = 1;
-
-    testing::PhoneTrainer trainer(phones.size(), kDims);
+    std::set<char> phones;
+    for (const auto& [word, way] : kDigits) phones.insert(way.begin(), way.end());
+    testing::PhoneTrainer trainer(phones);
     const auto all = testing::GetSpokenPhrases();
-    testing::Ear used(testing::LoadModel(spec_), tables);
+    testing::Ear used(testing::LoadModel(untrained_), tables);
     for (std::size_t n = 0; n < 2 * all.size(); ++n) {
       const std::size_t i = n % all.size();
       const auto digit = kDigits.find(all[i].text);
       if (digit == kDigits.end()) continue;
-      testing::PhoneTrainer::Phones numbers;
-      for (const char phone : digit->second) numbers.push_back(phones.find(phone));
-      std::vector<std::uint8_t> features;
-      for (const std::vector<std::byte>& frame :
-           n < all.size() ? Listen(i).frames : used.Listen(Say(i).samples())) {
-        for (std::size_t k = 0; k < kDims; ++k) {
-          features.push_back(std::to_integer<std::uint8_t>(frame[k]));
-        }
-      }
-      trainer.Add(std::string(all[i].text), std::move(features), {{numbers}});
+      trainer.Add(std::string(all[i].text),
+                  n < all.size() ? Listen(i).frames : used.Listen(Say(i).samples()), {},
+                  {{std::string(digit->second)}});
     }
     trainer.Train(8);
-    testing::ModelSpec trained = spec_;
+    testing::ModelSpec trained = untrained_;
     trainer.FillIn(trained);
     model = testing::LoadModel(trained);
   }
@@ -112,7 +92,7 @@ class Voices {
   }
 
   Utterance Listen(std::size_t phrase) const {
-    testing::Ear ear(testing::LoadModel(spec_), tables);
+    testing::Ear ear(testing::LoadModel(untrained_), tables);
     std::vector<std::vector<std::byte>> frames = ear.Listen(Say(phrase).samples());
     return {std::move(frames), ear.type()};
   }
@@ -121,7 +101,7 @@ class Voices {
   Ref<RandomReader> tables;
 
  private:
-  testing::ModelSpec spec_;  // without what is learnt: enough to make features
+  const testing::ModelSpec untrained_ = testing::MakeUntrainedModel(kHz);
 };
 
 class UserWordTest : public ::testing::Test {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -10,24 +11,34 @@
 namespace tessal::testing {
 namespace {
 
+// Front ends make features of about this variance.
+constexpr float kVariance = 2000;
+// New speakers lie outside of what a component has seen.
+constexpr double kLeastVariance = 0.2 * kVariance;
 constexpr double kFewestVectors = 12;  // that a component stands for
-// Of the variance of all vectors. New speakers lie outside of what a component has seen.
-constexpr double kLeastVariance = 0.2;
 
+constexpr std::uint16_t kDims = 39;  // 12 cepstra, how they change, how that changes; energies
+constexpr std::size_t kEnergy = 36;  // before its changes
+constexpr std::uint8_t kLoud = 100;  // energies of speech are above, those of pauses below
+
+constexpr std::size_t kStates = 3;           // of a phone
 constexpr std::size_t kPlainComponents = 8;  // of phones while words are fitted
+constexpr int kNbrRounds = 4;                // with as many components
+constexpr std::size_t kFewestFrames = 160;   // of a phone between the same neighbours
 constexpr std::size_t kNbrParts = 64;        // of the states, for threads
-constexpr std::size_t kFewestTimes = 10;     // that a phone was heard between the same neighbours
+
+std::span<const std::uint8_t> FeaturesOf(const std::vector<std::byte>& frame) {
+  return {reinterpret_cast<const std::uint8_t*>(frame.data()), kDims};
+}
 
 }  // namespace
 
 MixtureEstimator::MixtureEstimator(std::size_t nbrStates, std::size_t nbrDims)
-    : nbrDims_(nbrDims), mixtures_(nbrStates), leastVariance_(nbrDims, 1) {
+    : mixtures_(nbrStates, Mixture(1)) {
   for (Mixture& mixture : mixtures_) {
-    Component& component = mixture.emplace_back();
-    component.mean.assign(nbrDims, 0);
-    component.precision.assign(nbrDims, 1);
-    component.sums.assign(nbrDims, 0);
-    component.squares.assign(nbrDims, 0);
+    mixture[0].values.assign(nbrDims, {128, 0.5F / kVariance});
+    mixture[0].sums.assign(nbrDims, 0);
+    mixture[0].squares.assign(nbrDims, 0);
   }
 }
 
@@ -35,14 +46,12 @@ MixtureEstimator::Match MixtureEstimator::Nearest(const Mixture& mixture,
                                                   std::span<const std::uint8_t> vector) {
   Match best = {0, std::numeric_limits<float>::infinity()};
   for (std::size_t c = 0; c < mixture.size(); ++c) {
-    const Component& component = mixture[c];
-    // Several sums at once: the processor needn't wait for the last addition.
-    float sums[4] = {component.constant, 0, 0, 0};
-    for (std::size_t i = 0; i < vector.size(); ++i) {
-      const float difference = static_cast<float>(vector[i]) - component.mean[i];
-      sums[i % 4] += difference * difference * component.precision[i];
-    }
-    const float cost = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+    const float cost =
+        std::transform_reduce(vector.begin(), vector.end(), mixture[c].values.begin(),
+                              mixture[c].constant, std::plus(), [](float x, const Value& value) {
+                                const float difference = x - value.mean;
+                                return difference * difference * value.precision;
+                              });
     if (cost < best.cost) best = {c, cost};
   }
   return best;
@@ -52,51 +61,30 @@ void MixtureEstimator::Add(std::size_t state, std::span<const std::uint8_t> vect
   Mixture& mixture = mixtures_[state];
   Component& component = mixture[mixture.size() == 1 ? 0 : Nearest(mixture, vector).component];
   ++component.count;
-  for (std::size_t i = 0; i < nbrDims_; ++i) {
+  for (std::size_t i = 0; i < vector.size(); ++i) {
     component.sums[i] += vector[i];
     component.squares[i] += vector[i] * vector[i];
   }
 }
 
-void MixtureEstimator::Describe(Component& component, const Component& vectors) const {
-  double logVariance = 0;
-  for (std::size_t i = 0; i < nbrDims_; ++i) {
-    const double mean = vectors.sums[i] / vectors.count;
-    const double variance =
-        std::max(vectors.squares[i] / vectors.count - mean * mean, leastVariance_[i]);
-    component.mean[i] = static_cast<float>(mean);
-    component.precision[i] = static_cast<float>(0.5 / variance);
-    logVariance += std::log(variance);
-  }
-  component.constant = static_cast<float>(logVariance / 2 - std::log(component.share));
-}
-
 void MixtureEstimator::Update() {
-  Component all;
-  all.sums.assign(nbrDims_, 0);
-  all.squares.assign(nbrDims_, 0);
-  for (const Mixture& mixture : mixtures_) {
-    for (const Component& component : mixture) {
-      all.count += component.count;
-      for (std::size_t i = 0; i < nbrDims_; ++i) {
-        all.sums[i] += component.sums[i];
-        all.squares[i] += component.squares[i];
-      }
-    }
-  }
-  if (all.count == 0) return;
-  for (std::size_t i = 0; i < nbrDims_; ++i) {
-    const double mean = all.sums[i] / all.count;
-    leastVariance_[i] = std::max(kLeastVariance * (all.squares[i] / all.count - mean * mean), 4.0);
-  }
   for (Mixture& mixture : mixtures_) {
     std::ranges::sort(mixture, std::ranges::greater(), &Component::count);
     while (mixture.size() > 1 && mixture.back().count < kFewestVectors) mixture.pop_back();
     double count = 0;
     for (const Component& component : mixture) count += component.count;
+    if (count == 0) continue;  // nobody said it
     for (Component& component : mixture) {
-      component.share = count == 0 ? 1 : component.count / count;
-      Describe(component, component.count < kFewestVectors ? all : component);
+      double logVariance = 0;
+      for (std::size_t i = 0; i < component.values.size(); ++i) {
+        const double mean = component.sums[i] / component.count;
+        const double variance =
+            std::max(component.squares[i] / component.count - mean * mean, kLeastVariance);
+        component.values[i] = {static_cast<float>(mean), static_cast<float>(0.5 / variance)};
+        logVariance += std::log(variance);
+      }
+      component.share = component.count / count;
+      component.constant = static_cast<float>(logVariance / 2 - std::log(component.share));
       component.count = 0;
       std::ranges::fill(component.sums, 0);
       std::ranges::fill(component.squares, 0);
@@ -104,35 +92,27 @@ void MixtureEstimator::Update() {
   }
 }
 
-void MixtureEstimator::Split() {
-  for (std::size_t state = 0; state < mixtures_.size(); ++state) Split(state);
-}
-
-void MixtureEstimator::Split(std::size_t state) {
-  Mixture& mixture = mixtures_[state];
-  const std::size_t size = mixture.size();
-  for (std::size_t c = 0; c < size; ++c) {
-    Component other = mixture[c];
-    for (std::size_t i = 0; i < nbrDims_; ++i) {
-      const float step = 0.2F / std::sqrt(2 * other.precision[i]);
-      mixture[c].mean[i] -= step;
-      other.mean[i] += step;
+void MixtureEstimator::Split(std::size_t begin, std::size_t end) {
+  for (Mixture& mixture : std::span(mixtures_).subspan(begin, end - begin)) {
+    for (std::size_t c = 0, size = mixture.size(); c < size; ++c) {
+      Component other = mixture[c];
+      for (std::size_t i = 0; i < other.values.size(); ++i) {
+        const float step = 0.2F / std::sqrt(2 * other.values[i].precision);
+        mixture[c].values[i].mean -= step;
+        other.values[i].mean += step;
+      }
+      mixture.push_back(std::move(other));
     }
-    mixture.push_back(std::move(other));
   }
 }
 
 void MixtureEstimator::FillIn(ModelSpec& spec) {
-  counts_.clear();
-  means_.clear();
-  varianceCodes_.clear();
-  weights_.clear();
   for (const Mixture& mixture : mixtures_) {
     counts_.push_back(static_cast<std::uint8_t>(mixture.size()));
     for (const Component& component : mixture) {
-      for (std::size_t i = 0; i < nbrDims_; ++i) {
-        means_.push_back(static_cast<std::uint8_t>(std::lround(component.mean[i])));
-        varianceCodes_.push_back(VarianceCode(0.5 / component.precision[i]));
+      for (const auto& [mean, precision] : component.values) {
+        means_.push_back(static_cast<std::uint8_t>(std::lround(mean)));
+        varianceCodes_.push_back(VarianceCode(0.5 / precision));
       }
       const double weight = -4 * std::log2(component.share);
       weights_.push_back(static_cast<std::uint8_t>(std::min(std::lround(weight), 255L)));
@@ -140,7 +120,7 @@ void MixtureEstimator::FillIn(ModelSpec& spec) {
   }
   spec.type = 1;
   spec.scoreShift = 1;
-  spec.featureDim = static_cast<std::uint32_t>(nbrDims_);
+  spec.featureDim = static_cast<std::uint32_t>(means_.size() / weights_.size());
   spec.nbrDirectStates = static_cast<std::uint32_t>(mixtures_.size());
   spec.componentCounts = counts_;
   spec.means = means_;
@@ -148,203 +128,171 @@ void MixtureEstimator::FillIn(ModelSpec& spec) {
   spec.weights = weights_;
 }
 
-void PhoneTrainer::Add(std::string name, std::vector<std::uint8_t> vectors,
-                       std::vector<Word> words) {
-  Utterance utterance;
-  utterance.name = std::move(name);
-  utterance.vectors.push_back(std::move(vectors));
-  std::vector<Node>& nodes = utterance.nodes;
+ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency) {
+  ModelSpec spec;
+  spec.featureDim = kDims;
+  spec.frontEnd.samplingFrequency = samplingFrequency;
+  spec.frontEnd.frameShift = samplingFrequency * 12 / 1000;
+  // The matrix passes on the values that the model uses.
+  LdaSpec& matrix = spec.frontEnd.lda.emplace();
+  matrix.nbrOutputs = kDims;
+  matrix.weights.assign(kDims * (kDims + 1), 0);
+  for (std::size_t i = 0; i < kDims; ++i) matrix.weights[i * (kDims + 1) + i] = 1;
+  return spec;
+}
+
+void PhoneTrainer::Add(std::string name, Frames clean, Frames noisy,
+                       const std::vector<Word>& words) {
+  std::vector<Node> nodes = {{0, 0, {}, {}}};
+  std::vector<std::uint16_t> ends = {0};
   const auto add = [&nodes](std::size_t state, std::vector<std::uint16_t> before, Sound sound) {
-    const auto number = static_cast<std::uint16_t>(state);
-    nodes.push_back({number, number, std::move(before), sound});
+    nodes.push_back({state, state, std::move(before), sound});
     return static_cast<std::uint16_t>(nodes.size() - 1);
   };
-  std::vector<std::uint16_t> ends = {kBegin};
-  const auto addPause = [&] { ends.push_back(add(0, ends, {})); };
   for (const Word& word : words) {
-    addPause();
     std::vector<std::uint16_t> wordEnds;
-    for (const Phones& phones : word) {
-      std::vector<std::uint16_t> before = ends;
-      const auto at = [&phones](std::size_t i) {
-        return static_cast<std::uint16_t>(i < phones.size() ? 1 + phones[i] : 0);
+    for (const std::string& phones : word) {
+      const auto at = [&](std::size_t i) {
+        return static_cast<std::uint16_t>(i < phones.size() ? 1 + phones_.find(phones[i]) : 0);
       };
+      std::vector<std::uint16_t> before = ends;
       for (std::size_t i = 0; i < phones.size(); ++i) {
+        const Sound sound = {at(i), at(i - 1), at(i + 1)};
         for (std::size_t state = 0; state < kStates; ++state) {
-          before = {add(1 + kStates * phones[i] + state, std::move(before),
-                        {at(i), at(i - 1), at(i + 1)})};
-          if (&phones == &word.front()) utterance.firstGuess.push_back(before.front());
+          before = {add(1 + kStates * (sound.phone - 1u) + state, std::move(before), sound)};
         }
       }
       wordEnds.push_back(before.front());
     }
     ends = std::move(wordEnds);
+    ends.push_back(add(0, ends, {}));
   }
-  addPause();
-  utterance.lastNodes = std::move(ends);
-  utterances_.push_back(std::move(utterance));
+  utterances_.push_back(
+      {std::move(name), std::move(clean), std::move(noisy), std::move(nodes), {}});
 }
 
-void PhoneTrainer::AddNoisy(std::vector<std::uint8_t> vectors) {
-  utterances_.back().vectors.push_back(std::move(vectors));
-}
-
-// Words fill the time between the first and the last loud vector evenly. The loudness is the third
-// last value; the last two are its changes.
-void PhoneTrainer::Divide(Utterance& utterance) const {
-  const std::size_t size = utterance.vectors[0].size() / nbrDims_;
-  const std::size_t energy = nbrDims_ - 3;
-  std::vector<std::uint8_t> levels;
-  for (std::size_t i = 0; i < size; ++i) levels.push_back(VectorOf(utterance, i)[energy]);
-  utterance.path.assign(size, 0);
-  if (size == 0) return;
-  const auto [least, most] = std::ranges::minmax(levels);
-  const auto isLoud = [middle = (least + most) / 2](std::uint8_t level) { return level >= middle; };
-  const auto begin =
-      static_cast<std::size_t>(std::ranges::find_if(levels, isLoud) - levels.begin());
-  std::size_t end = size;
-  while (!isLoud(levels[end - 1])) --end;
-  for (std::size_t i = begin; i < end; ++i) {
-    utterance.path[i] =
-        utterance.firstGuess[(i - begin) * utterance.firstGuess.size() / (end - begin)];
+// All that is loud belongs to the words, and each of their nodes has as much of it. When pauses had
+// their share, too, half as many words again were wrong in the end.
+void PhoneTrainer::Guess(Utterance& utterance) {
+  std::vector<std::size_t> loud;
+  for (std::size_t i = 0; i < utterance.clean.size(); ++i) {
+    if (FeaturesOf(utterance.clean[i])[kEnergy] >= kLoud) loud.push_back(i);
+  }
+  utterance.path.assign(utterance.clean.size(), 0);
+  const std::size_t nbrNodes = utterance.nodes.size() - 2;
+  for (std::size_t i = 0; i < loud.size(); ++i) {
+    utterance.path[loud[i]] = static_cast<std::uint16_t>(1 + i * nbrNodes / loud.size());
   }
 }
 
+// Finds the cheapest way from the first node to the last one.
 void PhoneTrainer::Align(Utterance& utterance) const {
   const std::vector<Node>& nodes = utterance.nodes;
-  const std::size_t size = utterance.vectors[0].size() / nbrDims_;
   constexpr float kNever = std::numeric_limits<float>::infinity();
   std::vector<float> costs(nodes.size(), kNever), next(nodes.size());
-  std::vector<std::uint16_t> from(size * nodes.size());
-  std::vector<float> stateCosts;
-  for (std::size_t i = 0; i < size; ++i) {
-    stateCosts.assign(stateCosts.size(), -1);
+  costs[0] = 0;
+  std::vector<std::vector<std::uint16_t>> from;  // for each frame, where each node was reached from
+  for (const std::vector<std::byte>& frame : utterance.clean) {
+    from.emplace_back(nodes.size());
     for (std::size_t n = 0; n < nodes.size(); ++n) {
-      float best = costs[n];
-      std::uint16_t before = static_cast<std::uint16_t>(n);
-      for (const std::uint16_t other : nodes[n].before) {
-        const float cost = other != kBegin ? costs[other] : i == 0 ? 0 : kNever;
-        if (cost < best) {
-          best = cost;
-          before = other;
-        }
+      auto best = static_cast<std::uint16_t>(n);
+      for (const std::uint16_t before : nodes[n].before) {
+        if (costs[before] < costs[best]) best = before;
       }
-      from[i * nodes.size() + n] = before;
-      const std::uint16_t state = nodes[n].state;
-      if (stateCosts.size() <= state) stateCosts.resize(state + 1u, -1);
-      if (best != kNever && stateCosts[state] < 0) {
-        // Costs may be negative, so they are shifted.
-        stateCosts[state] = 1000 + mixtures_.GetCost(state, VectorOf(utterance, i));
-      }
-      next[n] = best == kNever ? kNever : best + stateCosts[state];
+      from.back()[n] = best;
+      next[n] = costs[best];
+      if (next[n] != kNever) next[n] += mixtures_.GetCost(nodes[n].state, FeaturesOf(frame));
     }
     costs.swap(next);
   }
   utterance.path.clear();
-  std::uint16_t node = utterance.lastNodes.front();
-  for (const std::uint16_t last : utterance.lastNodes) {
-    if (costs[last] < costs[node]) node = last;
-  }
-  if (size == 0 || costs[node] == kNever) return;
-  utterance.path.resize(size);
-  for (std::size_t i = size; i-- > 0;) {
+  if (costs.back() == kNever) return;
+  utterance.path.resize(from.size());
+  auto node = static_cast<std::uint16_t>(nodes.size() - 1);
+  for (std::size_t i = from.size(); i-- > 0;) {
     utterance.path[i] = node;
-    node = from[i * nodes.size() + node];
+    node = from[i][node];
   }
 }
 
-// The states of phones anywhere, from clean vectors.
-void PhoneTrainer::Estimate() {
+void PhoneTrainer::Estimate(bool withNoisy) {
   // Each thread has states of its own, so that nobody waits for another.
-  InParallel(kNbrParts, [this](std::size_t part) {
-    for (const Utterance& utterance : utterances_) {
-      for (std::size_t i = 0; i < utterance.path.size(); ++i) {
-        const std::uint16_t state = utterance.nodes[utterance.path[i]].state;
-        if (state % kNbrParts == part) mixtures_.Add(state, VectorOf(utterance, i));
+  InParallel(kNbrParts, [&](std::size_t part) {
+    const auto add = [&](const Utterance& utterance, const Frames& frames) {
+      // Both end at the same time, but noise may seem to be speech long before the words.
+      for (std::size_t i = 0; i < frames.size(); ++i) {
+        const std::size_t at = i + utterance.path.size();
+        const Node& node =
+            utterance.nodes[at >= frames.size() ? utterance.path[at - frames.size()] : 0];
+        const std::span<const std::uint8_t> features = FeaturesOf(frames[i]);
+        if (node.state % kNbrParts == part) mixtures_.Add(node.state, features);
+        if (node.ownState == node.state) continue;
+        if (node.ownState % kNbrParts == part) mixtures_.Add(node.ownState, features);
       }
-    }
-  });
-  mixtures_.Update();
-}
-
-// All states, from all vectors.
-void PhoneTrainer::EstimateAll() {
-  InParallel(kNbrParts, [this](std::size_t part) {
-    const auto add = [&](std::uint16_t state, std::span<const std::uint8_t> vector) {
-      if (state % kNbrParts == part) mixtures_.Add(state, vector);
     };
     for (const Utterance& utterance : utterances_) {
       if (utterance.path.empty()) continue;
-      for (std::span<const std::uint8_t> vectors : utterance.vectors) {
-        // From the end, which is the same. Noise may seem to be speech long before the words.
-        for (std::size_t left = utterance.path.size(); !vectors.empty(); left -= left != 0) {
-          const Node& node = utterance.nodes[left != 0 ? utterance.path[left - 1] : 0];
-          const auto vector = vectors.last(nbrDims_);
-          add(node.state, vector);
-          if (node.ownState != node.state) add(node.ownState, vector);
-          vectors = vectors.first(vectors.size() - nbrDims_);
-        }
-      }
+      add(utterance, utterance.clean);
+      if (withNoisy) add(utterance, utterance.noisy);
     }
   });
   mixtures_.Update();
 }
 
-void PhoneTrainer::TrainPhones() {
-  for (Utterance& utterance : utterances_) Divide(utterance);
-  Estimate();
-  // Rooms have many sounds. If the pause had only one, the first and last phones would take them.
-  for (std::size_t n = 1; n < kPlainComponents; n *= 2) {
-    mixtures_.Split(0);
-    for (int round = 0; round < 3; ++round) Estimate();
-  }
-  for (std::size_t n = 1; n <= kPlainComponents; n *= 2) {
-    for (std::size_t state = 1; n != 1 && state < nbrPlainStates_; ++state) mixtures_.Split(state);
-    for (int round = 0; round < (n == 1 ? 6 : 3); ++round) {
-      InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
-      Estimate();
-    }
-  }
-}
-
-void PhoneTrainer::FindSounds() {
+// Returns how many states there are now.
+std::size_t PhoneTrainer::FindSounds() {
   std::map<Sound, std::size_t> counts;
   for (const Utterance& utterance : utterances_) {
-    std::uint16_t last = kBegin;
-    for (const std::uint16_t number : utterance.path) {
-      const Node& node = utterance.nodes[number];
-      if (number != last && node.state % kStates == 1) ++counts[node.sound];
-      last = number;
-    }
+    for (const std::uint16_t node : utterance.path) ++counts[utterance.nodes[node].sound];
   }
-  std::size_t nbrStates = nbrPlainStates_;
+  counts.erase(Sound());  // pauses
+  std::size_t nbrStates = 1 + kStates * phones_.size();
   for (const auto& [sound, count] : counts) {
-    if (count < kFewestTimes) continue;
-    firstStates_[sound] = static_cast<std::uint16_t>(nbrStates);
+    if (count < kFewestFrames) continue;
+    firstStates_[sound] = nbrStates;
     nbrStates += kStates;
   }
   for (Utterance& utterance : utterances_) {
     for (Node& node : utterance.nodes) {
       const auto own = firstStates_.find(node.sound);
-      if (own == firstStates_.end()) continue;
-      node.ownState = static_cast<std::uint16_t>(own->second + (node.state - 1) % kStates);
+      if (own != firstStates_.end()) node.ownState = own->second + (node.state - 1) % kStates;
     }
   }
-  mixtures_ = MixtureEstimator(nbrStates, nbrDims_);
+  return nbrStates;
 }
 
 void PhoneTrainer::Train(std::size_t nbrComponents) {
-  TrainPhones();
-  refused_.clear();
+  const std::size_t nbrPlainStates = 1 + kStates * phones_.size();
+  mixtures_ = MixtureEstimator(nbrPlainStates, kDims);
+  for (Utterance& utterance : utterances_) Guess(utterance);
+  Estimate(false);
+  // Rooms have many sounds. If the pause had only one, the first and last phones would take them,
+  // and a tenth more words be wrong.
+  for (std::size_t n = 1; n < kPlainComponents; n *= 2) {
+    mixtures_.Split(0, 1);
+    Estimate(false);
+  }
+  for (std::size_t n = 1; n <= kPlainComponents; n *= 2) {
+    if (n != 1) mixtures_.Split(1, nbrPlainStates);
+    for (int round = 0; round < kNbrRounds; ++round) {
+      InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
+      Estimate(false);
+    }
+  }
+  const std::size_t nbrStates = FindSounds();
+  mixtures_ = MixtureEstimator(nbrStates, kDims);
+  for (std::size_t n = 1; n <= nbrComponents; n *= 2) {
+    if (n != 1) mixtures_.Split(0, nbrStates);
+    for (int round = 0; round < kNbrRounds; ++round) Estimate(true);
+  }
+}
+
+std::vector<std::string> PhoneTrainer::ListRefused() const {
+  std::vector<std::string> names;
   for (const Utterance& utterance : utterances_) {
-    if (utterance.path.empty()) refused_.push_back(utterance.name);
+    if (utterance.path.empty()) names.push_back(utterance.name);
   }
-  FindSounds();
-  EstimateAll();
-  for (std::size_t n = 2; n <= nbrComponents; n *= 2) {
-    mixtures_.Split();
-    for (int round = 0; round < 4; ++round) EstimateAll();
-  }
+  return names;
 }
 
 // Every state of every phone has a tree, which knows the neighbours whose presence changes it:
@@ -354,39 +302,38 @@ void PhoneTrainer::Train(std::size_t nbrComponents) {
 //   no: left is c?  ...
 //
 // The other symbols have one unit each, whatever stands beside them.
-PhoneticTree PhoneTrainer::MakeTree(std::uint16_t nbrPhones, std::uint16_t firstState,
-                                    std::uint16_t anySpeech) {
-  const auto pause = static_cast<PhoneId>(nbrPhones + 1);
-  const auto nbrSymbols = static_cast<PhoneId>(nbrPhones + 3);
+PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeech) {
+  PhoneticTree tree;
+  tree.nbrPhones = tree.pausePhone = static_cast<PhoneId>(phones_.size() + 1);
+  tree.anyPhone = static_cast<PhoneId>(phones_.size() + 3);
+  tree.nbrRootsPerPhone = kStates;
   // "Is it phone n?", then "does the word begin here?" and "does it end?".
-  const auto nbrQuestions = static_cast<std::uint16_t>(nbrPhones + 2);
-  treesPerPhone_.assign(nbrSymbols, 1);
-  std::fill_n(treesPerPhone_.begin() + 1, nbrPhones, std::uint8_t{kStates});
-  answers_.assign((nbrSymbols + std::size_t{1}) * nbrQuestions, 0);
-  for (std::size_t i = 0; i < nbrPhones; ++i) answers_[(i + 1) * nbrQuestions + i] = 1;
-  roots_.clear();
-  nodes_.clear();
+  tree.nbrQuestions = static_cast<std::uint16_t>(phones_.size() + 2);
+  answers_.assign((tree.anyPhone + std::size_t{1}) * tree.nbrQuestions, 0);
+  for (std::size_t i = 0; i < phones_.size(); ++i) answers_[(i + 1) * tree.nbrQuestions + i] = 1;
+
   const auto addLeaf = [&](std::size_t state) {
     nodes_.push_back({-128, 0, static_cast<std::uint16_t>(state), 1, 0});
   };
   // "Yes" leads to the next node, "no" past that.
   const auto ask = [&](std::int8_t side, std::uint16_t neighbour) {
-    const int question = neighbour != 0 ? neighbour - 1 : nbrPhones + (side > 0);
+    const std::size_t question = neighbour != 0 ? neighbour - 1u : phones_.size() + (side > 0);
     nodes_.push_back(
         {neighbour != 0 ? side : std::int8_t{0}, 0, static_cast<std::uint16_t>(question), 2, 1});
   };
   const auto addSymbol = [&](std::size_t state) {
+    treesPerPhone_.push_back(1);
     roots_.insert(roots_.end(), kStates, static_cast<std::uint32_t>(nodes_.size()));
     addLeaf(state);
   };
   addSymbol(firstState);
-  for (std::uint16_t phone = 1; phone < pause; ++phone) {
-    const auto begin = firstStates_.lower_bound({phone, 0, 0});
-    const auto end = firstStates_.lower_bound({static_cast<std::uint16_t>(phone + 1), 0, 0});
+  for (std::uint16_t phone = 1; phone <= phones_.size(); ++phone) {
+    treesPerPhone_.push_back(kStates);
     for (std::size_t i = 0; i < kStates; ++i) {
       const std::size_t anywhere = firstState + 1 + kStates * (phone - 1u) + i;
       roots_.push_back(static_cast<std::uint32_t>(nodes_.size()));
-      for (auto sound = begin; sound != end;) {
+      const auto end = firstStates_.lower_bound({static_cast<std::uint16_t>(phone + 1), 0, 0});
+      for (auto sound = firstStates_.lower_bound({phone, 0, 0}); sound != end;) {
         const std::uint16_t left = sound->first.left;
         const std::size_t question = nodes_.size();
         ask(-1, left);
@@ -402,11 +349,6 @@ PhoneticTree PhoneTrainer::MakeTree(std::uint16_t nbrPhones, std::uint16_t first
   }
   addSymbol(firstState);
   addSymbol(anySpeech);
-  PhoneticTree tree;
-  tree.nbrPhones = tree.pausePhone = pause;
-  tree.nbrQuestions = nbrQuestions;
-  tree.nbrRootsPerPhone = kStates;
-  tree.anyPhone = nbrSymbols;
   tree.treesPerPhone = treesPerPhone_;
   tree.answers = answers_;
   tree.roots = roots_;
@@ -428,7 +370,7 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   const std::uint16_t pauseState = kNbrGroupStates;
   // The states of phones anywhere stand for all others, which are too many to be scored each time.
-  std::vector<std::uint16_t> speech(nbrPlainStates_ - 1);
+  std::vector<std::uint16_t> speech(kStates * phones_.size());
   std::iota(speech.begin(), speech.end(), static_cast<std::uint16_t>(pauseState + 1));
   spec.groups = {{pauseState}, speech};
   spec.groupStates = {{{.group = 0}},
@@ -442,18 +384,18 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.wordPenalty = spec.secondWordPenalty = 200;
 
   // Phone 0 stands where there is no phone.
-  const auto nbrPhones = static_cast<PhoneId>(spec.phones.size());
-  spec.phones.insert(spec.phones.begin(), "~");
+  spec.phones = {"~"};
+  for (const char phone : phones_) spec.phones.emplace_back(1, phone);
   spec.phones.emplace_back("#");
   spec.AddWakeUpSymbols();
-  spec.tree = MakeTree(nbrPhones, kNbrGroupStates, kAnySpeech);
+  spec.tree = MakeTree(kNbrGroupStates, kAnySpeech);
 
   spec.phoneLoop.boundaryState = pauseState;
   // Any phones fit better than the right word does. So that it counts as speech, each of them costs
   // something: 97 % of commands do so then, without it 84 %, and of other words 11 %.
   spec.phoneLoop.entryPenalty = 60;
   spec.phoneLoop.groups.emplace_back();
-  for (PhoneId phone = 1; phone <= nbrPhones; ++phone) {
+  for (PhoneId phone = 1; phone <= phones_.size(); ++phone) {
     spec.wordPhones.push_back(phone);
     spec.phoneLoop.groups[0].push_back({phone});
   }

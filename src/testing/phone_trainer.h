@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,23 +24,25 @@ class MixtureEstimator {
   void Add(std::size_t state, std::span<const std::uint8_t> vector);
   // From now on the mixtures describe what was added since the last time.
   void Update();
-  // Makes two components of each one, of all states or of one.
-  void Split();
-  void Split(std::size_t state);
+  // Makes two components of each one that these states have.
+  void Split(std::size_t begin, std::size_t end);
 
   // The negative logarithm of the likelihood, but for a constant.
   float GetCost(std::size_t state, std::span<const std::uint8_t> vector) const {
     return Nearest(mixtures_[state], vector).cost;
   }
 
-  // Sets the type of the model, and its tables to views of these.
+  // Sets the type of the model, and its tables to views of these. Once only.
   void FillIn(ModelSpec& spec);
 
  private:
+  struct Value {
+    float mean, precision;
+  };
   struct Component {
-    std::vector<float> mean, precision;
-    float constant = 0;
+    std::vector<Value> values;
     double share = 1;  // of the state's vectors
+    float constant = 0;
     // Of the vectors that were added.
     double count = 0;
     std::vector<double> sums, squares;
@@ -51,44 +54,42 @@ class MixtureEstimator {
   };
 
   static Match Nearest(const Mixture& mixture, std::span<const std::uint8_t> vector);
-  void Describe(Component& component, const Component& vectors) const;
 
-  std::size_t nbrDims_;
   std::vector<Mixture> mixtures_;
-  std::vector<double> leastVariance_;
   std::vector<std::uint8_t> counts_, means_, varianceCodes_, weights_;
 };
 
+// A model that can't tell anything yet, but says what features it wants. Front ends make them with it
+// for the trainer.
+ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency);
+
 // Phones have three states each, the pause one. What was said is fitted to an utterance again and
 // again, each time with what was learnt from all of them. Then phones that were heard often enough
-// between the same two others get states of their own: there they sound different. All others, and
-// words that nobody said, keep the states that stand for a phone anywhere.
+// between the same two others get states of their own, for there they sound different: with them, a
+// third as many words are wrong. All others, and words that nobody said, keep the states that stand
+// for a phone anywhere.
 //
-//   (Add  AddNoisy*)*  Train  FillIn
+//   Add*  Train  FillIn
 class PhoneTrainer {
  public:
-  using Phones = std::vector<std::size_t>;   // by number
-  using Word = std::vector<Phones>;          // every way to say it
-  static constexpr std::size_t kStates = 3;  // of a phone
+  using Frames = std::vector<std::vector<std::byte>>;
+  using Word = std::vector<std::string>;  // every way to say it; each character is a phone
 
-  PhoneTrainer(std::size_t nbrPhones, std::size_t nbrDims)
-      : nbrDims_(nbrDims),
-        nbrPlainStates_(1 + kStates * nbrPhones),
-        mixtures_(nbrPlainStates_, nbrDims) {}
+  explicit PhoneTrainer(const std::set<char>& phones)
+      : phones_(phones.begin(), phones.end()), mixtures_(0, 0) {}
 
-  // `vectors`: one after the other. Pauses may stand round the words.
-  void Add(std::string name, std::vector<std::uint8_t> vectors, std::vector<Word> words);
-  // The last utterance once more, in noise. Where its words are is known from the clean one, so both
-  // must end at the same time.
-  void AddNoisy(std::vector<std::uint8_t> vectors);
+  // Pauses stand round the words, and may stand between them. `noisy` is the same in noise, or
+  // empty. Both must end at the same time: where the words are is known from the clean one. Found in
+  // noise, a quarter more of noisy words were wrong.
+  void Add(std::string name, Frames clean, Frames noisy, const std::vector<Word>& words);
   // Up to `nbrComponents` for each state, a power of 2.
   void Train(std::size_t nbrComponents);
   // Utterances that are too short for their words.
-  const std::vector<std::string>& GetRefused() const noexcept { return refused_; }
+  std::vector<std::string> ListRefused() const;
 
-  // Gives the model the mixtures, the phonetic tree, the states that stand for pauses and for any
-  // speech, and symbols for both: the pause "~", which no word has, before the phones, "#" and
-  // "..." behind them. REQUIRES: its phones are those of the trainer.
+  // Gives an untrained model all that was learnt: mixtures, phones and their tree, and states that
+  // stand for pauses and for any speech. Symbols for both stand round the phones: the pause "~",
+  // which no word has, before them, "#" and "..." behind them. Once only.
   void FillIn(ModelSpec& spec);
 
  private:
@@ -98,38 +99,28 @@ class PhoneTrainer {
     auto operator<=>(const Sound&) const = default;
   };
   struct Node {
-    std::uint16_t state;                // of the phone anywhere
-    std::uint16_t ownState;             // of the phone between these neighbours; maybe the same
-    std::vector<std::uint16_t> before;  // nodes; kBegin: the utterance may begin here
+    std::size_t state;                  // of the phone anywhere
+    std::size_t ownState;               // of the phone between these neighbours; maybe the same
+    std::vector<std::uint16_t> before;  // nodes
     Sound sound;
   };
-  static constexpr std::uint16_t kBegin = 0xFFFF;
   struct Utterance {
     std::string name;
-    std::vector<std::vector<std::uint8_t>> vectors;  // clean, then in noise
-    std::vector<Node> nodes;                         // the first one is a pause
-    std::vector<std::uint16_t> lastNodes;
-    std::vector<std::uint16_t> firstGuess;  // the nodes of the words, said in the first way
-    std::vector<std::uint16_t> path;        // the nodes of all clean vectors
+    Frames clean, noisy;
+    std::vector<Node> nodes;          // the first and the last one are pauses
+    std::vector<std::uint16_t> path;  // the node of each clean frame
   };
 
-  std::span<const std::uint8_t> VectorOf(const Utterance& utterance, std::size_t i) const {
-    return std::span(utterance.vectors[0]).subspan(i * nbrDims_, nbrDims_);
-  }
-  void Divide(Utterance& utterance) const;
+  static void Guess(Utterance& utterance);
   void Align(Utterance& utterance) const;
-  void Estimate();
-  void EstimateAll();
-  void TrainPhones();
-  void FindSounds();
-  PhoneticTree MakeTree(std::uint16_t nbrPhones, std::uint16_t firstState, std::uint16_t anySpeech);
+  void Estimate(bool withNoisy);
+  std::size_t FindSounds();
+  PhoneticTree MakeTree(std::size_t firstState, std::size_t anySpeech);
 
-  const std::size_t nbrDims_;
-  const std::size_t nbrPlainStates_;
+  const std::string phones_;
   MixtureEstimator mixtures_;
   std::vector<Utterance> utterances_;
-  std::map<Sound, std::uint16_t> firstStates_;  // of those that have their own
-  std::vector<std::string> refused_;
+  std::map<Sound, std::size_t> firstStates_;  // of those that have their own
 
   // What the tree of the model refers to.
   std::vector<std::uint8_t> treesPerPhone_, answers_;
