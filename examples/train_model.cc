@@ -12,7 +12,7 @@
 #include <cstdio>
 #include <exception>
 #include <functional>
-#include <numeric>
+#include <map>
 #include <random>
 #include <set>
 #include <stdexcept>
@@ -78,18 +78,24 @@ struct Run {
 };
 
 // Front ends get used to what they hear, and it makes a difference whether that is one word again
-// and again, as in most lists, or many. A model should know both.
-std::vector<Run> MakeRuns(std::size_t nbrRecordings) {
-  std::vector<std::size_t> order(nbrRecordings);
-  std::iota(order.begin(), order.end(), std::size_t{0});
-  std::vector<std::size_t> other = order;
-  std::ranges::shuffle(other, std::mt19937());
+// and again, as in most lists, or many. A model should know both. In the second order speakers stay
+// together, but each word is spread over the list evenly.
+std::vector<Run> MakeRuns(const std::vector<Transcript>& transcripts) {
+  std::map<std::vector<std::string>, double> all, seen;
+  for (const Transcript& transcript : transcripts) ++all[transcript.words];
+  std::vector<std::pair<double, std::size_t>> other, order;
+  for (std::size_t i = 0; i < transcripts.size(); ++i) {
+    const std::vector<std::string>& words = transcripts[i].words;
+    other.emplace_back(++seen[words] / all[words], i);
+    order.emplace_back(0, i);
+  }
+  std::ranges::sort(other);
   std::vector<Run> runs;
   for (const double speed : kSpeeds) {
     order.swap(other);
-    for (std::size_t i = 0; i < nbrRecordings; ++i) {
+    for (std::size_t i = 0; i < order.size(); ++i) {
       if (i % kRun == 0) runs.push_back({speed, {}, {}, {}});
-      runs.back().numbers.push_back(order[i]);
+      runs.back().numbers.push_back(order[i].second);
     }
   }
   return runs;
@@ -106,7 +112,11 @@ void ListenTo(const ModelSpec& model, const std::vector<std::byte>& tables,
   const double decibels = std::uniform_real_distribution(kLeastDecibels, kMostDecibels)(random);
   const double dullness = std::uniform_real_distribution(0.0, 0.5)(random);
   for (Samples& sound : sounds) AddNoise(sound, decibels, dullness, random);
+  // It takes a front end a while to get used to noise, so it hears all of them before they count.
+  const std::vector<Samples> again = sounds;
+  sounds.insert(sounds.end(), again.begin(), again.end());
   run.noisy = Listen(model, tables, sounds);
+  run.noisy.erase(run.noisy.begin(), run.noisy.end() - std::ssize(again));
 }
 
 // How the words of each recording are said.
@@ -156,7 +166,7 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   const std::vector<std::byte> tables = MeasureTables(hz, recordings);
   WriteFile(modelPath + ".fx", tables);
   PhoneTrainer trainer(phones);
-  std::vector<Run> runs = MakeRuns(recordings.size());
+  std::vector<Run> runs = MakeRuns(transcripts);
   tessal::testing::InParallel(runs.size(), [&](std::size_t i) {
     ListenTo(model, tables, recordings, std::mt19937(static_cast<unsigned>(i)), runs[i]);
   });

@@ -23,9 +23,12 @@ constexpr std::uint8_t kLoud = 100;  // energies of speech are above, those of p
 
 constexpr std::size_t kStates = 3;           // of a phone
 constexpr std::size_t kPlainComponents = 8;  // of phones while words are fitted
-constexpr int kNbrRounds = 4;                // with as many components
-constexpr std::size_t kFewestFrames = 160;   // of a phone between the same neighbours
-constexpr std::size_t kNbrParts = 64;        // of the states, for threads
+// Of the pause in the end. With as few as phones have, a longer word that also fits the breath and the
+// room wins over the right one: a fifth more errors, in noise and without.
+constexpr std::size_t kPauseComponents = 64;
+constexpr int kNbrRounds = 4;               // with as many components
+constexpr std::size_t kFewestFrames = 160;  // of a phone between the same neighbours
+constexpr std::size_t kNbrParts = 64;       // of the states, for threads
 
 std::span<const std::uint8_t> FeaturesOf(const std::vector<std::byte>& frame) {
   return {reinterpret_cast<const std::uint8_t*>(frame.data()), kDims};
@@ -216,25 +219,24 @@ void PhoneTrainer::Align(Utterance& utterance) const {
 }
 
 void PhoneTrainer::Estimate(bool withNoisy) {
-  // Each thread has states of its own, so that nobody waits for another.
-  InParallel(kNbrParts, [&](std::size_t part) {
-    const auto add = [&](const Utterance& utterance, const Frames& frames) {
-      // Both end at the same time, but noise may seem to be speech long before the words.
-      for (std::size_t i = 0; i < frames.size(); ++i) {
-        const std::size_t at = i + utterance.path.size();
-        const Node& node =
-            utterance.nodes[at >= frames.size() ? utterance.path[at - frames.size()] : 0];
-        const std::span<const std::uint8_t> features = FeaturesOf(frames[i]);
-        if (node.state % kNbrParts == part) mixtures_.Add(node.state, features);
-        if (node.ownState == node.state) continue;
-        if (node.ownState % kNbrParts == part) mixtures_.Add(node.ownState, features);
-      }
-    };
-    for (const Utterance& utterance : utterances_) {
-      if (utterance.path.empty()) continue;
-      add(utterance, utterance.clean);
-      if (withNoisy) add(utterance, utterance.noisy);
+  std::vector<std::vector<std::span<const std::uint8_t>>> vectors(mixtures_.GetNbrStates());
+  const auto add = [&](const Utterance& utterance, const Frames& frames) {
+    // Both end at the same time, but noise may seem to be speech long before the words.
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      const std::size_t at = i + utterance.path.size();
+      const Node& node =
+          utterance.nodes[at >= frames.size() ? utterance.path[at - frames.size()] : 0];
+      vectors[node.state].push_back(FeaturesOf(frames[i]));
+      if (node.ownState != node.state) vectors[node.ownState].push_back(FeaturesOf(frames[i]));
     }
+  };
+  for (const Utterance& utterance : utterances_) {
+    if (utterance.path.empty()) continue;
+    add(utterance, utterance.clean);
+    if (withNoisy) add(utterance, utterance.noisy);
+  }
+  InParallel(vectors.size(), [&](std::size_t state) {
+    for (const std::span<const std::uint8_t> vector : vectors[state]) mixtures_.Add(state, vector);
   });
   mixtures_.Update();
 }
@@ -281,8 +283,8 @@ void PhoneTrainer::Train(std::size_t nbrComponents) {
   }
   const std::size_t nbrStates = FindSounds();
   mixtures_ = MixtureEstimator(nbrStates, kDims);
-  for (std::size_t n = 1; n <= nbrComponents; n *= 2) {
-    if (n != 1) mixtures_.Split(0, nbrStates);
+  for (std::size_t n = 1; n <= std::max(nbrComponents, kPauseComponents); n *= 2) {
+    if (n != 1) mixtures_.Split(0, n <= nbrComponents ? nbrStates : 1);
     for (int round = 0; round < kNbrRounds; ++round) Estimate(true);
   }
 }

@@ -20,6 +20,7 @@ class MixtureEstimator {
  public:
   MixtureEstimator(std::size_t nbrStates, std::size_t nbrDims);
 
+  std::size_t GetNbrStates() const noexcept { return mixtures_.size(); }
   // Counts for the next Update.
   void Add(std::size_t state, std::span<const std::uint8_t> vector);
   // From now on the mixtures describe what was added since the last time.
