@@ -30,10 +30,14 @@ using tessal::testing::ModelSpec;
 using tessal::testing::PhoneTrainer;
 using Samples = std::vector<std::int16_t>;
 
-// Played slower, a voice is that of a larger speaker.
-constexpr double kSpeeds[] = {1, 0.86, 1.16, 0.93, 1.08};
-// Recordings that a front end hears before it is a new one.
-constexpr std::size_t kRun = 80;
+// Played slower, a voice is that of a larger speaker. Front ends get used to voice and room, and after
+// so many recordings there is a new one. At one speed each recording has its own: devices must also
+// understand the first word that they hear. That halves its errors.
+struct Hearing {
+  double speed;
+  std::size_t nbrRecordings;
+};
+constexpr Hearing kHearings[] = {{1, 80}, {0.86, 80}, {1.16, 80}, {0.93, 1}, {1.08, 80}};
 // How much weaker than the speech the noise of rooms is.
 constexpr double kLeastDecibels = 8, kMostDecibels = 35;
 constexpr std::size_t kNbrComponents = 16;  // of each state
@@ -91,10 +95,10 @@ std::vector<Run> MakeRuns(const std::vector<Transcript>& transcripts) {
   }
   std::ranges::sort(other);
   std::vector<Run> runs;
-  for (const double speed : kSpeeds) {
+  for (const auto& [speed, nbrRecordings] : kHearings) {
     order.swap(other);
     for (std::size_t i = 0; i < order.size(); ++i) {
-      if (i % kRun == 0) runs.push_back({speed, {}, {}, {}});
+      if (i % nbrRecordings == 0) runs.push_back({speed, {}, {}, {}});
       runs.back().numbers.push_back(order[i].second);
     }
   }
