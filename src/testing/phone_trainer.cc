@@ -381,7 +381,17 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = spec.garbageState = kReference;
   spec.anySpeechState = kAnySpeech;
+  // The engine learns the speaker's voice, for each phone by itself. When it learnt the same for all,
+  // a fifth more words were wrong.
   spec.adaptedStates = {0, nbrStates};
+  spec.nbrTransformSets = static_cast<std::uint8_t>(phones_.size() + 1);
+  std::vector<std::uint8_t>& phoneOfState = spec.transformSetOfState;
+  phoneOfState = {0};
+  const auto add = [&phoneOfState](std::size_t phone) {
+    phoneOfState.insert(phoneOfState.end(), kStates, static_cast<std::uint8_t>(phone));
+  };
+  for (std::size_t phone = 1; phone <= phones_.size(); ++phone) add(phone);
+  for (const auto& [sound, firstState] : firstStates_) add(sound.phone);
   // Words and spelled letters that hardly last would fit anywhere.
   spec.wordPenalty = spec.secondWordPenalty = 200;
 
