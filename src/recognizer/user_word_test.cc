@@ -332,7 +332,7 @@ TEST_F(UserWordTest, WordsOfASentenceEndBeforeTheSilence) {
       }
       EXPECT_EQ(heard[0].text, text);
       EXPECT_EQ(heard[1].text, text);
-      EXPECT_NEAR(heard[0].endFrame, heard[1].endFrame, 3);
+      EXPECT_NEAR(heard[0].endFrame, heard[1].endFrame, 5);
     }
   }
 }

@@ -21,8 +21,8 @@ constexpr std::uint16_t kDims = 39;  // 12 cepstra, how they change, how that ch
 constexpr std::size_t kEnergy = 36;  // before its changes
 constexpr std::uint8_t kLoud = 100;  // energies of speech are above, those of pauses below
 
-constexpr std::size_t kStates = 3;           // of a phone
-constexpr std::size_t kPlainComponents = 8;  // of phones while words are fitted
+constexpr std::size_t kFewestStates = 3, kMostStates = 6;  // of a phone
+constexpr std::size_t kPlainComponents = 8;                // of phones while words are fitted
 // Of the pause in the end. With as few as phones have, a longer word that also fits the breath and the
 // room wins over the right one: a fifth more errors, in noise and without.
 constexpr std::size_t kPauseComponents = 64;
@@ -146,13 +146,19 @@ ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency) {
 
 void PhoneTrainer::Add(std::string name, Frames clean, Frames noisy,
                        const std::vector<Word>& words) {
-  std::vector<Node> nodes = {{0, 0, {}, {}}};
+  utterances_.push_back({std::move(name), std::move(clean), std::move(noisy), words, {}, {}});
+}
+
+void PhoneTrainer::MakeNodes(Utterance& utterance) const {
+  std::vector<Node>& nodes = utterance.nodes;
+  nodes = {{0, 0, 0, {}, {}}};
   std::vector<std::uint16_t> ends = {0};
-  const auto add = [&nodes](std::size_t state, std::vector<std::uint16_t> before, Sound sound) {
-    nodes.push_back({state, state, std::move(before), sound});
+  const auto add = [&](std::size_t position, std::vector<std::uint16_t> before, Sound sound) {
+    const std::size_t state = plainStates_[sound.phone] + position;
+    nodes.push_back({state, state, position, std::move(before), sound});
     return static_cast<std::uint16_t>(nodes.size() - 1);
   };
-  for (const Word& word : words) {
+  for (const Word& word : utterance.words) {
     std::vector<std::uint16_t> wordEnds;
     for (const std::string& phones : word) {
       const auto at = [&](std::size_t i) {
@@ -161,8 +167,8 @@ void PhoneTrainer::Add(std::string name, Frames clean, Frames noisy,
       std::vector<std::uint16_t> before = ends;
       for (std::size_t i = 0; i < phones.size(); ++i) {
         const Sound sound = {at(i), at(i - 1), at(i + 1)};
-        for (std::size_t state = 0; state < kStates; ++state) {
-          before = {add(1 + kStates * (sound.phone - 1u) + state, std::move(before), sound)};
+        for (std::size_t state = 0; state < CountStates(sound.phone); ++state) {
+          before = {add(state, std::move(before), sound)};
         }
       }
       wordEnds.push_back(before.front());
@@ -170,8 +176,6 @@ void PhoneTrainer::Add(std::string name, Frames clean, Frames noisy,
     ends = std::move(wordEnds);
     ends.push_back(add(0, ends, {}));
   }
-  utterances_.push_back(
-      {std::move(name), std::move(clean), std::move(noisy), std::move(nodes), {}});
 }
 
 // All that is loud belongs to the words, and each of their nodes has as much of it. When pauses had
@@ -241,6 +245,47 @@ void PhoneTrainer::Estimate(bool withNoisy) {
   mixtures_.Update();
 }
 
+void PhoneTrainer::FitWords(std::size_t nbrComponents) {
+  mixtures_ = MixtureEstimator(plainStates_.back(), kDims);
+  for (Utterance& utterance : utterances_) {
+    MakeNodes(utterance);
+    Guess(utterance);
+  }
+  Estimate(false);
+  // Rooms have many sounds. If the pause had only one, the first and last phones would take them,
+  // and a tenth more words be wrong.
+  for (std::size_t n = 1; n < nbrComponents; n *= 2) {
+    mixtures_.Split(0, 1);
+    Estimate(false);
+  }
+  for (std::size_t n = 1; n <= nbrComponents; n *= 2) {
+    if (n != 1) mixtures_.Split(1, plainStates_.back());
+    for (int round = 0; round < kNbrRounds; ++round) {
+      InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
+      Estimate(false);
+    }
+  }
+}
+
+// Gives each phone a state for every frame that it lasts where people say it quickly. With three for
+// all, nearly a third more words were wrong.
+void PhoneTrainer::MeasurePhones() {
+  std::vector<std::vector<std::size_t>> lengths(phones_.size() + 1, {kFewestStates});
+  for (const Utterance& utterance : utterances_) {
+    std::vector<std::size_t> frames(utterance.nodes.size());  // of each phone, at its first node
+    for (const std::uint16_t node : utterance.path) ++frames[node - utterance.nodes[node].position];
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      if (frames[i] != 0) lengths[utterance.nodes[i].sound.phone].push_back(frames[i]);
+    }
+  }
+  plainStates_ = {0, 1};
+  for (std::size_t phone = 1; phone <= phones_.size(); ++phone) {
+    const auto tenth = lengths[phone].begin() + std::ssize(lengths[phone]) / 10;
+    std::ranges::nth_element(lengths[phone], tenth);
+    plainStates_.push_back(plainStates_.back() + std::clamp(*tenth, kFewestStates, kMostStates));
+  }
+}
+
 // Returns how many states there are now.
 std::size_t PhoneTrainer::FindSounds() {
   std::map<Sound, std::size_t> counts;
@@ -248,38 +293,25 @@ std::size_t PhoneTrainer::FindSounds() {
     for (const std::uint16_t node : utterance.path) ++counts[utterance.nodes[node].sound];
   }
   counts.erase(Sound());  // pauses
-  std::size_t nbrStates = 1 + kStates * phones_.size();
+  std::size_t nbrStates = plainStates_.back();
   for (const auto& [sound, count] : counts) {
     if (count < kFewestFrames) continue;
     firstStates_[sound] = nbrStates;
-    nbrStates += kStates;
+    nbrStates += CountStates(sound.phone);
   }
   for (Utterance& utterance : utterances_) {
     for (Node& node : utterance.nodes) {
       const auto own = firstStates_.find(node.sound);
-      if (own != firstStates_.end()) node.ownState = own->second + (node.state - 1) % kStates;
+      if (own != firstStates_.end()) node.ownState = own->second + node.position;
     }
   }
   return nbrStates;
 }
 
 void PhoneTrainer::Train(std::size_t nbrComponents) {
-  const std::size_t nbrPlainStates = 1 + kStates * phones_.size();
-  mixtures_ = MixtureEstimator(nbrPlainStates, kDims);
-  for (Utterance& utterance : utterances_) Guess(utterance);
-  Estimate(false);
-  // Rooms have many sounds. If the pause had only one, the first and last phones would take them,
-  // and a tenth more words be wrong.
-  for (std::size_t n = 1; n < kPlainComponents; n *= 2) {
-    mixtures_.Split(0, 1);
-    Estimate(false);
-  }
-  for (std::size_t n = 1; n <= kPlainComponents; n *= 2) {
-    if (n != 1) mixtures_.Split(1, nbrPlainStates);
-    for (int round = 0; round < kNbrRounds; ++round) {
-      InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
-      Estimate(false);
-    }
+  for (const std::size_t n : {std::size_t{1}, kPlainComponents}) {
+    MeasurePhones();  // at first nothing is known of them
+    FitWords(n);
   }
   const std::size_t nbrStates = FindSounds();
   mixtures_ = MixtureEstimator(nbrStates, kDims);
@@ -308,7 +340,7 @@ PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeec
   PhoneticTree tree;
   tree.nbrPhones = tree.pausePhone = static_cast<PhoneId>(phones_.size() + 1);
   tree.anyPhone = static_cast<PhoneId>(phones_.size() + 3);
-  tree.nbrRootsPerPhone = kStates;
+  tree.nbrRootsPerPhone = kMostStates;
   // "Is it phone n?", then "does the word begin here?" and "does it end?".
   tree.nbrQuestions = static_cast<std::uint16_t>(phones_.size() + 2);
   answers_.assign((tree.anyPhone + std::size_t{1}) * tree.nbrQuestions, 0);
@@ -325,14 +357,14 @@ PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeec
   };
   const auto addSymbol = [&](std::size_t state) {
     treesPerPhone_.push_back(1);
-    roots_.insert(roots_.end(), kStates, static_cast<std::uint32_t>(nodes_.size()));
+    roots_.insert(roots_.end(), kMostStates, static_cast<std::uint32_t>(nodes_.size()));
     addLeaf(state);
   };
   addSymbol(firstState);
   for (std::uint16_t phone = 1; phone <= phones_.size(); ++phone) {
-    treesPerPhone_.push_back(kStates);
-    for (std::size_t i = 0; i < kStates; ++i) {
-      const std::size_t anywhere = firstState + 1 + kStates * (phone - 1u) + i;
+    treesPerPhone_.push_back(static_cast<std::uint8_t>(CountStates(phone)));
+    for (std::size_t i = 0; i < CountStates(phone); ++i) {
+      const std::size_t anywhere = firstState + plainStates_[phone] + i;
       roots_.push_back(static_cast<std::uint32_t>(nodes_.size()));
       const auto end = firstStates_.lower_bound({static_cast<std::uint16_t>(phone + 1), 0, 0});
       for (auto sound = firstStates_.lower_bound({phone, 0, 0}); sound != end;) {
@@ -348,6 +380,7 @@ PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeec
       }
       addLeaf(anywhere);
     }
+    roots_.resize((phone + std::size_t{1}) * kMostStates);
   }
   addSymbol(firstState);
   addSymbol(anySpeech);
@@ -363,16 +396,16 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // Scores of their own: the pause, something to compare words with, and any speech.
   enum : std::uint16_t { kPause, kReference, kAnySpeech, kNbrGroupStates };
   // How much worse than the best phones words may be that count as being in a grammar. Of commands
-  // that were, 95 % do so with 10, and of others 6 %; with 16, all and 40 %. Pauses are allowed
+  // that were, 94 % do so with 11, and of others 4 %; with 14, 97 and 10 %. Pauses are allowed
   // nothing: a long one would speak for the word beside it.
-  constexpr std::int16_t kMargin = 10;
+  constexpr std::int16_t kMargin = 11;
   // Any speech stands beside words, and must be worse than a word that was said. It also takes the
   // silence behind a word, which would else make the word longer, or another one.
   constexpr std::int16_t kAnySpeechMargin = 35;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   const std::uint16_t pauseState = kNbrGroupStates;
   // The states of phones anywhere stand for all others, which are too many to be scored each time.
-  std::vector<std::uint16_t> speech(kStates * phones_.size());
+  std::vector<std::uint16_t> speech(plainStates_.back() - 1);
   std::iota(speech.begin(), speech.end(), static_cast<std::uint16_t>(pauseState + 1));
   spec.groups = {{pauseState}, speech};
   spec.groupStates = {{{.group = 0}},
@@ -385,12 +418,11 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // a fifth more words were wrong.
   spec.adaptedStates = {0, nbrStates};
   spec.nbrTransformSets = static_cast<std::uint8_t>(phones_.size() + 1);
-  std::vector<std::uint8_t>& phoneOfState = spec.transformSetOfState;
-  phoneOfState = {0};
-  const auto add = [&phoneOfState](std::size_t phone) {
-    phoneOfState.insert(phoneOfState.end(), kStates, static_cast<std::uint8_t>(phone));
+  const auto add = [&](std::size_t phone) {
+    spec.transformSetOfState.resize(spec.transformSetOfState.size() + CountStates(phone),
+                                    static_cast<std::uint8_t>(phone));
   };
-  for (std::size_t phone = 1; phone <= phones_.size(); ++phone) add(phone);
+  for (std::size_t phone = 0; phone <= phones_.size(); ++phone) add(phone);
   for (const auto& [sound, firstState] : firstStates_) add(sound.phone);
   // Words and spelled letters that hardly last would fit anywhere.
   spec.wordPenalty = spec.secondWordPenalty = 200;
@@ -404,8 +436,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
 
   spec.phoneLoop.boundaryState = pauseState;
   // Any phones fit better than the right word does. So that it counts as speech, each of them costs
-  // something: 97 % of commands do so then, without it 84 %, and of other words 11 %.
-  spec.phoneLoop.entryPenalty = 60;
+  // something: 97 % of commands do so then, without it 83 %, and of other words 9 %.
+  spec.phoneLoop.entryPenalty = 80;
   spec.phoneLoop.groups.emplace_back();
   for (PhoneId phone = 1; phone <= phones_.size(); ++phone) {
     spec.wordPhones.push_back(phone);

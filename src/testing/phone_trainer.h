@@ -64,11 +64,11 @@ class MixtureEstimator {
 // for the trainer.
 ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency);
 
-// Phones have three states each, the pause one. What was said is fitted to an utterance again and
-// again, each time with what was learnt from all of them. Then phones that were heard often enough
-// between the same two others get states of their own, for there they sound different: with them, a
-// third as many words are wrong. All others, and words that nobody said, keep the states that stand
-// for a phone anywhere.
+// Phones have three to six states each, long ones more than short ones; the pause has one. What was
+// said is fitted to an utterance again and again, each time with what was learnt from all of them.
+// Then phones that were heard often enough between the same two others get states of their own, for
+// there they sound different: with them, a third as many words are wrong. All others, and words that
+// nobody said, keep the states that stand for a phone anywhere.
 //
 //   Add*  Train  FillIn
 class PhoneTrainer {
@@ -102,25 +102,35 @@ class PhoneTrainer {
   struct Node {
     std::size_t state;                  // of the phone anywhere
     std::size_t ownState;               // of the phone between these neighbours; maybe the same
+    std::size_t position;               // among the states of the phone
     std::vector<std::uint16_t> before;  // nodes
     Sound sound;
   };
   struct Utterance {
     std::string name;
     Frames clean, noisy;
+    std::vector<Word> words;
     std::vector<Node> nodes;          // the first and the last one are pauses
     std::vector<std::uint16_t> path;  // the node of each clean frame
   };
 
+  std::size_t CountStates(std::size_t phone) const {
+    return plainStates_[phone + 1] - plainStates_[phone];
+  }
+  void MakeNodes(Utterance& utterance) const;
   static void Guess(Utterance& utterance);
   void Align(Utterance& utterance) const;
   void Estimate(bool withNoisy);
+  void FitWords(std::size_t nbrComponents);
+  void MeasurePhones();
   std::size_t FindSounds();
   PhoneticTree MakeTree(std::size_t firstState, std::size_t anySpeech);
 
   const std::string phones_;
   MixtureEstimator mixtures_;
   std::vector<Utterance> utterances_;
+  // Where the states of each phone anywhere begin; the pause is phone 0. And where the last ones end.
+  std::vector<std::size_t> plainStates_;
   std::map<Sound, std::size_t> firstStates_;  // of those that have their own
 
   // What the tree of the model refers to.
