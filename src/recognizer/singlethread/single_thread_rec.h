@@ -25,6 +25,9 @@
 // The front end remembers for a while how loud speech was. Where a quiet speaker may follow a loud
 // one, or nothing was heard, frontEnd().RequestReset() lets it begin anew.
 //
+// A model learns the speaker's voice from what was heard, so keep it loaded. What it has learnt can be
+// stored for the next time: AcMod::ArchiveSpeakerProfile.
+//
 // To tell whether something was meant for a grammar, look at the word that is the least sure: the
 // confidence of a sentence counts the silence round it, too.
 //
