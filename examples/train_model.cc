@@ -154,15 +154,18 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   const std::vector<Transcript> transcripts = ReadTranscripts(recordingsPath);
   const std::vector<std::vector<PhoneTrainer::Word>> said = Pronounce(transcripts, words, phones);
 
+  std::vector<Recording> originals;
+  for (const Transcript& transcript : transcripts) {
+    originals.push_back(ReadRecording(transcript.path));
+  }
   // Higher frequencies tell more, where all recordings have them.
-  const bool isWide = std::ranges::all_of(transcripts, [](const Transcript& transcript) {
-    return ReadRecording(transcript.path).samplingFrequency >= 16000;
-  });
+  const bool isWide = std::ranges::all_of(
+      originals, [](const Recording& recording) { return recording.samplingFrequency >= 16000; });
   const std::uint32_t hz = isWide ? 16000 : 8000;
   std::vector<Samples> recordings;
   double seconds = 0;
-  for (const Transcript& transcript : transcripts) {
-    recordings.push_back(ConvertTo(hz, ReadRecording(transcript.path)));
+  for (const Recording& recording : originals) {
+    recordings.push_back(ConvertTo(hz, recording));
     seconds += static_cast<double>(recordings.back().size()) / hz;
   }
 

@@ -28,7 +28,6 @@ constexpr std::size_t kPlainComponents = 8;                // of phones while wo
 constexpr std::size_t kPauseComponents = 64;
 constexpr int kNbrRounds = 4;               // with as many components
 constexpr std::size_t kFewestFrames = 160;  // of a phone between the same neighbours
-constexpr std::size_t kNbrParts = 64;       // of the states, for threads
 
 std::span<const std::uint8_t> FeaturesOf(const std::vector<std::byte>& frame) {
   return {reinterpret_cast<const std::uint8_t*>(frame.data()), kDims};
