@@ -38,7 +38,7 @@ BackEndGraph::BackEndGraph(FxRate rate, const FxConfigData& data)
       nonZeroFlag_(FxFlag::Kind::NonZero),
       network_(rate),
       networkTransform_(0),
-      concat_(8),
+      concat_(back_end::kWiring.GetNbrInputs(kConcat)),
       modules_{nullptr,
                &demux_,
                &selector_,

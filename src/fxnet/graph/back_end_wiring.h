@@ -5,7 +5,7 @@
 
 namespace tessal::back_end {
 
-// Session records have these numbers.
+// Session records have these numbers, but no reader looks at them.
 enum Module : std::uint8_t {
   kOwner,
   kDemux,
@@ -26,7 +26,7 @@ enum Module : std::uint8_t {
 
 // Named after what is in their frames.
 enum Queue : std::uint8_t {
-  kInput = 15,
+  kInput = kConcat + 1,
   kCepstrum,
   kCepstrum0,
   kCepstrum1,

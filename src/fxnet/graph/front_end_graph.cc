@@ -111,7 +111,7 @@ FrontEndGraph::FrontEndGraph(FxRate rate, const FxConfigData& data)
       pitchCandidates_(rate),
       pitchTracker_(rate),
       pitchContour_(rate),
-      concat_(23),
+      concat_(front_end::kWiring.GetNbrInputs(kConcat)),
       modules_{nullptr,
                &audioFrame_,
                &window_,

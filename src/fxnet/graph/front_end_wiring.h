@@ -5,8 +5,8 @@
 
 namespace tessal::front_end {
 
-// In the order in which they run. Session records have these numbers. Those for a layout of the
-// bands end with its number.
+// In the order in which they run. Session records have these numbers, but no reader looks at them:
+// a new module may shift those behind it. Modules for a layout of the bands end with its number.
 enum Module : std::uint8_t {
   kOwner,
   kAudioFrame,
@@ -53,7 +53,7 @@ enum Module : std::uint8_t {
 
 // Named after what is in their frames. Behind the look-back buffer everything is "synced".
 enum Queue : std::uint8_t {
-  kSamplesIn = 41,
+  kSamplesIn = kConcat + 1,
   kSpeechProbIn,
   kFrameInfoIn,
   kFilteredSamples,

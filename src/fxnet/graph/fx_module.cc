@@ -1,10 +1,18 @@
 #include "fxnet/graph/fx_module.h"
 
+#include "platform/error.h"
+
 namespace tessal {
 
 void FxModule::ConnectInput(std::size_t input, FrameQueue& queue, std::uint32_t consumer) {
+  if (input >= inputs_.size()) throw InternalError(0x7d10000f, "The module has no such input");
   inputs_[input].queue = &queue;
   inputs_[input].consumer = consumer;
+}
+
+void FxModule::ConnectOutput(std::size_t output, FrameQueue& queue) {
+  if (output >= outputs_.size()) throw InternalError(0x7d100010, "The module has no such output");
+  outputs_[output].queue = &queue;
 }
 
 void FxModule::SetOutputSize(std::size_t output, std::uint32_t bytes) noexcept {

@@ -47,9 +47,10 @@ class FxModule {
   // One pass: see above.
   void Run();
 
-  // The queues of an input and an output; the graph sets them.
+  // The queues of an input and an output; the graph sets them. InternalError when the module has no
+  // such input or output.
   void ConnectInput(std::size_t input, FrameQueue& queue, std::uint32_t consumer);
-  void ConnectOutput(std::size_t output, FrameQueue& queue) { outputs_[output].queue = &queue; }
+  void ConnectOutput(std::size_t output, FrameQueue& queue);
   std::size_t nbrInputs() const noexcept { return inputs_.size(); }
   std::size_t nbrOutputs() const noexcept { return outputs_.size(); }
   // Bytes of a frame there; 0: any, or not known yet.

@@ -1,6 +1,8 @@
 // Joins modules through queues, as a table says.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -21,13 +23,18 @@ struct FxWiring {
   std::uint8_t lastQueue;
   std::span<const FxWire> producers;
   std::span<const FxWire> consumers;
+
+  std::size_t GetNbrInputs(std::uint8_t module) const noexcept {
+    return static_cast<std::size_t>(std::ranges::count(consumers, module, &FxWire::module));
+  }
 };
 
 // The queues of a graph. Modules and queues are known by their numbers in the table; the modules
 // must live as long as this. Module 0 is the owner, who appends and reads himself.
 class FxQueues {
  public:
-  // `modules`: by number; those that are null aren't joined.
+  // `modules`: by number; those that are null aren't joined. InternalError for a wire to an input
+  // or output that its module doesn't have.
   FxQueues(const FxWiring& wiring, std::span<FxModule* const> modules);
 
   // Takes the sizes of frames that modules have stated. InternalError when two disagree.

@@ -8,6 +8,8 @@
 
 #include "fxnet/graph/back_end_wiring.h"
 #include "fxnet/graph/front_end_wiring.h"
+#include "fxnet/modules/fx_concat.h"
+#include "platform/error.h"
 
 namespace tessal {
 namespace {
@@ -31,6 +33,24 @@ TEST(FxWiringTest, EveryQueueIsFilledAndRead) {
       for (const auto& [module, port] : ports) {
         EXPECT_TRUE(port == 0 || ports.contains({module, port - 1})) << module << '.' << port;
       }
+    }
+  }
+}
+
+TEST(FxWiringTest, WiresToPortsThatArentThereAreRefused) {
+  FxConcat module(2);
+  FxModule* const modules[] = {nullptr, &module};
+  const struct {
+    std::uint8_t input, output;
+    bool isRefused;
+  } kCases[] = {{0, 0, false}, {1, 0, false}, {2, 0, true}, {0, 1, true}};
+  for (const auto& c : kCases) {
+    const FxWire producers[] = {{7, 1, c.output}}, consumers[] = {{7, 1, c.input}};
+    const auto join = [&] { FxQueues({7, 7, producers, consumers}, modules); };
+    if (c.isRefused) {
+      EXPECT_THROW(join(), InternalError) << int{c.input} << int{c.output};
+    } else {
+      EXPECT_NO_THROW(join()) << int{c.input} << int{c.output};
     }
   }
 }
