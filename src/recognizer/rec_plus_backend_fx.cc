@@ -224,7 +224,7 @@ PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
     result = Replay(frame);
   } else {
     if (input_ && !frame.empty()) {
-      if (frame.size() != input_->itemSize()) throw InternalError(0x7de650ae, "Not one frame");
+      if (frame.size() != input_->itemSize()) throw InternalError(0x7d100009, "Not one frame");
       std::ranges::copy(frame, input_->Append());
     }
     result = Target().PushData(frame);

@@ -306,7 +306,7 @@ void Recognizer::RequireReady() const {
 void Recognizer::Start() {
   RequireReady();
   if (!inputType_.HasFormat()) throw InternalError(0x7de650a4);
-  if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7de650a4, "Frames too short");
+  if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7d100007, "Frames too short");
   AcMod* const model = FindModel();
   CheckModelParams(model);
   // A new network for each start: grammars may have changed. A failure leaves none.

@@ -328,7 +328,7 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   RequireRunning();
   if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
-    throw InternalError(0x7de650a4, "Not one frame");
+    throw InternalError(0x7d100008, "Not one frame");
   }
   notifier_.Enter(state_, IsSecondPassPending());
   if (state_ == RECSTATE_RESULTREADY) {

@@ -55,7 +55,8 @@ bool NBestResult::AddHypothesis(NBestHypothesis hypothesis) {
 
 void NBestResult::AddFrameScores(std::uint32_t listId, std::uint32_t startFrame,
                                  std::span<const std::uint32_t> scores) {
-  if (FindFrameScores(listId) != nullptr) throw InternalError(listId, "Frame scores added twice");
+  if (FindFrameScores(listId) != nullptr)
+    throw InternalError(0x7d10000d, "Frame scores added twice");
   frameScores_.push_back({listId, startFrame, {scores.begin(), scores.end()}});
 }
 

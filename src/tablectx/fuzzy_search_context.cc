@@ -151,7 +151,7 @@ void FuzzySearchContext::FindDomainValueRows() {
       std::uint32_t value = table.GetDomainValue(domain);
       if (merged_) {
         const auto id = merged_->strings().MapToGlobal(i, value, TextKind::Other);
-        if (!id) throw InternalError(0xb9e5be63);
+        if (!id) throw InternalError(0x7d10000c);
         value = *id;
       }
       const RowRange rows = table.GetDomainRows(domain);

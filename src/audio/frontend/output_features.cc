@@ -163,7 +163,7 @@ AudioType MakeFeatureType(const AudioType& input, const FxNNConfig& model, std::
   AudioComponent* component = record.components;
   for (const FrontEndGraph::Feature& feature : features) {
     const AudioComponentKind kind = KindOf(feature.bit, model.featureKinds);
-    if (kind == kNoComponent) throw InternalError(0x7de65082, "No such feature");
+    if (kind == kNoComponent) throw InternalError(0x7d100006, "No such feature");
     *component++ = {kind, feature.elementBytes, feature.count, 0};
   }
   AudioType type;

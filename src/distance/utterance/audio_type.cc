@@ -289,7 +289,7 @@ void AudioType::SetFrameShift(std::uint16_t samples) {
   AudioTypeRecord record = record_;
   record.frameShift = samples;
   const std::uint32_t count = std::max(record.nbrChannels, 1u) * samples;
-  if (count > 0x7FFF) throw InternalError(0x7de650be, "Frames too large");
+  if (count > 0x7FFF) throw InternalError(0x7d10000b, "Frames too large");
   for (AudioComponent& component : record.components) {
     if (component.kind == kSamples) component.count = static_cast<std::uint16_t>(count);
   }

@@ -43,7 +43,8 @@ void FxQueues::AgreeOnSizes() {
   std::vector<std::uint32_t> sizes(queues_.size());
   const auto agree = [&](std::uint8_t queue, std::uint32_t size) {
     std::uint32_t& known = sizes[queue - first_];
-    if (size != 0 && known != 0 && size != known) throw InternalError(queue, "Frame sizes differ");
+    if (size != 0 && known != 0 && size != known)
+      throw InternalError(0x7d10000e, "Frame sizes differ");
     if (known == 0) known = size;
   };
   for (const FxWire& wire : wiring_.producers) {

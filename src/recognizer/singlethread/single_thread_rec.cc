@@ -299,7 +299,7 @@ const FrameArray* SingleThreadRec::BorrowFeatureBuffer() const {
 Ref<IResult> SingleThreadRec::FetchResult() {
   Require(Has(kStrHasResult), "No result is ready");
   auto* const recognizer = dynamic_cast<IRecognizer*>(resultSource_);
-  if (recognizer == nullptr) throw InternalError(0x7de650af, "Nobody has the result");
+  if (recognizer == nullptr) throw InternalError(0x7d10000a, "Nobody has the result");
   Ref<IResult> result = recognizer->FetchResult();
   if (!wordAudio_.empty()) {
     if (UserWordResult* const word = result->As<UserWordResult>()) {
