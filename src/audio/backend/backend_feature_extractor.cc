@@ -55,13 +55,6 @@ std::uint8_t SlotOf(std::uint16_t kind) {
 // Those of features on their way from cepstra to the model.
 constexpr bool IsFeatureSlot(std::uint8_t slot) noexcept { return slot >= 7 && slot <= 18; }
 
-std::optional<FxRate> RateOf(std::uint32_t hz) noexcept {
-  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    if (HzOf(rate) == hz) return rate;
-  }
-  return std::nullopt;
-}
-
 // How far the features have come that a component has; nothing when they aren't on the way to this
 // model.
 std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig& model,

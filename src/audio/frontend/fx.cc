@@ -44,13 +44,6 @@ constexpr ParamDefault kPublicParams[] = {
     {ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 0},
 };
 
-std::optional<FxRate> RateOf(std::uint32_t hz) noexcept {
-  if (hz == 8000) return FxRate::Hz8000;
-  if (hz == 11000) return FxRate::Hz11000;
-  if (hz == 16000) return FxRate::Hz16000;
-  return std::nullopt;
-}
-
 }  // namespace
 
 Fx::Fx(Ref<RandomReader> tables, Options options)

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 namespace tessal {
 
@@ -31,5 +32,13 @@ constexpr RateFacts FactsOf(FxRate rate) noexcept {
 }
 
 constexpr std::uint32_t HzOf(FxRate rate) noexcept { return FactsOf(rate).hz; }
+
+// Nothing for a rate that no graph works at.
+constexpr std::optional<FxRate> RateOf(std::uint32_t hz) noexcept {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    if (HzOf(rate) == hz) return rate;
+  }
+  return std::nullopt;
+}
 
 }  // namespace tessal

@@ -256,7 +256,9 @@ void MThreadBufWriter::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
   CheckReader();
   const auto kind = static_cast<std::uint32_t>(notice);
-  if (kind == SharedBlock::kFrameOffsetEvent || kind > 13) throw InternalError(0x7de6509d);
+  if (kind == SharedBlock::kFrameOffsetEvent || notice > Notice::AllSearchesDone) {
+    throw InternalError(0x7de6509d);
+  }
   if (notice == Notice::Restarted) return;
   // What ends the utterance does so even when the reader can't be told.
   if (notice == Notice::Withdrawn) {

@@ -2,12 +2,17 @@
 
 #include <utility>
 
+#include "fst/arc.h"
 #include "platform/error.h"
 
 namespace tessal {
 
 FrameTotals::FrameTotals(const NBestResult& result, std::uint32_t listId) {
   if (const auto* const list = result.FindFrameScores(listId)) totals_ = list->scores;
+}
+
+bool IsWord(const NBestItem& item) noexcept {
+  return item.kind == ItemKind::Word && (item.label < fst::kLabelTagBit || item.label == kNoLabel);
 }
 
 void FuzzyFirstPass::SetFirstPassContext(ICtx& context, const IFuzzySearchCtx& table,

@@ -56,6 +56,9 @@ struct FirstPassEntry {
   FrameTotals garbage;
 };
 
+// Tags may come as words; labels tell them apart.
+bool IsWord(const NBestItem& item) noexcept;
+
 class FuzzyFirstPass {
  public:
   static constexpr std::uint32_t kNoSlot = 0xFFFFFFFF;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "context/grammarinfo/ext_info_interfaces.h"
-#include "fst/arc.h"
 #include "platform/error.h"
 #include "tablectx/search/first_pass.h"
 
@@ -14,10 +13,6 @@ namespace {
 
 constexpr std::string_view kSeparator = "\xEF\xBF\xBD";
 constexpr std::uint32_t kIsValue = 1;  // high half of the user id of a value
-
-bool IsWord(const NBestItem& item) {
-  return item.kind == ItemKind::Word && (item.label < fst::kLabelTagBit || item.label == kNoLabel);
-}
 
 class Splitter {
  public:

@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "fst/arc.h"
 #include "platform/error.h"
 #include "platform/wrap.h"
 
@@ -14,10 +13,6 @@ namespace {
 using enum FuzzyWordKind;
 
 constexpr std::uint32_t kMinTreeFrames = 5;  // shorter words of word lists are noise
-
-bool IsWord(const NBestItem& item) {
-  return item.kind == ItemKind::Word && (item.label < fst::kLabelTagBit || item.label == kNoLabel);
-}
 
 // What any speech would have cost in the frames of a word.
 std::int64_t AnySpeechOf(const FirstPassEntry& entry, std::uint32_t start, std::uint32_t end) {
