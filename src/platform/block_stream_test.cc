@@ -174,32 +174,40 @@ TEST(BlockStreamTest, HostFileIsReadAndClosedOnce) {
   EXPECT_EQ(unreadable.closed, 1);
 }
 
-TEST(BlockStreamTest, DamagedStreamsEndInAnErrorOrAreRead) {
+// A cut stream has lost its end, from where everything is found. Flipped bits may go unseen, but
+// then sections still lie within the stream.
+TEST(BlockStreamTest, DamagedStreamsAreRefusedOrReadWithinTheirBounds) {
   MemoryOutputStream out;
   BlockStreamWriter writer(out, kMemory, 5, 0x10000);
   for (SectionId id = 0; id < 10; id++) writer.WriteSection(id, 0x10000, Text("0123456789"));
   writer.Close();
   const std::vector<std::byte> good(out.bytes().begin(), out.bytes().end());
+  for (std::size_t size = 0; size < good.size(); size++) {
+    const auto cut = std::span(good).first(size);
+    EXPECT_THROW(BlockStreamReader(OpenMemoryReader(cut, kMemory), kMemory), DataError) << size;
+  }
   std::mt19937 random(7);
+  int nbrRead = 0, nbrRefused = 0;
   for (int i = 0; i < 20000; i++) {
     std::vector<std::byte> bad = good;
-    if (i % 3 == 0) {
-      bad.resize(random() % bad.size());
-    } else {
-      for (int flips = random() % 4; flips >= 0; flips--) {
-        bad[random() % bad.size()] ^= std::byte(1u << random() % 8);
-      }
+    for (int flips = random() % 4; flips >= 0; flips--) {
+      bad[random() % bad.size()] ^= std::byte(1u << random() % 8);
     }
     try {
       const BlockStreamReader reader(OpenMemoryReader(bad, kMemory), kMemory);
-      for (SectionId id = 0; id < 10; id++) {
-        if (const auto section = reader.OpenSection(id, 0)) {
-          std::vector<std::byte> copy(section->bytes().begin(), section->bytes().end());
-        }
+      for (std::uint32_t position = 0; position < reader.NbrSections(); position++) {
+        const Section section = reader.OpenSectionAt(position);
+        const auto offset = static_cast<std::size_t>(section.bytes().data() - bad.data());
+        ASSERT_LE(offset, bad.size()) << i;
+        ASSERT_LE(section.size(), bad.size() - offset) << i;
       }
-    } catch (const Error&) {
+      nbrRead++;
+    } catch (const DataError&) {
+      nbrRefused++;
     }
   }
+  EXPECT_GT(nbrRead, 0);
+  EXPECT_GT(nbrRefused, 0);
 }
 
 }  // namespace
