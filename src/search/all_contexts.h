@@ -8,7 +8,8 @@
 
 namespace tessal {
 
-// A factory for whoever doesn't care what kind of context a stream holds.
+// A factory for whoever doesn't care what kind of context a stream holds. A new kind is also
+// entered in distance/model/asr_stream_info.cc, which describes streams without loading them.
 CtxFactory MakeCtxFactory();
 
 }  // namespace tessal

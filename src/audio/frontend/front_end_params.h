@@ -29,7 +29,7 @@ inline constexpr ParamId kFxKeepsLeadIn =
 inline constexpr ParamId kFxBandClass = 0x2b7d51f4;     // 1; see FxWarpSelector
 inline constexpr ParamId kFxLongMemory = 0x2b7d5638;    // 1
 inline constexpr ParamId kFxOutputMask = 0x2b7d7e03;    // 0: what the model needs
-inline constexpr ParamId kFxFeatureStage = 0x33acf7f6;  // 1; 1 and 2: the back end does more
+inline constexpr ParamId kFxFeatureStage = 0x33acf7f6;  // 1; see OutputWishes
 inline constexpr ParamId kFxKeepsSamples = 0x761d1b39;  // 0; 1: in each frame of features
 
 // --- the model's network: see NetworkOptions. Whoever runs it gets them passed ---

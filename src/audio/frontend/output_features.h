@@ -18,6 +18,8 @@ struct OutputMask {
 
 struct OutputWishes {
   std::uint32_t mask = 0;  // 0: derive it from the rest
+  // Whether the back end may go over an utterance twice: 0 never, 1 unless the model has a network,
+  // 2 always. For that, the front end stops at the cepstra.
   std::uint32_t stage = 0;
   std::uint32_t bandClass = 0;
   std::uint32_t bandClassesInUse = 0;
