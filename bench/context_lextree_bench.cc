@@ -2,8 +2,8 @@
 // memory: in a lexical tree and, for comparison, in a list.
 //
 // "OneMorePhrase" goes from the call that adds the phrase to the moment at which the next search
-// can take its first frame: the list is committed, and its first states are compiled; of the tree, a
-// search begins.
+// can take its first frame: the list is committed, and its first states are compiled; of the tree,
+// a search begins.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 

@@ -4,9 +4,9 @@
 // Its baseline puts the same cells into one hash map. Texts are found in both directions beside a
 // binary search in a sorted vector of strings.
 //
-// "CompileTable" is all of it, as a host sees it, and "CompileDescriptions" the same for long texts.
-// Rows are then selected by two clauses, beside testing each row in two plain arrays, and words are
-// looked up in the index.
+// "CompileTable" is all of it, as a host sees it, and "CompileDescriptions" the same for long
+// texts. Rows are then selected by two clauses, beside testing each row in two plain arrays, and
+// words are looked up in the index.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 

@@ -75,10 +75,12 @@ typedef struct OOCAllocator {
  *
  * model: the path of a model file. Components of the engine pass a record that shares a model; it
  *     is told by its first four bytes, DA CE FE CA. A host whose paths come from outside begins
- * them with a folder, such as "./", so that none can be taken for a record. featureBytes: the size
- * of one feature vector, not less than the model needs. Its last byte tells, when it is not 0, that
- * the engine must not adapt to the frame. reserved: kept and never read. firstState: scores of
- * states below it are neither computed nor copied. handle: written only on success. */
+ *     them with a folder, such as "./", so that none can be taken for a record.
+ * featureBytes: the size of one feature vector, not less than the model needs. When the last byte
+ *     of a vector is not 0, the engine must not adapt to the frame.
+ * reserved: kept and never read.
+ * firstState: scores of states below it are neither computed nor copied.
+ * handle: written only on success. */
 TESSAL_API uint32_t distance_computation_create1(const void* model, OOCAllocator* allocator,
                                                  uint64_t featureBytes, uint64_t reserved,
                                                  uint16_t firstState, DistanceComputation** handle);

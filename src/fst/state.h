@@ -3,7 +3,7 @@
 // A state is a small value: id, flags, final weight and a view of its arcs. The arcs lie in a block
 // of memory that counts its holders, so copying a state, keeping it in a cache or fetching it from
 // an FST that has its arcs in memory copies no arc, even when there are 100,000 of them. Nobody
-// changes the arcs of a state that was handed out: who wants other arcs makes an FSTStateDraft,
+// changes the arcs of a state that was handed out: whoever wants other arcs makes an FSTStateDraft,
 // which takes over the block when it is the only holder and copies it otherwise.
 //
 // Blocks come from an FSTStatePool and go back there, so that fetching state after state allocates
@@ -70,7 +70,7 @@ class FSTArcBlock {
 // Keeps blocks of arcs for reuse. It lives as long as an FST or a state needs it.
 class FSTStatePool : public RefCounted {
  public:
-  // Keeps about `sizeLimit` small states that nobody uses; of large ones fewer, the larger they are.
+  // Keeps about `sizeLimit` small states that nobody uses, and fewer of larger ones.
   static Ref<FSTStatePool> Create(std::uint32_t sizeLimit = 1000);
   explicit FSTStatePool(std::uint32_t sizeLimit) noexcept : sizeLimit_(sizeLimit) {}
   ~FSTStatePool() override;

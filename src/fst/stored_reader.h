@@ -193,7 +193,7 @@ class RecordReader {
   //   ...
   //   reader.Accept(fields);
   //
-  // Behind the end of the section stand zeros; who read them is told by the next call.
+  // Behind the end of the section stand zeros; the next call fails when they were read.
   static constexpr std::size_t kMaxPiece = 20;
   FieldReader LookAhead() {
     FieldReader fields(next_);

@@ -25,7 +25,7 @@ class IConfig {
   virtual std::pmr::vector<ParamId> ListAllParams() const = 0;
 };
 
-// The same for who may also change what parameters are reset to.
+// The same, for those who may also change what parameters are reset to.
 class IFactoryConfig : public IConfig {
  public:
   // The current value stays. Read-only parameters, which aren't reset, are refused.

@@ -59,7 +59,7 @@ constexpr std::uint32_t CodeOf(ErrorKind kind) noexcept {
   return 0x00010000u + static_cast<std::uint32_t>(kind);
 }
 
-// One class a kind, so that a caller can catch what it can handle.
+// One class for each kind, so that a caller can catch what it can handle.
 template <ErrorKind Kind>
 class ErrorOf : public Error {
  public:

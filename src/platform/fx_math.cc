@@ -73,8 +73,8 @@ const std::int32_t kFxLogTable[512] = {
 namespace {
 
 // Differences of logarithms from 0 to 19, cut into intervals: 128 up to 1.0, then 128 for each
-// doubling. The tables hold ln(1 + e^-d) and ln(1 - e^-d) at the middle of each interval, in Q25 and
-// rounded to the nearest integer.
+// doubling. The tables hold ln(1 + e^-d) and ln(1 - e^-d) at the middle of each interval, in Q25
+// and rounded to the nearest integer.
 constexpr std::size_t kNbrIntervals = 664;
 constexpr std::size_t IntervalOf(std::uint32_t difference) noexcept {
   const int top = FxMath_BitLength(difference | 1u << 25);

@@ -84,7 +84,7 @@ TEST(FxMathTest, SumsWithoutTheSmallerValue) {
   EXPECT_EQ(FxMath_LogSubtract(9, kLogOfZero), 9);
 }
 
-// Differences from 4 to 8 are cut into 128 intervals; the first one begins here and ends at 4 + 1/32.
+// Differences from 4 to 8 are cut into 128 intervals; the first one reaches from here to 4 + 1/32.
 TEST(FxMathTest, TakesDifferencesAtTheMiddleOfTheirInterval) {
   constexpr std::int32_t kFour = 4 << 25;
   const auto sum = [](double difference) {

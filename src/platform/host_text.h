@@ -6,8 +6,8 @@
 
 namespace tessal {
 
-// A view that ends at the first zero, as stored texts do: a host may have given the size of a buffer
-// for the length of the text in it.
+// A view that ends at the first zero, as stored texts do: a host may have given the size of a
+// buffer for the length of the text in it.
 class HostText : public std::string_view {
  public:
   constexpr HostText() = default;

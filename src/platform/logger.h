@@ -12,8 +12,8 @@ class ProcessingNode;  // processing_node.h
 
 using EventId = std::uint32_t;
 
-// To whom an object's logger belongs: objects borrow it, and it must outlive them. A logger that
-// throws makes the operation fail that wrote to it.
+// Objects borrow their logger, so it must outlive them. When it throws, the operation that wrote to
+// it fails.
 class EventLogger {
  public:
   virtual ~EventLogger() = default;
@@ -28,8 +28,8 @@ class EventLogger {
   // Whether anybody wants the event with this id. Ask before doing work that only the event needs.
   virtual bool IsEnabled(EventId) const { return false; }
 
-  // The head of a chain begins an utterance: all that is timed in it hangs on this node. The head
-  // says so at each utterance, and once before the node goes that it leaves.
+  // The head of a chain begins an utterance: all that is timed in it hangs on this node. Before the
+  // node goes, the head removes it.
   virtual void StartHead(EventId, ProcessingNode&) {}
   virtual void RemoveHead(ProcessingNode&) noexcept {}
 

@@ -101,8 +101,8 @@ class ParamDB {
   Buffer WriteBinaryBuffer(bool (*include)(ParamId id) = nullptr) const;
 
   // Takes over all parameters of a binary buffer: a known one gets the stored value and factory
-  // setting, also when it is read-only; an unknown one is added with the stored access and without a
-  // check. Throws and changes nothing when the buffer is damaged or one of the two refused.
+  // setting, also when it is read-only; an unknown one is added with the stored access and without
+  // a check. Throws and changes nothing when the buffer is damaged or one of the two refused.
   void LoadAllParamsFromBinaryBuffer(std::span<const std::byte> buffer);
 
  private:

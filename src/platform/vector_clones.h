@@ -3,8 +3,8 @@
 //   TESSAL_VECTOR_CLONES void Scale(std::span<std::int32_t> values, std::int32_t factor) { ... }
 //
 // The function is compiled twice, and the first call picks the version. Results are the same, since
-// these are integers. Elsewhere than on Linux there is one version only; so there is of members of a
-// template that a header declares with `extern template`.
+// these are integers. Elsewhere than on Linux there is one version only; so there is of members of
+// a template that a header declares with `extern template`.
 #pragma once
 
 #if defined(__x86_64__) && defined(__ELF__) && !defined(__SANITIZE_ADDRESS__) && \

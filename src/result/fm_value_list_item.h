@@ -35,7 +35,7 @@ inline constexpr std::uint32_t kFMNumber = 0x04;
 inline constexpr std::uint32_t kFMList = 0x08;  // a cell may hold several values
 // The rows need not agree: all their different values are the value.
 inline constexpr std::uint32_t kFMCollects = 0x10;
-inline constexpr std::uint32_t kFMId64 = 0x20;  // ids of 64-bit ids; a number if that is set, too
+inline constexpr std::uint32_t kFMId64 = 0x20;  // ids of 64-bit ids; with Number, too: numbers
 
 // Collects the cells of one column, row by row.
 class FMValueListItem {
@@ -47,8 +47,8 @@ class FMValueListItem {
   // Forgets the value of all rows if this row has another one. Whether there still is one.
   bool CompareRow(std::span<const std::uint32_t> cell);
 
-  // Of what isn't found, a text is nothing, a single id is kNoId64, and an id in a list is left out.
-  // NotSupportedError for several lists of 64-bit ids.
+  // Of what isn't found, a text is nothing, a single id is kNoId64, and an id in a list is left
+  // out. NotSupportedError for several lists of 64-bit ids.
   FMValue MakeValue(const FMLookups& lookups) const;
 
  private:

@@ -8,8 +8,8 @@
 
 namespace tessal {
 
-// Calls go through `slot->...`, as with a pointer. The slot knows while one is under way: a consumer
-// that were released from inside its own function would leave the caller with nobody.
+// Calls go through `slot->...`, as with a pointer. The slot knows while one is under way: a
+// consumer that was released from inside its own function would leave the caller with nobody.
 class ResultConsumerSlot {
  public:
   // One call, or several for which the consumer must stay.

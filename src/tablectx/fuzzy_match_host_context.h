@@ -60,8 +60,8 @@ class FuzzyMatchHostContext final : public LayeredFstContext,
   bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                   OnProblem onProblem) const override;
   // The guest of that slot. The table goes when the slot is one of its own, and without a name. A
-  // text that names no slot, such as the one with which the table came, stands for the table as long
-  // as there are no grammars in other slots; then it is an ArgError.
+  // text that names no slot, such as the one with which the table came, stands for the table as
+  // long as there are no grammars in other slots; once there are, it is an ArgError.
   void RemoveGuest(std::optional<std::string_view> slot) override;
   std::vector<std::string> FetchFreeSlots() const override;
   const Guest* FindGuest(fst::Label) const override { return nullptr; }

@@ -95,8 +95,8 @@ class FuzzySearchContext final : public Context, public IFuzzySearchCtx {
     return merged_ ? *merged_->tables()[table] : *table_;
   }
   std::span<const std::uint32_t> RowsOf(std::uint32_t table, std::span<const std::uint32_t> rows);
-  // Whether rows in no group have another score in another table. Then all of them begin with 0, and
-  // one more group for each table gives it to its rows.
+  // Whether rows in no group have another score in another table. Then all of them begin with 0,
+  // and one more group for each table gives it to its rows.
   bool HasMixedDefaults() const noexcept;
   void ForgetRows() noexcept;
   void FindDomainValueRows();

@@ -3,8 +3,8 @@
 //     <street>:<road>,<city>:<town>
 //
 // The slot "street" gets what stands in the column "road". A name with a "#" inside, as in
-// "<city>:<map#town>", is no column but a tag, which encloses words in what the grammar of the table
-// itself hears.
+// "<city>:<map#town>", is no column but a tag, which encloses words in what the grammar of the
+// table itself hears.
 #pragma once
 
 #include <functional>

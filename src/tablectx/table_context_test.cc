@@ -508,7 +508,7 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
                                  .hasTree = seed % 3 == 0};
     Make(seed, options);
     tables_[0]->AddMergeCtx(tables_[1]);
-    // Who has borrowed the rows finds those of later tables there, too.
+    // Whoever has borrowed the rows finds those of later tables there, too.
     const IColumnSet* const main = tables_[0]->BorrowColumnSet("main");
     tables_[0]->AddMergeCtx(tables_[2]);
     EXPECT_EQ(main->GetNbrEntries(), whole_.rows.size());

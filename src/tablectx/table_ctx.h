@@ -63,8 +63,8 @@ class ITableCtxData {
   virtual ~ITableCtxData() = default;
 
   // "main" has the rows, "domains" their domains, "nlu" words that hint at them. Null: there is
-  // none of this name. Column sets and texts live as long as the table; of merged tables, until they
-  // are taken apart, and tables that are merged later come into them.
+  // none of this name. Column sets and texts live as long as the table; of merged tables, until
+  // they are taken apart, and tables that are merged later come into them.
   virtual IColumnSet* BorrowColumnSet(std::string_view name) = 0;
   virtual ITableStrings& BorrowTableData() = 0;
   // The 64-bit integer that is kept as this text, if it is one.

@@ -35,7 +35,7 @@ bool TableContext::CheckMergeCompatible(ICtx& candidate) {
     return Refuse("Wrong buffers, acmod versions do not match.");
   }
   if (GetState() != TABLECTX_STATE_READY || other->GetState() != TABLECTX_STATE_READY) return false;
-  // Who answers for others can't be one of them.
+  // A table that answers for others can't be one of them.
   if (!other->merged_.empty() || nbrHosts_ != 0 || merged_.size() == kMaxMerged) return false;
 
   Table& own = fuzzy_->BorrowTable();

@@ -35,7 +35,7 @@ class FSTCache final : public FSTUnaryOperator {
   void SetKeepsStates(bool keepsStates);
 
   FSTState FetchState(StateId id, FSTQuery query) override;
-  // Through the cache: who asks for this is about to fetch the state.
+  // Through the cache: whoever asks for this is about to fetch the state.
   Weight GetFinalStateWeight(StateId id) override { return FST::GetFinalStateWeight(id); }
   StateId GetMappedStateId(StateId state) override { return source().GetMappedStateId(state); }
   std::string FetchStateLabel(StateId id) override { return source().FetchStateLabel(id); }

@@ -30,8 +30,8 @@ struct LabelMap {
 
 // Numbers the states of the members of a combined FST, above those of its first one, the host,
 // which keep their ids. A state gets its id when an arc that leads to it is fetched: members may be
-// huge, need not know their largest id, and may number their own states as they are fetched. Only
-// the host should announce its largest id: else the first member's state costs a walk through it.
+// huge, need not know their largest id, and may number their own states as they are fetched. The
+// host should announce its own: else the first state of a member costs a walk through the host.
 class MemberStates {
  public:
   struct State {

@@ -25,9 +25,9 @@ class FSTPartial final : public FSTUnaryOperator {
   //   ModifyState(state, 0, FSTFlagStateIsFinal, true)   lets paths end there and go no further
   //   ModifyState(state, 0, 0, false)                    opens it again
   void ModifyState(StateId state, std::uint32_t cleared, std::uint32_t set, bool isClosed);
-  // Whether the state was modified, with at least these flags cleared and set, and is closed or was
-  // added as an initial state where that is asked for. To ask only for the last, the state need not
-  // have been modified.
+  // Whether the state was modified, with at least these flags cleared and set. `isClosed`: and is
+  // closed. `isInitial`: and was added as an initial state; if nothing else is asked for, it need
+  // not have been modified.
   bool CheckFlagsOfModifiedState(StateId state, std::uint32_t cleared, std::uint32_t set,
                                  bool isClosed, bool isInitial) const;
   void ClearModifiedStates() noexcept { records_.Clear(); }

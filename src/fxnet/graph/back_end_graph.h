@@ -86,8 +86,8 @@ class BackEndGraph {
   void Withdraw();
   void Stop();
 
-  // Whether the same utterance should be heard again: its begin was normalised before enough was
-  // known of the speaker.
+  // Whether the same utterance should be heard again: its beginning was normalised before enough
+  // was known of the speaker.
   bool WantsSecondPass() const noexcept;
   // All frames come again. The normaliser learns nothing from them until EndSecondPass.
   void StartSecondPass();

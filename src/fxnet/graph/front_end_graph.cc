@@ -279,7 +279,7 @@ void FrontEndGraph::UseModules(std::uint64_t modules) {
   for (FxModule* const module : modules_) {
     if (module != nullptr) module->DetachInputs();
   }
-  // Who was active begins anew.
+  // Modules that were active begin anew.
   median_.SetActive(false);
   endpointer_.Deactivate();
   networkDetector_.Deactivate();
@@ -539,7 +539,7 @@ void FrontEndGraph::ReportLevels() {
   }
 }
 
-// Behind the buffer frames are counted from the begin of speech.
+// Behind the buffer frames are counted from the beginning of speech.
 void FrontEndGraph::EndFeaturesBefore(std::uint32_t frame) noexcept {
   pitchTracker_.EndBefore(frame);
   pitchContour_.EndBefore(frame);

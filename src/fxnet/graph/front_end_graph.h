@@ -1,4 +1,4 @@
-// From samples to features, with the begin and the end of speech.
+// From samples to features, with the beginning and the end of speech.
 //
 //   samples -> filter -> window -> spectrum -> bands -> noise out --+--> detector of speech
 //                                                                   |          |
@@ -145,8 +145,8 @@ class FrontEndGraph {
   void ReleaseModel();
 
   // Which features a frame has. Bits from kNbrFeatures on count for nothing. InternalError for one
-  // that doesn't exist, and what FxNetworkDetector::Activate throws; nothing changes then. REQUIRES: a
-  // model; no utterance.
+  // that doesn't exist, and what FxNetworkDetector::Activate throws; nothing changes then.
+  // REQUIRES: a model; no utterance.
   std::vector<Feature> SelectOutputs(std::uint32_t mask, const FeatureOptions& options);
   // Bytes of a frame.
   std::uint32_t GetFeatureBytes() const noexcept { return concat_.GetOutputSize(0); }
@@ -169,7 +169,7 @@ class FrontEndGraph {
 
   // --- an utterance ---
   void Start();
-  // What was heard since then was nothing.
+  // What was heard since Start was nothing.
   void StartAnew();
   // The next utterance in the same audio.
   void Continue();

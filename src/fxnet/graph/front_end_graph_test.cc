@@ -571,7 +571,7 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
   }
 }
 
-// Who speaks may turn out between two utterances. Then the usual pitch begins anew with the next one.
+// When another speaker is noticed between two utterances, the usual pitch begins anew.
 TEST(FrontEndGraphTest, SpeakersHaveTheirOwnPitchFromTheFirstFrameOn) {
   const testing::FxConfigSpec tables = MakeAnyTables();
   Listener listener(tables, ModelOf(tables.rate), 1u << 6 | 1u << 19, {.choosesBands = true});

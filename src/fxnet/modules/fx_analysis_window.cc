@@ -54,7 +54,7 @@ void FxAnalysisWindow::Process(const FxInputs& inputs, std::uint32_t, bool hasEn
     }
   }
   if (!hasEnded || hasEnded_) return;
-  // What would follow the last frame, or come before the first, is the begin of the frame itself.
+  // What would follow the last frame, or come before the first, is the frame's own beginning.
   if (isStarted_) Apply(samples_.values().last(frameShift_), flagsBefore_);
   hasEnded_ = true;
   MarkOutputsEnded();

@@ -24,8 +24,8 @@ std::vector<std::int16_t> MakeRandom(std::size_t size, std::mt19937& random) {
   return values;
 }
 
-// The oracle cuts each segment out of the whole signal, with the begin of the first frame before it
-// and that of the last one after it.
+// The oracle cuts each segment out of the whole signal, with the beginning of the first frame
+// before it and that of the last one after it.
 TEST(FxAnalysisWindowTest, FoldsTheSegmentAroundEachFrame) {
   std::mt19937 random(3);
   const struct {

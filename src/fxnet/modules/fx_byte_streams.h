@@ -36,8 +36,8 @@ class FxFlag final : public FxModule {
   const Kind kind_;
 };
 
-// u16 to u16. Frames of all ones at the begin say that the values come late: they are left out, and
-// as many frames without a value (0x8000) follow at the end.
+// u16 to u16. Frames of all ones at the beginning say that the values come late: they are left out,
+// and as many frames without a value (0x8000) follow at the end.
 class FxDelayAlign final : public FxModule {
  public:
   FxDelayAlign();

@@ -1,4 +1,4 @@
-// Finds the begin and the end of speech without a neural network.
+// Finds the beginning and the end of speech without a neural network.
 //
 // Every frame brings the speech probability of the noise estimator, levels, and the samples. Speech
 // begins when the probability rises, and is confirmed when the sound lasts, is loud enough and has
@@ -37,8 +37,8 @@ struct EndpointerTuning {
   std::uint32_t backOff = 100;       // speech may have begun so much earlier than it was noticed
   std::uint32_t tail = 120;          // of the silence that still belongs to speech
   std::int32_t margin = 400;         // of loud sound above the noise, in hundredths of a decibel
-  // Voicing values: what is needed with a sensitivity of 0 and of 100, and what is a voice even when
-  // the spectrum has no gaps.
+  // Voicing values: what is needed with a sensitivity of 0 and of 100, and what is a voice even
+  // when the spectrum has no gaps.
   std::int32_t leastSensitive = 16, mostSensitive = 0;
   std::uint32_t strongVoicing = 17;
   std::uint32_t mostEntropy = 1825361101;  // of the other voices: 0.85 of 2^31
@@ -74,7 +74,7 @@ class FxEndpointer final : public FxModule {
 
   // Waits for speech in new audio, whose first frame has the number 1.
   void Reset() noexcept;
-  // Waits for speech in the audio that goes on. What sounds already counts as its begin.
+  // Waits for speech in the audio that goes on. What sounds already counts as its beginning.
   void Start() noexcept;
   // The utterance ends before `frame`: from where the next one may begin.
   void SetBoundaryFrame(std::uint32_t frame) noexcept;

@@ -31,7 +31,7 @@ struct LevelTrackerSettings {
   FxRate rate;
   std::int32_t targetLevel = FactsOf(rate).loudest - 61809548;  // of speech: 8 dB below the loudest
   std::int32_t firstSpeech = 82338470;  // above noise and spread, until there is speech: 11 dB
-  std::uint16_t skipped = 2;            // at the begin
+  std::uint16_t skipped = 2;            // at the beginning
   std::uint16_t loudRun = 10;           // sound that stays loud for longer is speech
   std::uint16_t hold = 40;              // and so is what follows it
   std::uint16_t updateEvery = 50;       // of speech

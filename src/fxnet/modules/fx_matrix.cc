@@ -19,8 +19,8 @@ void MultiplyRows(const std::int16_t* weights, std::size_t nbrColumns, const std
   }
 }
 
-// Row by row, most of the time goes into adding up the parts of a vector. So here these hold the sums
-// of as many rows, and the columns are added one after the other: two at a time, since one
+// Row by row, most of the time goes into adding up the parts of a vector. So here these hold the
+// sums of as many rows, and the columns are added one after the other: two at a time, since one
 // instruction multiplies pairs and adds both products. The weights stand in the order of their use.
 constexpr std::size_t kTile = 40;
 

@@ -82,7 +82,7 @@ class FxMeanVarNormaliser final : public FxModule {
     std::size_t at = 0;
     std::int32_t floor = 32767;
     std::int32_t ceiling = 0;
-    std::int32_t secondCeiling = 0;  // of the begin of the utterance; see IsReady
+    std::int32_t secondCeiling = 0;  // of the beginning of the utterance; see IsReady
     std::int32_t level = -32768;  // the loudest of this utterance, from which the next one begins
     std::int32_t keptLevel = -32768;  // that of the last one, if this one doesn't stand
     // First frames of new audio that get quieter and quieter: what fades there began before it.

@@ -1,4 +1,4 @@
-// Finds the begin and the end of speech with a small neural network.
+// Finds the beginning and the end of speech with a small neural network.
 //
 // The network sees a window of frames around the one that it judges, and says how much that is like
 // speech and like silence; the difference is the score. Speech begins when the score rises, and is
@@ -75,7 +75,7 @@ class FxNetworkDetector final : public FxModule {
 
   // Waits for speech in new audio, whose first frame has the number 0.
   void Reset() noexcept;
-  // Waits for speech in the audio that goes on. What sounds already counts as its begin.
+  // Waits for speech in the audio that goes on. What sounds already counts as its beginning.
   void Start() noexcept;
   // The utterance ends before `frame`: from where the next one may begin.
   void SetBoundaryFrame(std::uint32_t frame) noexcept;

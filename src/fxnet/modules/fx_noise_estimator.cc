@@ -44,8 +44,8 @@ std::int32_t Log(double value) {
   return static_cast<std::int32_t>(std::lround(std::log(value) * (1 << 25)));
 }
 
-// Groups of bands. From the sum of what rises in a group, about the logarithm of its number of bands
-// is taken, which leaves the mean.
+// Groups of bands. From the sum of what rises in a group, about the logarithm of its number of
+// bands is taken, which leaves the mean.
 struct Group {
   std::size_t end;
   std::int32_t offset;

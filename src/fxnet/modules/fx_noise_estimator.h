@@ -52,8 +52,8 @@ struct NoiseEstimatorSettings {
 };
 
 // Inputs: 0 i32 band energies, 1 u8, not looked at. Outputs: 0 i16 clean band energies (Q9), 1 u8
-// speech probability; the main one also 2 i32 their level, 3 u32: a background that had seemed to be
-// speech was found out after so many frames, else 0, 4 i16 signal to noise (hundredths of a decibel).
+// speech probability; the main one also 2 i32 their level, 3 u32: a background that had seemed to
+// be speech was found out after so many frames, else 0, 4 i16 signal to noise (hundredths of a dB).
 class FxNoiseEstimator final : public FxModule {
  public:
   enum class Role { Main, Extra };

@@ -32,8 +32,8 @@ struct PitchContourSettings {
   std::uint32_t mostStates = 14;        // of a frame
   std::int32_t leastValue = -77261935;  // of a candidate: 0.1
   std::int32_t leastPath = -231785805;  // of all in a block together: 0.001
-  // Twice a period, or half of it, may be off by the larger one of these, the second for each sample
-  // of the period. With it, a state costs less.
+  // Twice a period, or half of it, may be off by the larger one of these, the second for each
+  // sample of the period. With it, a state costs less.
   std::int32_t doubleTolerance = ByRate(rate, 1250, 1719, 1250);
   std::int32_t halfTolerance = ByRate(rate, 2500, 3438, 2500);
   std::int32_t tolerancePerSample = 15;

@@ -268,7 +268,7 @@ void FxWarpSelector::Decide() noexcept {
     candidate_ = default_;
     return;
   }
-  // Who is to replace the usual class must be better than all others, else only than the one there.
+  // To replace the usual class, one must be better than all others, else only than the one there.
   const std::uint32_t reference = current_ > 1 ? scores_[std::countr_zero(current_)] : second;
   if (std::uint64_t{lowest} + kWin >= reference) {
     candidate_ = current_;

@@ -1,4 +1,4 @@
-// What both speech detectors take and tell: FxEndpointer, and FxNetworkDetector, which uses a network.
+// What both speech detectors take and tell: FxEndpointer and, with a network, FxNetworkDetector.
 #pragma once
 
 #include <cstdint>

@@ -441,7 +441,7 @@ Ref<NBestResult> NBestReader::MakeResult() {
     if (!list.scores.empty())
       result->AddFrameScores(list.keys.listId, list.startFrame, list.scores);
   }
-  // Only who spoke too late gets no answer to whether it was speech.
+  // Only speech that came too late gets no answer to whether it was speech.
   if (isSpeechTimeout_ || isGrammarTimeout_) result->SetTimeoutState(isSpeechTimeout_ ? 1 : 2);
   if (isNotSpeech_) result->RejectAsNotSpeech();
   IResult::FxFrames fxFrames = result->GetFxFrameIndices();

@@ -40,7 +40,7 @@ TEST(JSONNBestResultBuilderTest, ReadsWhatTheTextLeavesOpen) {
   EXPECT_EQ(Read(holder, R"({"_resultType":"NBest"})").GetNbrHypotheses(), 0u);
 }
 
-// Results of a host's own recogniser have no frames. Whoever maps them all the same leaves the times.
+// Results of a host's own recogniser have no frames. Mapping them all the same leaves the times.
 TEST(JSONNBestResultBuilderTest, TimesWithoutFramesStay) {
   const Ref<IResult> holder = JSONNBestResultBuilder().Parse(
       Item(R"("_type":"terminal","_orthography":"one","_beginTimeMs":510,"_endTimeMs":790)"));

@@ -1,5 +1,5 @@
-// Which number of a text stands for which field of a record. Writer and reader of a record share its
-// list, so what the one tells the other knows.
+// Which number of a text stands for which field of a record. Writer and reader of a record share
+// its list, so what the one tells the other knows.
 #pragma once
 
 #include <algorithm>

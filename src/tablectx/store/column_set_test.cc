@@ -134,7 +134,7 @@ TEST(ColumnSetTest, PackedRowsAreAsDescribed) {
   }
   EXPECT_EQ(WordsOf(Read(bytes), 0x74330f42), expected);
 
-  // A single row that has nothing beside the special column takes the first pattern without columns.
+  // A single row with nothing beside the special column takes the first pattern without columns.
   SetMaker maker({{"rank", kInteger}}, {0});
   EXPECT_TRUE(maker.AddRow({{5}}));
   const std::vector<std::byte> oneRow = maker.Write(true);

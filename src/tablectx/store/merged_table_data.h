@@ -32,8 +32,8 @@ class MergedTableData final : public ITableStrings {
   void AddPart(ITableStrings& part);
   // REQUIRES: there is one.
   void RemoveLastPart() noexcept;
-  // For who looks up more texts than a few. Reads all texts of the parts that were added since; when
-  // there are only some parts, it does nothing.
+  // For those who look up more than a few texts. Reads all texts of the parts that were added
+  // since; when there are only some parts, it does nothing.
   void IndexTexts();
 
   std::uint32_t GetNbrParts() const noexcept { return static_cast<std::uint32_t>(parts_.size()); }

@@ -12,8 +12,8 @@
 namespace tessal {
 
 // The texts are the paths of an FST (text_fst_builder.h), numbered from 1 on in the order of
-// PrecedesInTable. Both ways lead along the text: who looks for a number adds up the texts that he
-// passes by, who has one goes where it must be.
+// PrecedesInTable. Both ways lead along the text: to find its number, add up the texts that are
+// passed by; to find the text, go where its number must be.
 class TableFstIndex {
  public:
   // Reads on demand, unless the table lies in memory. Throws a DataError when it is damaged; so may

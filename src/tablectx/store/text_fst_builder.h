@@ -25,9 +25,9 @@ bool PrecedesInTable(std::string_view a, std::string_view b) noexcept;
 // finished: whenever a text leaves the path of the one before, the states that it leaves are looked
 // up among the finished ones, the last one first, and those that are new are added there.
 //
-// Nearly all states of long texts stand in tails that no other text has. There, a new state leads to
-// the one that was finished just before, and is kept as the byte between them. Only the others have
-// records. For "cats" and "dots":
+// Nearly all states of long texts stand in tails that no other text has. There, a new state leads
+// to the one that was finished just before, and is kept as the byte between them. Only the others
+// have records. For "cats" and "dots":
 //
 //   0  the end of both    a record
 //   1  before "s"         a record, since tails begin here
