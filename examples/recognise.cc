@@ -2,12 +2,12 @@
 //
 //     recognise MODEL GRAMMAR RECORDING.wav ...   prints the result of each, and its words in time
 //     recognise MODEL GRAMMAR RECORDINGS          counts how many words of a list are right
-//     recognise MODEL TABLE RECORDINGS            counts how many recordings lead to their row, which
-//                                                 names them in a column "recording"
+//     recognise MODEL TABLE RECORDINGS            counts how many recordings lead to their row,
+//                                                 which names them in a column "recording"
 //
 // MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. The model stays loaded, and
-// gets used to voices and noise (engine.h). Times in results count from the quiet that is put before
-// a recording (recordings.h).
+// gets used to voices and noise (engine.h). Times in results count from the quiet that is put
+// before a recording (recordings.h).
 #include <algorithm>
 #include <cmath>
 #include <cstdio>

@@ -44,7 +44,7 @@ Recording ReadRecording(const std::string& path) {
     for (std::size_t at = 12; at + 8 <= bytes.size();) {
       const std::byte* const data = bytes.data() + at + 8;
       const std::size_t room = bytes.size() - at - 8;
-      // Who writes into a pipe doesn't know the size.
+      // Whoever writes into a pipe doesn't know the size.
       const std::size_t size =
           std::min<std::size_t>(tessal::LoadLe<std::uint32_t>(bytes.data() + at + 4), room);
       if (is(at, "fmt ") && size >= 16 && tessal::LoadLe<std::uint32_t>(data) == 0x00010001 &&

@@ -21,8 +21,9 @@ Recording ReadRecording(const std::string& path);
 void WriteRecording(const std::string& path, const Recording& recording);
 // Samples of a recording at a lower rate, or at its own.
 std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recording& recording);
-// The same with some of its own silence before and behind: a front end learns from the first moments
-// how silence sounds, and people cut recordings tight. Another silence would be heard as a sound.
+// The same with some of its own silence before and behind: a front end learns from the first
+// moments how silence sounds, and people cut recordings tight. Another silence would be heard as a
+// sound.
 inline constexpr std::uint32_t kQuietMs = 200;
 std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
                                    const std::vector<std::int16_t>& samples);

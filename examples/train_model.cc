@@ -5,8 +5,8 @@
 // WORDS says how words are pronounced, RECORDINGS what is said in which file (recordings.h), one
 // speaker after the other. Writes MODEL, and MODEL.fx with the tables of the front end.
 //
-// Devices hear people whom nobody recorded, in rooms where nobody did. So each recording is heard as
-// from five speakers, in silence and in noise.
+// Devices hear people whom nobody recorded, in rooms where nobody did. So each recording is heard
+// as from five speakers, in silence and in noise.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -30,9 +30,9 @@ using tessal::testing::ModelSpec;
 using tessal::testing::PhoneTrainer;
 using Samples = std::vector<std::int16_t>;
 
-// Played slower, a voice is that of a larger speaker. Front ends get used to voice and room, and after
-// so many recordings there is a new one. At one speed each recording has its own: devices must also
-// understand the first word that they hear. That halves its errors.
+// Played slower, a voice is that of a larger speaker. Front ends get used to voice and room, and
+// after so many recordings there is a new one. At one speed each recording has its own: devices
+// must also understand the first word that they hear. That halves its errors.
 struct Hearing {
   double speed;
   std::size_t nbrRecordings;

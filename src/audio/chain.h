@@ -41,7 +41,7 @@ enum AudioEventBits : std::uint32_t {
   kEventSpeechWithdrawn = 0x00001000,  // the start that was announced doesn't stand
   kEventFrameTimer = 0x00002000,
   kEventSearchFinished = 0x00004000,     // one of several
-  kEventUtteranceEnd = 0x00008000,       // who hears this from its consumer ends the utterance
+  kEventUtteranceEnd = 0x00008000,       // whoever hears this from its consumer ends the utterance
   kEventTimeout = 0x00010000,            // longest speech reached, or none heard in time
   kEventUtteranceRestarts = 0x00100000,  // as kEventUtteranceEnd, but the chain goes on listening
   kEventResultConsumer = 0x00200000,     // asked for by the result consumer, which is the source

@@ -57,8 +57,8 @@ class RecordedAudio {
 
   // What is played: at first all of it. Appending selects all again.
   Range GetRangeMs() const noexcept;
-  // kUnset: from the begin, up to the end. ArgError for times that weren't recorded,
-  // InconsistentError for a begin behind the end.
+  // kUnset: from the beginning, up to the end. ArgError for times that weren't recorded,
+  // InconsistentError for a beginning behind the end.
   void SelectRangeMs(std::uint32_t beginMs, std::uint32_t endMs);
 
   // --- reading: utterance by utterance, what lies in the range ---

@@ -311,7 +311,7 @@ void SubSampler::PassParam(ParamId id, ParamValue value) {
 // An end waits until the last samples have left the filter.
 void SubSampler::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
-  // The end of speech has a frame of its own: who hears of it needs no more samples.
+  // The end of speech has a frame of its own: whoever hears of it needs no more samples.
   const bool waits = IsEnd(notice) && notice != Notice::EndOfSpeech;
   if (waits && !isIdentity_ && !IsAllConverted()) {
     heldNotice_ = {notice, value};

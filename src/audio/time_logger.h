@@ -54,7 +54,7 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   struct Interval;
   static const Interval kIntervals[];
 
-  // Sums of ticks, modulo 2^32: an interval subtracts its begin and adds its end.
+  // Sums of ticks, modulo 2^32: an interval subtracts its beginning and adds its end.
   struct Context {
     std::uint32_t pass1 = 0, pass2 = 0;
     std::uint32_t build = 0, match = 0;  // of a matcher

@@ -78,7 +78,7 @@ class Context : public ICtx, protected ConfigObject {
   virtual ParamValue ComputeMaxActive() { return params_.GetFactoryParam(ZR_CTX_PARAM_MAXACTIVE); }
 
   Ref<AcMod> acMod_;
-  // The identity of the model for which a grammar was stored that was loaded without one.
+  // Of a grammar that was loaded without its model: the identity of that.
   std::optional<std::string> missingModel_;
   Ref<ICtx> parent_;
   bool isLoaded_ = false;

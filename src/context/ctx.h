@@ -1,8 +1,8 @@
 // Grammars, as searches, results and recognisers see them.
 //
 // A context says what may be recognised, and by which acoustic model. There are many kinds; each
-// has a search of its own, and all of them offer ICtx. Who needs more asks for the interface of the
-// kind.
+// has a search of its own, and all of them offer ICtx. Whoever needs more asks for the interface of
+// the kind.
 #pragma once
 
 #include <cstdint>

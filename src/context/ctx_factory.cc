@@ -7,8 +7,8 @@
 namespace tessal {
 namespace {
 
-// A table may have a grammar with all the guests that it can have. Damaged streams could go on until
-// the stack is full.
+// A table may have a grammar with all the guests that it can have. Damaged streams could go on
+// until the stack is full.
 constexpr std::uint32_t kMaxDepth = kMaxGuestDepth + 1;
 
 }  // namespace

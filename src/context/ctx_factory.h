@@ -13,7 +13,7 @@
 namespace tessal {
 
 // A table from the type of a stream to what makes its context. It is passed along, since stored
-// grammars may hold others, of whatever kind: who knows more kinds adds them.
+// grammars may hold others, of whatever kind: whoever knows more kinds adds them.
 class CtxFactory {
  public:
   // What a context is made from.

@@ -68,8 +68,8 @@ class CtxIdMap {
   // The section of entries.
   struct Entries {
     explicit Entries(LazyBytes section);
-    // Good until the next call. Who asks for the id of a word asks for its text next, so the latest
-    // entry is kept.
+    // Good until the next call. Whoever asks for the id of a word asks for its text next, so the
+    // latest entry is kept.
     const Entry& Get(std::uint32_t word);
     Entry Read(std::uint32_t word);
 

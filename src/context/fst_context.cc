@@ -314,7 +314,8 @@ void FstContext::RefreshCache() {
 }
 
 void FstContext::BeginUse(CtxUse use) {
-  // A guest that stands here and elsewhere in the same host grammar may just have been reset from there.
+  // A guest that stands here and elsewhere in the same host grammar may just have been reset from
+  // there.
   if (use == CtxUse::Search) RefreshCache();
   ++Uses(use);
 }

@@ -533,7 +533,7 @@ TEST_P(LayersTest, SavedGuestsFindTheirTexts) {
   }
 }
 
-// Who edits grammars need not have their models.
+// Whoever edits grammars need not have their models.
 TEST_P(LayersTest, SavedWithoutAModelTheyStillBelongToIt) {
   Expected expected;
   expected.tuples = {{0, 0, 0, 0}};

@@ -26,7 +26,7 @@ class SimpleFstContext final : public FstContext, public IArchivable {
   // ZR_CTX_PARAM_MAXACTIVE is computed to this value; 0: as usual.
   void SetComputedParamOverride(ParamValue maxActive) noexcept { maxActiveOverride_ = maxActive; }
 
-  // Who makes it fills it: it has no states, and needs no updates.
+  // Whoever makes it fills it: it has no states, and needs no updates.
   bool IsLoadedOnRecognizer() const override { return false; }
   void BeginUpdate() override {}
   void CommitUpdate() override {}

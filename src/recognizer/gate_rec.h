@@ -52,7 +52,7 @@ class GateRec final : public ChainBlock, public IGateControl, public ConfigObjec
   void Rearm() override;
   // The next utterance is for the consumer, without any phrase.
   void Disarm() noexcept { isArmed_ = false; }
-  // Who else wants the results of the gate.
+  // For others who want the results of the gate.
   IResultProducer& Results() noexcept { return inner_; }
 
   // --- AudioConsumer ---

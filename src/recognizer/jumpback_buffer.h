@@ -1,7 +1,7 @@
 // Holds the latest frames back until something shows that they are wanted, and hands them on then:
 // so a consumer that starts late still hears what came just before.
 //
-// What triggers is confirmed speech, or, if the buffer was made so, that it is full. When the audio
+// The trigger is confirmed speech or, if the buffer was made so, that it is full. When the audio
 // ends before, nobody wants them.
 #pragma once
 

@@ -9,7 +9,7 @@
 namespace tessal {
 namespace {
 
-// Of a longer utterance the begin matters little, and its second run would take too long.
+// Of a longer utterance the beginning matters little, and its second run would take too long.
 constexpr std::uint32_t kMaxReplayedFrames = 800;
 
 }  // namespace

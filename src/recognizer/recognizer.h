@@ -14,9 +14,9 @@
 // recognizer.cc has grammars, settings and what the host asks for, recognizer_utterance.cc what
 // happens between Start and the end, result_collection.cc what becomes of the reports of searches.
 //
-// Frames count in three ways. Searches count from the begin of their utterance. When one utterance
-// follows another without a new Start, the earlier ones lie before it; and the frame offset is
-// where the stream stood at Start. Base() is the sum of both.
+// Frames count in three ways. Searches count from the beginning of their utterance. When one
+// utterance follows another without a new Start, the earlier ones lie before it; and the frame
+// offset is where the stream stood at Start. Base() is the sum of both.
 #pragma once
 
 #include <cstdint>
@@ -144,7 +144,7 @@ class Recognizer final : public AudioConsumer,
     Ref<PhoneLoopNode> phoneLoop;
   };
   struct Marker {
-    TrailingSilence silence;  // its start counts from the begin of the stream
+    TrailingSilence silence;  // its start counts from the beginning of the stream
     bool wasResumed;
   };
   struct Choice {

@@ -282,8 +282,8 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
   change();
 }
 
-// A grammar that is searched from its end takes turns with one that is searched from its begin, and
-// both use the same calculator.
+// A grammar that is searched from its end takes turns with one that is searched from its beginning,
+// and both use the same calculator.
 TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
   const auto make = [this](bool isBackward) {
     const auto grammar = testing::MakeGrammar(

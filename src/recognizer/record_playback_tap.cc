@@ -80,7 +80,7 @@ PushResult RecordPlaybackTap::PlaybackStep() {
   const bool hasFrame = !wantsMore_ && !loaded_.empty();
   PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
   wantsMore_ = result.more;
-  // As a chain says it that listens on.
+  // As a chain that goes on listening says it.
   if (recording_->HasNextUtterance() && (result.event.bits & kEventUtteranceEnd) != 0) {
     result.event.bits ^= kEventUtteranceEnd | kEventUtteranceRestarts;
   }

@@ -20,8 +20,8 @@ class RecordPlaybackTap final : public ChainBlock {
   RecordPlaybackTap() : ChainBlock("RecordPlaybackTap") {}
 
   // From now on utterances go into the recording; the first one replaces what is there. If it has
-  // audio, the consumer gets the format of that, until the recording is released. It must live until
-  // then. Both: no utterance runs.
+  // audio, the consumer gets the format of that, until the recording is released. It must live
+  // until then. REQUIRES, of both: no utterance runs.
   void SetRecording(RecordedAudio& recording);
   void ReleaseRecording();
 

@@ -249,8 +249,8 @@ std::vector<FMInterpretation> AnswersOf(IResult& result) {
   return answers;
 }
 
-// Rows of few words, which are also the names of the columns; utterances about them, and what a host
-// activates in between.
+// Rows of few words, which are also the names of the columns; utterances about them, and what a
+// host activates in between.
 struct RandomTask {
   struct Activation {
     std::optional<std::string> expression;

@@ -36,8 +36,8 @@ class HistoryNBest {
   HistoryNBest(const WordHistory& history, std::span<const WordHistory::Way> ends,
                std::uint32_t lastFrame);
 
-  // The `count` best paths, at most kMaxPaths, or all if there are fewer. Good until more are asked for; those that
-  // were found before don't change.
+  // The `count` best paths, at most kMaxPaths, or all if there are fewer. Good until more are asked
+  // for; those that were found before don't change.
   std::span<const HistoryPath> Fetch(std::size_t count);
 
  private:
@@ -56,7 +56,7 @@ class HistoryNBest {
       return score != other.score ? score > other.score : order > other.order;
     }
   };
-  // The ways of a path, from its end back to its begin. Way i leads to the node from which way
+  // The ways of a path, from its end back to its beginning. Way i leads to the node from which way
   // i - 1 comes.
   using Ways = std::vector<Way>;
 

@@ -11,7 +11,7 @@ namespace {
 
 using Way = WordHistory::Way;
 
-// Follows every way back to the begin, and adds up what each step costs by itself.
+// Follows every way back to the beginning, and adds up what each step costs by itself.
 void Enumerate(const WordHistory& history, const Way& way, std::int64_t soFar,
                std::vector<std::int64_t>& costs) {
   if (way.from == WordHistory::kNone) {

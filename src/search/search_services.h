@@ -38,8 +38,8 @@ class ISearchServices {
   virtual std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) = 0;
   virtual std::unique_ptr<IResultBuilder> CreateResultBuilder(std::uint32_t kind,
                                                               ResultType type) = 0;
-  // Of a first search that has found nothing for a second one: of the kind that the second one would
-  // have had. Null: there is none.
+  // Of a first search that has found nothing for a second one: of the kind that the second one
+  // would have had. Null: there is none.
   virtual Ref<IResult> CreateEmptyResult(const IDecoder&) { return nullptr; }
   // Completes hypotheses from the grammar.
   virtual std::unique_ptr<IHypothesisTransform> CreateHypInfo(ICtx& context) = 0;

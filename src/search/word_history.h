@@ -13,7 +13,7 @@ namespace tessal {
 class WordHistory {
  public:
   using NodeId = std::uint32_t;
-  static constexpr std::uint32_t kNone = 0xFFFFFFFF;  // as a node: the begin of the utterance
+  static constexpr std::uint32_t kNone = 0xFFFFFFFF;  // as a node: the beginning of the utterance
 
   // A unit of a grammar.
   struct Place {

@@ -17,7 +17,8 @@ namespace {
 constexpr FxRate kRate = FxRate::Hz8000;
 constexpr std::size_t kShift = 96;
 
-// Features of what is surely speech, normalised with statistics of other speech, vary around the middle of a byte.
+// Features of what is surely speech, normalised with statistics of other speech, vary around the
+// middle of a byte.
 TEST(FxConfigBuilderTest, MeasuresStatisticsThatNormaliseFeatures) {
   PriorEstimator estimator(kRate);
   for (std::size_t phrase = 6; phrase < GetSpokenPhrases().size(); ++phrase) {

@@ -33,9 +33,9 @@ struct IcfSpec {
   bool isSwapped = false;             // in the other byte order
 };
 
-// All phrases of a grammar. With rules, they stand in the rule "<phrases>" of the grammar "g", which
-// the start rule "<start>" calls, and the rule may follow itself where the grammar is a loop. Throws
-// std::runtime_error for a word that isn't in the grammar.
+// All phrases of a grammar. With rules, they stand in the rule "<phrases>" of the grammar "g",
+// which the start rule "<start>" calls, and the rule may follow itself where the grammar is a loop.
+// Throws std::runtime_error for a word that isn't in the grammar.
 IcfSpec MakeIcf(const AcMod& model, const GrammarSpec& spec, bool hasRules);
 
 // The network alone, then the whole stream.

@@ -43,8 +43,8 @@ struct LexTreeFst {
 // Words are labelled by their nodes in the word network, plus one. A pause, which is the silence
 // state alone, may stand behind every word and belongs to its time. The first unit of the first
 // word, the silence at the beginning, may last no frame, unless it is the only one. That word alone
-// is no sentence. Every word but the first costs `wordPenalty`. For small grammars: there is an arc for each word, pronunciation
-// and word that may follow.
+// is no sentence. Every word but the first costs `wordPenalty`. For small grammars: there is an arc
+// for each word, pronunciation and word that may follow.
 LexTreeFst WriteAsFst(ILexTreeCtx& grammar, const AcMod& model, fst::Weight wordPenalty = 0);
 
 }  // namespace tessal::testing

@@ -259,8 +259,8 @@ class ModelWriter {
       WriteTree(*spec_.tree);
       return;
     }
-    // Every phone has one tree, which is a leaf; a model without states has no trees. The phone "..."
-    // has the state of any speech, if there is one.
+    // Every phone has one tree, which is a leaf; a model without states has no trees. The phone
+    // "..." has the state of any speech, if there is one.
     const auto nbrPhones = static_cast<std::uint16_t>(spec_.phones.size());
     const std::uint32_t nbrStates = NbrGroupStates() + spec_.nbrDirectStates;
     const std::vector<std::uint8_t> trees(nbrPhones, nbrStates == 0 ? 0 : 1);

@@ -23,8 +23,8 @@ constexpr std::uint8_t kLoud = 100;  // energies of speech are above, those of p
 
 constexpr std::size_t kFewestStates = 3, kMostStates = 6;  // of a phone
 constexpr std::size_t kPlainComponents = 8;                // of phones while words are fitted
-// Of the pause in the end. With as few as phones have, a longer word that also fits the breath and the
-// room wins over the right one: a fifth more errors, in noise and without.
+// Of the pause in the end. With as few as phones have, a longer word that also fits the breath and
+// the room wins over the right one: a fifth more errors, in noise and without.
 constexpr std::size_t kPauseComponents = 64;
 constexpr int kNbrRounds = 4;               // with as many components
 constexpr std::size_t kFewestFrames = 160;  // of a phone between the same neighbours
@@ -266,8 +266,8 @@ void PhoneTrainer::FitWords(std::size_t nbrComponents) {
   }
 }
 
-// Gives each phone a state for every frame that it lasts where people say it quickly. With three for
-// all, nearly a third more words were wrong.
+// Gives each phone a state for every frame that it lasts where people say it quickly. With three
+// for all, nearly a third more words were wrong.
 void PhoneTrainer::MeasurePhones() {
   std::vector<std::vector<std::size_t>> lengths(phones_.size() + 1, {kFewestStates});
   for (const Utterance& utterance : utterances_) {
@@ -413,8 +413,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = spec.garbageState = kReference;
   spec.anySpeechState = kAnySpeech;
-  // The engine learns the speaker's voice, for each phone by itself. When it learnt the same for all,
-  // a fifth more words were wrong.
+  // The engine learns the speaker's voice, for each phone by itself. When it learnt the same for
+  // all, a fifth more words were wrong.
   spec.adaptedStates = {0, nbrStates};
   spec.nbrTransformSets = static_cast<std::uint8_t>(phones_.size() + 1);
   const auto add = [&](std::size_t phone) {

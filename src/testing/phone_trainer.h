@@ -60,8 +60,8 @@ class MixtureEstimator {
   std::vector<std::uint8_t> counts_, means_, varianceCodes_, weights_;
 };
 
-// A model that can't tell anything yet, but says what features it wants. Front ends make them with it
-// for the trainer.
+// A model that can't tell anything yet, but says what features it wants. Front ends make them with
+// it for the trainer.
 ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency);
 
 // Phones have three to six states each, long ones more than short ones; the pause has one. What was
@@ -80,8 +80,8 @@ class PhoneTrainer {
       : phones_(phones.begin(), phones.end()), mixtures_(0, 0) {}
 
   // Pauses stand round the words, and may stand between them. `noisy` is the same in noise, or
-  // empty. Both must end at the same time: where the words are is known from the clean one. Found in
-  // noise, a quarter more of noisy words were wrong.
+  // empty. Both must end at the same time: where the words are is known from the clean one. Found
+  // in noise, a quarter more of noisy words were wrong.
   void Add(std::string name, Frames clean, Frames noisy, const std::vector<Word>& words);
   // Up to `nbrComponents` for each state, a power of 2.
   void Train(std::size_t nbrComponents);
@@ -129,7 +129,7 @@ class PhoneTrainer {
   const std::string phones_;
   MixtureEstimator mixtures_;
   std::vector<Utterance> utterances_;
-  // Where the states of each phone anywhere begin; the pause is phone 0. And where the last ones end.
+  // Where the states of each phone anywhere begin, and the last ones end; the pause is phone 0.
   std::vector<std::size_t> plainStates_;
   std::map<Sound, std::size_t> firstStates_;  // of those that have their own
 

@@ -5,7 +5,7 @@
 
 namespace tessal {
 
-// --- the begin and the end of speech: see EndpointSettings ---
+// --- the beginning and the end of speech: see EndpointSettings ---
 inline constexpr ParamId kFxEndpointing = 0x2b7cebf1;      // 0: speech begins with the first frame
 inline constexpr ParamId kFxEndSilenceMs = 0x2b7d5131;     // 0: silence never ends speech
 inline constexpr ParamId kFxPauseMs = 0x2b7d4f1a;          // 0; nothing reads it
@@ -23,7 +23,7 @@ inline constexpr ParamId kFxSuppressesNoise = 0x44ec763e;  // 1
 inline constexpr ParamId kFxLowestHz = 0x617686f3;         // 0
 inline constexpr ParamId kFxHighestHz = 0x61770fcf;        // 0: that of the input
 inline constexpr ParamId kFxKeepsLeadIn =
-    0x2b7d7ecf;  // 0: constant samples at the begin are left out
+    0x2b7d7ecf;  // 0: constant samples at the beginning are left out
 
 // --- features ---
 inline constexpr ParamId kFxBandClass = 0x2b7d51f4;     // 1; see FxWarpSelector

@@ -198,7 +198,8 @@ std::string Fx::SelectFeatures(std::string problem) {
   return {};
 }
 
-// Who refuses a change takes it back. But what follows from it may have been found half the way.
+// Whoever refuses a change takes it back. But what follows from it may have been found half the
+// way.
 template <class Change>
 void Fx::ChangeOrStay(const Change& change) {
   CheckNotRunning();

@@ -7,8 +7,8 @@
 //   SetFxConfig  SetAudioType  SetConsumer   in any order
 //   Start  PushData*                         see chain.h
 //
-// Frames of another length than the model's are cut anew. A begin of digital silence is left out.
-// fx.cc has the configuration, fx_utterance.cc what happens between Start and the end.
+// Frames of another length than the model's are cut anew. Digital silence at the beginning is left
+// out. fx.cc has the configuration, fx_utterance.cc what happens between Start and the end.
 #pragma once
 
 #include <deque>

@@ -266,7 +266,7 @@ TEST_F(FxTest, TakesFramesOfAnyLength) {
   }
 }
 
-// Digital silence at the begin isn't analysed, but it takes time.
+// Digital silence at the beginning isn't analysed, but it takes time.
 TEST_F(FxTest, CountsALeadInOfNothing) {
   fx_->SetParam(kFxEndpointing, 1);
   std::vector<std::int16_t> samples = SayPhrase(16000, 17);

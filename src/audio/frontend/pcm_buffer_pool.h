@@ -17,7 +17,7 @@ class PCMBufferPool {
   enum class Mode { Off, Fetch, Borrow };
   struct Audio {
     std::span<const std::int16_t> samples;  // null: there is none
-    std::uint32_t startMs = 0;              // from the begin of the utterance
+    std::uint32_t startMs = 0;              // from the beginning of the utterance
     std::shared_ptr<const void> owner{};    // of fetched samples
   };
 

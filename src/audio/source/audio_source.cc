@@ -332,7 +332,7 @@ AudioSource::Answer AudioSource::Process() {
   }
   if (answer.ended) {
     node_.SetValue("utteranceTimeMs", outputType_.Timing().FramesToMs(nbrDelivered_));
-    // Who hears this may write a report of all that was timed, which the timer must have left.
+    // Whoever hears this may write a report of all that was timed, which the timer must have left.
     Log(kEventSourceEnds);
   }
   return answer;

@@ -11,8 +11,8 @@
 
 namespace tessal {
 
-// Asks one grammar after the other until one of them knows the label. The first is the host grammar; the
-// labels of each guest are shifted into a range of their own.
+// Asks one grammar after the other until one of them knows the label. The first is the host
+// grammar; the labels of each guest are shifted into a range of their own.
 class ExtInfoLookupChain final : public IExtInfoLookup {
  public:
   struct Entry {
@@ -20,7 +20,8 @@ class ExtInfoLookupChain final : public IExtInfoLookup {
     std::uint32_t labelOffset = 0;
   };
 
-  // `namesRules`: whether the host grammar's rules are found by their index. REQUIRES: there is an entry.
+  // `namesRules`: whether the host grammar's rules are found by their index. REQUIRES: there is an
+  // entry.
   ExtInfoLookupChain(std::vector<Entry> entries, bool namesRules)
       : entries_(std::move(entries)), namesRules_(namesRules) {}
 

@@ -12,8 +12,8 @@
 
 namespace tessal {
 
-// The time that a grammar stands in another one. The end undoes all that the host grammar did with it, and
-// nothing else.
+// The time that a grammar stands in another one. The end undoes all that the host grammar did with
+// it, and nothing else.
 class GuestStay {
  public:
   // REQUIRES: `ctx` offers IGuestFstCtx.
@@ -37,8 +37,8 @@ class GuestStay {
   CtxView view_;
 };
 
-// A guest with the place that it has in its host grammar: words, labels and units of each guest get ranges
-// of their own there. Copies share the stay.
+// A guest with the place that it has in its host grammar: words, labels and units of each guest get
+// ranges of their own there. Copies share the stay.
 struct Guest {
   std::shared_ptr<GuestStay> stay;
   std::uint32_t group = 0;  // the slot, or the group with which it is taken out
@@ -101,8 +101,8 @@ class CtxLayerGuests : public CtxLayer {
 
   // Takes in a guest. It shares the uses that are open here.
   Guest Admit(Ref<ICtx> ctx, std::uint32_t group) const;
-  // Gives it the ranges behind those of `last`, or of the host grammar if null. LimitError when they don't
-  // fit.
+  // Gives it the ranges behind those of `last`, or of the host grammar if null. LimitError when
+  // they don't fit.
   static void Place(Guest& guest, const Guest* last, const CtxView& hostGrammar);
   // Where results find what the labels of host grammar and guests mean.
   static std::shared_ptr<const IExtInfoLookup> MakeLookup(const std::vector<Guest>& guests,

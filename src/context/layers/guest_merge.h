@@ -28,15 +28,16 @@ class ICtxGuestMerge {
   // Null: there are not so many.
   virtual ICtx* BorrowGuest(std::uint32_t index) const = 0;
   virtual std::uint32_t GetNbrGuests() const = 0;
-  // Whose label a search of the joined network reports. Null: that of the host grammar, or of nobody.
+  // Whose label a search of the joined network reports. Null: that of the host grammar, or of
+  // nobody.
   virtual const Guest* FindGuest(fst::Label label) const = 0;
 };
 
 // While there are guests, nobody outside sees grammar or field information: their states are not
 // those of the joined network. Only results find out what labels mean.
 //
-// Words, labels and units of the guests follow those of the host grammar, in the order in which the guests
-// were added. They are given anew at each change: keep none of them over it.
+// Words, labels and units of the guests follow those of the host grammar, in the order in which the
+// guests were added. They are given anew at each change: keep none of them over it.
 class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
  public:
   CtxLayerGuestMerge(CtxLink& inner, ICtxLayerOwner& owner);

@@ -168,8 +168,8 @@ std::optional<std::string> CtxLayerHostSlots::FetchString(std::uint32_t word) {
 void CtxLayerHostSlots::BeginUse(CtxUse use) {
   CtxLayerGuests::BeginUse(use);
   if (use != CtxUse::Recognizer || !inject_) return;
-  // The states of guests are numbered above those of the host grammar. Finding out where that is can take a
-  // walk through the grammar, which must not come in the middle of an utterance.
+  // The states of guests are numbered above those of the host grammar. Finding out where that is
+  // can take a walk through the grammar, which must not come in the middle of an utterance.
   try {
     inject_->GetMaxStateId();
   } catch (...) {

@@ -26,8 +26,8 @@ class ICtxHostSlots {
   // Whether the guest could be added, to that slot if there is a name.
   virtual bool CheckGuest(ICtx& guest, std::optional<std::string_view> slot,
                           OnProblem onProblem) const = 0;
-  // Nothing happens to an empty slot. Without a name, the guest goes that has several slots at once,
-  // in host grammars that take such guests; in others this is an ArgError.
+  // Nothing happens to an empty slot. Without a name, the guest goes that has several slots at
+  // once, in host grammars that take such guests; in others this is an ArgError.
   virtual void RemoveGuest(std::optional<std::string_view> slot) = 0;
 
   // Those that can be filled, also again.

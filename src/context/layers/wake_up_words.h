@@ -45,8 +45,8 @@ inline constexpr ParamId kWuwType = 0x6ff1e649;
 // Phrases are phonetic transcriptions: "_" stands between words, "." between the parts of a word,
 // and a "#" means nothing.
 //
-// Long and unusual phrases are the best: two words one after the other are hardly ever heard in other
-// speech, where a short one opens the gate several times an hour.
+// Long and unusual phrases are the best: two words one after the other are hardly ever heard in
+// other speech, where a short one opens the gate several times an hour.
 struct WuwPhrases {
   std::span<const std::string_view> phrases;
   HostText spellings;  // of the words of each phrase, with blanks between them

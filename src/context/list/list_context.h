@@ -89,8 +89,8 @@ class IListCtx {
 
 class ListContext final : public FstContext, public IListCtx, public IArchivable {
  public:
-  // Without phrases. `userIdRange` is the number of bits of the user ids, 32 or 64: it says how they
-  // are stored.
+  // Without phrases. `userIdRange` is the number of bits of the user ids, 32 or 64: it says how
+  // they are stored.
   ListContext(Ref<AcMod> model, ListIds ids, std::uint32_t userIdRange);
   explicit ListContext(const CtxFactory::Source& source);
 

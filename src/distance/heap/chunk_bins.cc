@@ -86,7 +86,7 @@ void ChunkBins::RemoveLarge(Node* node) {
     if (child != nullptr) CheckAddress(child);
   }
 
-  // Who stands in its place: one of the same size, else any leaf below.
+  // What takes its place: one of the same size, else any leaf below.
   Node* heir;
   if (node->ring.next != &node->ring) {
     heir = reinterpret_cast<Node*>(node->ring.next);

@@ -149,8 +149,9 @@ class AcMod final : public SharedRefCounted {
   void ArchiveSpeakerProfile(OutputStream& out) const;
   void LoadSpeakerProfile(Ref<RandomReader> stream);
 
-  // What calculators make of the tables, for all of them: `make` is called by the first one only, and
-  // returns a std::shared_ptr<const T>. The model keeps it, so its memory must come from resource().
+  // What calculators make of the tables, for all of them: `make` is called by the first one only,
+  // and returns a std::shared_ptr<const T>. The model keeps it, so its memory must come from
+  // resource().
   template <class T, class Make>
   std::shared_ptr<const T> ShareScoreTables(Make make) const {
     const std::lock_guard lock(scoreTablesMutex_);

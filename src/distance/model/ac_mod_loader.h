@@ -10,8 +10,7 @@
 //   member. So do the states that decoders add up.
 // - There are at most 4096 groups, each of which costs calculators 2 KB.
 // - nbrMixtureStates <= nbrDirectStates. There are at most 32 parameter sets; they ascend and end
-// at
-//   featureDim at the latest.
+//   at featureDim at the latest.
 // - If some state has components, the model has mean offsets, and each of `means`, `precisions` and
 //   `packedMeans` that is not empty holds all components of all states; so does each of
 //   `componentWeights` and `componentConstants`. At least one of `means` and `packedMeans` is

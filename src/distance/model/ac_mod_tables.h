@@ -26,8 +26,8 @@ struct AcModSpaClasses {
   std::uint32_t NbrSets() const noexcept { return classes[0]; }
 };
 
-// Short chains of phones, in groups. A search runs through one of the groups in a loop, to learn how
-// well any speech would score.
+// Short chains of phones, in groups. A search runs through one of the groups in a loop, to learn
+// how well any speech would score.
 struct AcModPhoneLoop {
   std::uint32_t values[12] = {};               // as stored; [7] and [8] are sizes of the tables
   std::span<const std::uint16_t> firstTable;   // the phones of all chains

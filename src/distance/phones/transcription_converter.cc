@@ -99,7 +99,7 @@ TranscriptionUnits TranscriptionConverter::FetchUnits(std::string_view text) {
   text = text.substr(0, text.find('\0'));
   if (!cache_) RebuildCache();
   if (settings_.cacheSize != 0) return Convert(text, work_);
-  WorkContext work(resource_);  // who wants no cache wants no memory to be kept
+  WorkContext work(resource_);  // without a cache, no memory is to be kept
   return Convert(text, work);
 }
 

@@ -8,8 +8,9 @@
 // Sums are wide, so the worst match never wraps around and becomes the best. Models whose features
 // come from a neural network have no scores below 300.
 //
-// The first calculator for a model makes a copy of its means and precisions (nn_kernel.h), and leaves
-// it to the model for those that follow, if they take their memory from where the model has its own.
+// The first calculator for a model makes a copy of its means and precisions (nn_kernel.h), and
+// leaves it to the model for those that follow, if they take their memory from where the model has
+// its own.
 #pragma once
 
 #include <cstdint>

@@ -370,7 +370,7 @@ TEST(DistCalcTest, OnlyWhoLearnsAMeanHandsItBack) {
   EXPECT_THAT(model->BorrowAdaptationVector(), ElementsAreArray(before));
   EXPECT_THROW(calculator.EndUse(), StateError);
 
-  // Who fails to hand it back is no user any more all the same.
+  // Even a user that fails to hand it back is no user any more.
   const Ref<AcMod> fresh = LoadModel(GroupModel().spec);
   DistCalcSingleSet learner(fresh, kMemory);
   learner.BeginUse();

@@ -14,11 +14,11 @@
 // as training gives them fit.
 //
 // The multiply-add takes numbers with a sign, so squares of differences of 182 and more count 65536
-// too little. When a feature is that far from any mean of the model, the number of its pair is noted
-// in its row, and what is missing for these pairs is added at the end. Squares less 32768 always
-// fit, and the sum can begin with what they lack. But that takes one more instruction for each
-// square, which makes several rows slower by a sixth. A single row waits for memory anyway, and is
-// done so.
+// too little. When a feature is that far from any mean of the model, the number of its pair is
+// noted in its row, and what is missing for these pairs is added at the end. Squares less 32768
+// always fit, and the sum can begin with what they lack. But that takes one more instruction for
+// each square, which makes several rows slower by a sixth. A single row waits for memory anyway,
+// and is done so.
 //
 // The two multiplications alone would allow about twice the speed that bench/distance_bench.cc
 // shows. With ten frames in the window, the rest goes mainly to the soft minimum, in which each

@@ -39,8 +39,8 @@ class NNMixtures {
   using Distances = std::array<std::int32_t, kMaxRows + 16>;
 
   // The tables behind `header` must outlive this object. `simd` says which vector instructions may
-  // be used; the distances are the same with all. `model`, if given, is theirs: it keeps the copy for
-  // others when its memory comes from the same resource.
+  // be used; the distances are the same with all. `model`, if given, is theirs: it keeps the copy
+  // for others when its memory comes from the same resource.
   NNMixtures(const AcModHeader& header, MemoryResource* resource,
              std::uint32_t simd = SimdSupport(), const AcMod* model = nullptr);
 

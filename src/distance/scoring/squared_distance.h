@@ -1,8 +1,8 @@
 // The squared Euclidean distance of two rows of 8-bit values, on which plain mixtures, the filler
 // and the change detector are built.
 //
-// On x86 it is summed in four lanes with instructions that every 64-bit machine has. Summed up after
-// each block, as compilers do with the plain loop, it takes twice the time.
+// On x86 it is summed in four lanes with instructions that every 64-bit machine has. Summed up
+// after each block, as compilers do with the plain loop, it takes twice the time.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,8 @@
 // Scores come as running totals: totals[b] is the score of all frames before boundary b, so n
 // frames have n + 1 totals, and frames [p, q) scored totals[q] - totals[p]. Searches that run
 // backwards add up from the end; their first total is not 0, and that is how they are told apart.
-// Outside the words two references compete: silence and garbage. `shift` and `scale` are scoreShift and confidenceScale of the model.
+// Outside the words two references compete: silence and garbage. `shift` and `scale` are scoreShift
+// and confidenceScale of the model.
 //
 // All arithmetic wraps at 32 bits. Frames and segments given by callers must exist; nothing
 // allocates.

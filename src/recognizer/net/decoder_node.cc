@@ -11,7 +11,7 @@ namespace tessal {
 namespace {
 
 constexpr std::uint32_t kMinSilenceMs = 100;
-constexpr std::uint32_t kMaxWaitMs = 50;  // behind the begin of a silence that is long enough
+constexpr std::uint32_t kMaxWaitMs = 50;  // behind the beginning of a silence that is long enough
 
 std::uint32_t KindOf(const ICtx* context) { return context != nullptr ? context->GetKind() : 0; }
 

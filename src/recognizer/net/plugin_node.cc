@@ -30,7 +30,7 @@ void PluginNode::Handle(const NodeCommand& command) {
 void PluginNode::Finish() {
   if (!isFinished_) StepFrames(0, 0);  // what the host didn't take yet
   ForwardNode::Finish();
-  // Without samples the host has heard neither a begin nor an end, and would never answer.
+  // Without samples the host has heard neither a beginning nor an end, and would never answer.
   if (!isFinished_ && (!hasHeardBegin_ || !hearsSamples_ || decoder_->IsStopped())) Cancel();
 }
 

@@ -12,7 +12,7 @@
 
 namespace tessal {
 
-// A first search from the begin to the end.
+// A first search from the beginning to the end.
 class ForwardNode : public DecoderNode {
  public:
   ForwardNode(const SearchNetSetup& setup, std::unique_ptr<IDecoder> decoder)

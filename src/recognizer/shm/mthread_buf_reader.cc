@@ -132,7 +132,7 @@ bool MThreadBufReader::ReadAudioType() {
   const bool keepsHistory = params_.GetParam(kReaderKeepsHistory) != 0;
   history_.Setup(frameSize_, keepsHistory ? kHistoryFrames : 0);
   if (consumer_ != nullptr && givenType_ != recordedType_.record()) {
-    givenType_.reset();  // who refuses this one has to hear the old one again
+    givenType_.reset();  // a consumer that refuses this one has to hear the old one again
     consumer_->SetAudioType(nativeType_);
     givenType_ = recordedType_.record();
   }
@@ -392,7 +392,7 @@ MThreadBufReader::Answer MThreadBufReader::Process() {
     answer = Step();
   }
   if (!answer.ended) return answer;
-  // Who hears this may write a report of all that was timed.
+  // Whoever hears this may write a report of all that was timed.
   Log(kEventReaderEnds);
   if (std::exchange(startsAgain_, false)) {
     answer.ended.reset();

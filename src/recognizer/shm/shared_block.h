@@ -6,7 +6,7 @@
 //   tags                           for each frame slot: whose frame it holds
 //   slots                          a ring of frames
 //
-// Who owns what is said by single words. A tag of 0 gives a slot to the writer, the number of an
+// Single words say who owns what. A tag of 0 gives a slot to the writer, the number of an
 // utterance gives it to the reader; in the same way a table entry changes hands with its `isFree`.
 // So each side touches only what is its own, and the words that pass it on are written last.
 //
@@ -43,7 +43,7 @@ class SharedBlock {
     audioTypeRecord = 16,  // 46 words
     audioTypeVersionCheck = 200,
     nbrFrameSlots = 204,
-    readerFramePos = 208,  // frames count from the begin of the ring
+    readerFramePos = 208,  // frames count from the beginning of the ring
     readerEventIndex = 212,
     readerForwardIndex = 216,
     readerCommandIndex = 220,

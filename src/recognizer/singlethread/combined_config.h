@@ -9,7 +9,7 @@
 
 namespace tessal {
 
-// Who reads a parameter gets it from the first object that has it; who sets it reaches all of them.
+// A parameter is read from the first object that has it, and set in all of them.
 class CombinedConfig : public IConfig {
  public:
   ParamValue GetParam(ParamId id) const override { return First(id).GetParam(id); }

@@ -1,6 +1,6 @@
 // The functions of a host that uses a SingleThreadRec. All get a pointer of the host's first and
-// return 0 for success. Anything else ends the run: the Process function throws a CallbackError with
-// the function's name, after the block in use was returned and pfstop called.
+// return 0 for success. Anything else ends the run: the Process function throws a CallbackError
+// with the function's name, after the block in use was returned and pfstop called.
 #pragma once
 
 #include <cstdint>

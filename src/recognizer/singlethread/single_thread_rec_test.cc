@@ -241,7 +241,7 @@ TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
   }
 }
 
-// How much may wait between the two halves doesn't matter, and who takes the results neither.
+// It doesn't matter how much may wait between the two halves, nor who takes the results.
 TEST_F(SingleThreadRecTest, HearsTheSameWithLittleRoom) {
   std::string expected;
   for (const std::uint32_t ms : {5000u, 100u, 0u}) {
@@ -520,7 +520,7 @@ TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
   expectRefusal([&] { recognizer_->AddCtx(stranger); });
   EXPECT_EQ(recognizer_->GetState(), state);
   EXPECT_EQ(recognizer_->GetNbrCtx(), 1u);
-  // Who says which features to make has taken care of it, as long as that stands.
+  // Whoever says which features to make has taken care of it, as long as that stands.
   recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
   recognizer_->AddCtx(stranger);
   expectRefusal([&] { recognizer_->SetFrontEndSections(nullptr); });

@@ -1,5 +1,5 @@
-// A set of numbers that is walked through from the largest to the smallest. 64 of them are looked at
-// at once, so those that aren't in it cost next to nothing.
+// A set of numbers that is walked through from the largest to the smallest. 64 of them are looked
+// at together, so those that aren't in it cost next to nothing.
 #pragma once
 
 #include <algorithm>

@@ -188,7 +188,7 @@ TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
   }
 }
 
-// What a lattice costs from its begin to its end, at least.
+// What a lattice costs from its beginning to its end, at least.
 std::int64_t FindLeastCost(const LatticeResult& lattice) {
   std::vector<std::int64_t> costs(lattice.GetNbrStates(), std::int64_t{1} << 40);
   costs[0] = 0;

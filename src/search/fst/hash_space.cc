@@ -181,8 +181,8 @@ void FstHashSearchSpace::Expand(const Node& node, std::span<const Arc> before) {
   }
 }
 
-// Moves the tokens of an arc by a frame. Who enters beats who is there; who comes from the unit
-// before beats who stays.
+// Moves the tokens of an arc by a frame. One that enters beats one that is there; one that comes
+// from the unit before beats one that stays.
 void FstHashSearchSpace::Update(const Arc& arc, std::span<const Token> before,
                                 const Node* entered) {
   const std::span<const UnitId> units = (*settings_.dictionary)[arc.input].units();

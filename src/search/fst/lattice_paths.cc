@@ -140,7 +140,7 @@ std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<c
   return elements;
 }
 
-// From the end of the utterance to its begin becomes the other way round.
+// From the end of the utterance to its beginning becomes the other way round.
 void Reverse(LatticePath& path) {
   std::ranges::reverse(path.elements);
   for (LatticeElement& element : path.elements) {

@@ -12,8 +12,8 @@ namespace tessal {
 struct LatticeElement {
   std::uint32_t beginFrame = 0;
   std::uint32_t endFrame = 0;
-  // What the path costs from its begin, or from its end, to where it ends. What the grammar asked
-  // for pauses before the element belongs to it; what they scored doesn't.
+  // What the path costs from its beginning, or from its end, to where it ends. What the grammar
+  // asked for pauses before the element belongs to it; what they scored doesn't.
   std::int64_t entryCost = 0;
   std::int64_t exitCost = 0;
   // The part that the grammar asked.
@@ -40,7 +40,7 @@ struct LatticePath {
 
 struct LatticePathOptions {
   std::size_t count = 1;
-  bool isBackward = false;     // the search went from the end of the utterance to its begin
+  bool isBackward = false;     // the search went from the end of the utterance to its beginning
   bool keepsWordless = false;  // paths of nothing but pauses and tags count too
 };
 

@@ -2,7 +2,7 @@
 //
 // Costs are counted in bins, which is quick, and exact enough while they differ. In sound that fits
 // nothing they don't: thousands of paths cost the same, or nearly, and stand in one bin. Then the
-// costs themselves decide, and among equals their place: the first ones stay, who have been where
+// costs themselves decide, and among equals their place: the first ones stay, which have been where
 // they are for longest. So a search goes on waiting for the first word, however long the noise is.
 // Without a limit it would follow all paths of its grammar, and remember where each came from.
 #pragma once

@@ -1,6 +1,6 @@
 // A list of plain records, for inner loops. Room is made beforehand, so that adding one is a few
-// instructions. One that turns out not to be wanted is overwritten by the next: that needs no branch,
-// which a processor couldn't foresee.
+// instructions. One that turns out not to be wanted is overwritten by the next: that needs no
+// branch, which a processor couldn't foresee.
 #pragma once
 
 #include <algorithm>

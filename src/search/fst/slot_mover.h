@@ -48,9 +48,9 @@ class SlotMover {
     Cost end;     // of the last unit
   };
 
-  // Who enters beats who is there; who comes from the unit before beats who stays. Where anybody
-  // lives, `costs` gets a copy of all costs, and is moved behind it. Inlined, so that it uses the
-  // vectors for which the caller is compiled.
+  // A path that enters beats one that is there; one that comes from the unit before beats one that
+  // stays. Where any lives, `costs` gets a copy of all costs, and is moved behind it. Inlined, so
+  // that it uses the vectors for which the caller is compiled.
   [[gnu::always_inline]] State Move(FourSlots* slots, std::uint32_t nbrUnits, Cost*& costs) {
     const bool isEntered = slots->costs[0] != kIdle;
     const bool forgets = FramesPerStep == 2 && nbrUnits == 2 && isEntered;

@@ -145,8 +145,8 @@ TEST_F(FuzzySearchResultBuilderTest, TellsWhatAllRowsHave) {
   }
 }
 
-// Outside the words, all sounds like speech: 20 a frame better as garbage than as silence. Words are
-// 50 a frame better than garbage, and 70 better than silence.
+// Outside the words, all sounds like speech: 20 a frame better as garbage than as silence. Words
+// are 50 a frame better than garbage, and 70 better than silence.
 TEST_F(FuzzySearchResultBuilderTest, SaysHowSureItIs) {
   Hear({{"long", 10, 30}, {"lane", 30, 50}, {"york", 60, 70}});
   const struct {

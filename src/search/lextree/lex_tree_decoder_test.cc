@@ -246,7 +246,8 @@ void Say(const ILexTreeCtx& grammar, WordNetwork::NodeId word, std::mt19937& ran
   }
 }
 
-// With the settings that a grammar has unless somebody changes them. One phrase of a hundred is said.
+// With the settings that a grammar has unless somebody changes them. One phrase of a hundred is
+// said.
 TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
   std::mt19937 random(1);

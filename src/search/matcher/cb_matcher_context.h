@@ -10,13 +10,13 @@
 // A match with a word that can't be said is left out, and the logger told. Without matches nothing
 // is heard.
 //
-// A function that returns anything but 0 has failed. That ends the search at once: no other function
-// is called, not even pffinished, and the recogniser throws a CallbackError with the function's
-// name. Everything else that ends the questions is told to the host by pffinished.
+// A function that returns anything but 0 has failed. That ends the search at once: no other
+// function is called, not even pffinished, and the recogniser throws a CallbackError with the
+// function's name. Everything else that ends the questions is told to the host by pffinished.
 //
-// Usually it stands in a slot of another grammar, and may stand in several. Its host is asked only if
-// that grammar names its slots in results (FSTFlagStateLabelsSlot), and from the next Start of the
-// recogniser on. Otherwise the matcher's own grammar is heard as it is.
+// Usually it stands in a slot of another grammar, and may stand in several. Its host is asked only
+// if that grammar names its slots in results (FSTFlagStateLabelsSlot), and from the next Start of
+// the recogniser on. Otherwise the matcher's own grammar is heard as it is.
 #pragma once
 
 #include <cstddef>
@@ -55,8 +55,9 @@ struct MatchRecord {
 
 // The host. Every function gets the user pointer first and returns 0 on success.
 struct CbMatcherCallbacks {
-  // All of it is good until pffinished. The matches replace the group's items of the path. `letters`
-  // tells what was spelled in the utterance, if anything; null: the matcher has no letters.
+  // All of it is good until pffinished. The matches replace the group's items of the path.
+  // `letters` tells what was spelled in the utterance, if anything; null: the matcher has no
+  // letters.
   std::uint32_t (*pfgiveresults)(void* user, NBestResult* result, IResult* letters,
                                  const LatticePath* path, const MatchGroup* group);
   // The current match; its records are good until another function of the host is called.
@@ -75,8 +76,8 @@ class ICbMatcherCallbacks {
   virtual ~ICbMatcherCallbacks() = default;
 
   // In the place of the former ones. `release`, which may be null, gets the user pointer when the
-  // context needs it no more. ArgError when a function is null, StateError when it is called from one
-  // of them.
+  // context needs it no more. ArgError when a function is null, StateError when it is called from
+  // one of them.
   virtual void SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
                             void (*release)(void* user)) = 0;
 };
@@ -96,7 +97,8 @@ class CbMatcherContext final : public FstContext,
                                public IArchivable {
  public:
   explicit CbMatcherContext(const CtxFactory::Source& source);
-  // Without a grammar, for searches that hear letters and nothing else (spelling/segment_score_dp.h).
+  // Without a grammar, for searches that hear letters and nothing else
+  // (spelling/segment_score_dp.h).
   CbMatcherContext(Ref<AcMod> model, std::vector<PhoneId> letters);
 
   // Objects borrow it; null: nobody listens.

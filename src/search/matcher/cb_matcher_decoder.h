@@ -1,7 +1,7 @@
 // The first search of grammars with a matcher: of one alone, or of one that has it in a slot.
 //
-// Two searches run side by side: that of the grammar, and one that finds letters, for hosts that can
-// do more with these than with words.
+// Two searches run side by side: that of the grammar, and one that finds letters, for hosts that
+// can do more with these than with words.
 #pragma once
 
 #include <memory>

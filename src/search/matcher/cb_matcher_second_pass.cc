@@ -52,8 +52,8 @@ struct GuestPart {
   std::size_t begin, end;
 };
 
-// Finds the parts in the slots of a grammar, and in those of its guests. Of grammars that are joined
-// a sentence goes through one: it is a part, too, if that is a matcher.
+// Finds the parts in the slots of a grammar, and in those of its guests. Of grammars that are
+// joined a sentence goes through one: it is a part, too, if that is a matcher.
 class PartFinder {
  public:
   explicit PartFinder(const std::vector<LatticeElement>& elements) : elements_(elements) {}

@@ -6,8 +6,8 @@
 namespace tessal {
 
 // The grammar has the sentences that the first search found best. Where one of them went through a
-// slot, everything can be said that the slot's guest has: a matcher asks its host. When a host gives
-// no answer, nothing can be heard.
+// slot, everything can be said that the slot's guest has: a matcher asks its host. When a host
+// gives no answer, nothing can be heard.
 //
 // The first result stays with the grammar that was searched, for its matchers.
 class CbMatcherSecondPassBuilder final : public ISecondPassBuilder {

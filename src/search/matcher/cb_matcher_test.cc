@@ -37,8 +37,8 @@ constexpr fst::Label kDigit = 0x40000003;
 constexpr Score kGood = 20;
 constexpr Score kBad = 300;
 
-// "play [what] now" and "call [who]", with each letter a phone of its own. In a loop they may follow
-// each other.
+// "play [what] now" and "call [who]", with each letter a phone of its own. In a loop they may
+// follow each other.
 testing::GrammarData CommandGrammar(bool isLoop = false, testing::GrammarData data = {}) {
   constexpr std::uint32_t kInner = fst::FSTFlagStateIsTagged;
   constexpr std::uint32_t kEntry = kInner | fst::FSTFlagStateLabelsSlot;
@@ -340,7 +340,7 @@ TEST_F(CbMatcherTest, KeepsNothingOfFormerUtterances) {
   EXPECT_EQ(Recognise(*commands, ".call.ab."), "call/3 other19999/0 ");
 }
 
-// Two recognisers may have a matcher: who comes second doesn't take the words away from the first.
+// Two recognisers may have a matcher: the second one doesn't take the words away from the first.
 TEST_F(CbMatcherTest, KeepsWordsThatSomebodyStillSearches) {
   const auto matcher = LoadMatcher();
   host_.Serve(*matcher);

@@ -1,4 +1,4 @@
-// Where the letters of a word lie that was spelled, as the best sentences of a first search tell it.
+// Where the letters of a spelled word lie, as the best sentences of a first search tell it.
 //
 // They mostly agree, and where they don't, each opinion is a place worth a closer look. So all
 // places are collected, those that nearly equal others are dropped until few are left, and what

@@ -32,7 +32,7 @@ class TreeWordEnds {
   // Drops what is too much.
   void EndStretch();
 
-  // The `count` that would stay last. `score`: of the utterance without words.
+  // The `count` that would be dropped last. `score`: of the utterance without words.
   std::vector<TreeWordEnd> Fetch(std::size_t count, std::int64_t score) const;
 
  private:

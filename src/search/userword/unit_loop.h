@@ -68,7 +68,7 @@ class UnitLoop {
   const std::size_t nbrLive_;
   std::vector<Node> live_;
   Node start_{}, end_{};
-  std::vector<Record> records_;  // the first one stands for the begin
+  std::vector<Record> records_;  // the first one stands for the beginning
   std::uint32_t frame_ = 0;
   FrameScores scores_;
 };

@@ -55,7 +55,7 @@ class UswDP final : public IDecoder {
   const AudioType audioType_;
   const FrameArray& frames_;
   DistCalcProxy proxy_;
-  // By unit: the begin and the end of those that may stand for it.
+  // By unit: the beginning and the end of those that may stand for it.
   std::vector<std::pair<std::uint32_t, std::uint32_t>> rangeOf_;
   std::vector<UnitId> candidates_;
   UnitLoop loop_;

@@ -107,7 +107,7 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
     const Ref<AcMod> model = testing::LoadModel(spec_);
     FrameArray frames(said.itemSize(), std::pmr::new_delete_resource());
     UswDP decoder(SetupFor(model, frames));
-    // Another utterance leaves nothing behind, and who builds a result twice gets the same.
+    // Another utterance leaves nothing behind, and whoever builds a result twice gets the same.
     for (int i = 0; i < 4; ++i) {
       if (i % 2 == 0) {
         Hear(decoder, said, frames);

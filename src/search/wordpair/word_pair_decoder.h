@@ -105,8 +105,8 @@ class WordPairDP final : public DecoderBase {
   bool recordsUnits_ = false;
   bool beginsWithWord_ = false;  // and not with a pause
 
-  // Pair 0 is the first word at the begin of the utterance; the others are sorted by their first
-  // word.
+  // Pair 0 is the first word at the beginning of the utterance; the others are sorted by their
+  // first word.
   std::vector<Pair> pairs_;
   std::vector<std::uint32_t> pairsOf_;  // of word w: from pairsOf_[w] up to pairsOf_[w + 1]
   std::optional<std::uint32_t> changesRead_;

@@ -222,7 +222,7 @@ TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
   EXPECT_EQ(tags->BorrowScoreTotals().size(), said.size() + 1);
 }
 
-// Also the first one, however little it sounds like the begin of the utterance.
+// Also the first one, however little it sounds like the beginning of the utterance.
 TEST_F(WordPairSearchTest, EachStateOfAWordLastsAFrame) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };

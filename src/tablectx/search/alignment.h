@@ -4,8 +4,8 @@
 // one is found from the end of the utterance: each word looks for the best way to go on. Ties are
 // kept in a graph, since the rows will tell which of the equal chains is in better order.
 //
-// Without a host, any words make a chain (chain_alignment.h); with one, it must be a sentence of its
-// grammar (sentence_alignment.h).
+// Without a host, any words make a chain (chain_alignment.h); with one, it must be a sentence of
+// its grammar (sentence_alignment.h).
 #pragma once
 
 #include <boost/container/small_vector.hpp>

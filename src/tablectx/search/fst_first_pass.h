@@ -9,8 +9,8 @@ namespace tessal {
 
 // Registers both with the first pass of `rows`, as two results. A word is a value when its text has
 // U+FFFD behind a text of the table, or when the table's own tree numbered it. Labels are those of
-// the context that was searched, and frame totals are in the result already. `table`: the context of
-// the table.
+// the context that was searched, and frame totals are in the result already. `table`: the context
+// of the table.
 //
 // InternalError when words should be known by user ids, and there are none.
 void MatchFstResult(IFuzzySearchCtx& rows, const NBestResult& result, ICtx& table);

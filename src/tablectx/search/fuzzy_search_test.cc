@@ -471,7 +471,7 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
     }
     for (const std::uint32_t nbrWanted : {1u, 3u, 100u}) {
       table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, nbrWanted);
-      // Who says a row exactly gets it even if hardly any may be looked at.
+      // Whoever says a row exactly gets it even if hardly any may be looked at.
       table->Config().SetParam(kMaxFuzzyCandidates, isExact ? 3 : 1000);
       const Found found = Search(*table, said);
       ASSERT_FALSE(found.empty());

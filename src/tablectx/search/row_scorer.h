@@ -2,9 +2,9 @@
 //
 // A chain knows which words are in a row, but not how: words of a cell may be missing, stand in
 // another order, or be mixed with those of other columns. That costs penalties. A chain is given
-// the columns in which it costs least. Where the index
-// knows places, all rows that have the words at the same places are scored at once, with their
-// cells as far as they are known; else each row is read.
+// the columns in which it costs least. Where the index knows places, all rows that have the words
+// at the same places are scored at once, with their cells as far as they are known; else each row
+// is read.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>

@@ -1,5 +1,5 @@
-// Sentences of a host's grammar, whose weights count. A slot takes one or more words of the row, one
-// after the other, if they stand in its column.
+// Sentences of a host's grammar, whose weights count. A slot takes one or more words of the row,
+// one after the other, if they stand in its column.
 //
 // Each set of row words stands in the same grammar, among the same words that the host heard. How
 // each of these goes on best without a row is found out once. For a set, only the ways that have
@@ -10,8 +10,8 @@
 //     <--------------------------------    ------->
 //       for each set                         once
 //
-// That tells only what the best ways are worth. Whoever wants to see them has them followed from the
-// beginning.
+// That tells only what the best ways are worth. Whoever wants to see them has them followed from
+// the beginning.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Which columns are one to those who chain words.
+// Which columns count as one when words are chained.
 #pragma once
 
 #include <cstdint>

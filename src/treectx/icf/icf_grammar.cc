@@ -135,7 +135,7 @@ void ReadTexts(const BlockStreamReader& stream, IcfGrammar& grammar) {
       std::make_shared<StringPool>(*stream.OpenSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, 0));
   grammar.textKeys = ReadIdArray(keys->bytes());
   if (grammar.textKeys.empty()) throw DataError(kDamagedKeys);
-  // Who is never said needs no text.
+  // What is never said needs no text.
   grammar.textKeys.resize(grammar.GetNbrNodes(), kNoKey);
   for (std::uint32_t& key : grammar.textKeys) {
     if (!pool->FetchString(key)) key = kNoKey;

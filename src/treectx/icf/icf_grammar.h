@@ -1,8 +1,8 @@
 // A compiled grammar in the form that doesn't depend on what becomes of it.
 //
 // It is a network of words, as that of a lexical-tree grammar: every place of a word, and every
-// place where a rule is entered or left, is a node, and what is said is a way from the start node to
-// the end node. Neither of these two is a word of the grammar: they are the silence around it.
+// place where a rule is entered or left, is a node, and what is said is a way from the start node
+// to the end node. Neither of these two is a word of the grammar: they are the silence around it.
 #pragma once
 
 #include <cstdint>

@@ -11,8 +11,8 @@
 // A word names the ends of its pronunciations in the LexicalTree, and a word end the words that
 // end there.
 //
-// Searches ask with a NetworkWalk what may follow. Nothing else changes the numbers of nodes than
-// removing them, and a removed node's number is given to the next new one.
+// Searches ask with a NetworkWalk what may follow. A node keeps its number until it is removed;
+// then the next new one gets it.
 #pragma once
 
 #include <cstddef>
@@ -106,8 +106,7 @@ class WordNetwork {
 
   // --- what editors do. All that fails leaves the network as it was ---
 
-  // Ids that the network doesn't keep are dropped. LimitError when there are too
-  // many nodes.
+  // Ids that the network doesn't keep are dropped. LimitError when there are too many nodes.
   NodeId AddNode(std::uint32_t text, std::uint32_t userId, Flags flags = kActive);
   // REQUIRES: no node is followed by it, and it has no word ends.
   void RemoveNode(NodeId node) noexcept;

@@ -53,8 +53,8 @@ struct SpellTreeSearchResult {
   std::uint32_t nbrLetters = 0;  // of the name, that fit what was said
 };
 
-// Parameters and penalties are set before a tree is. A tree can't be changed as long as a search has
-// it. Calls that the state doesn't allow are refused with a StateError.
+// Parameters and penalties are set before a tree is. A tree can't be changed as long as a search
+// has it. Calls that the state doesn't allow are refused with a StateError.
 class SpellTreeSearch final : public ConfigObject {
  public:
   struct Candidate {
