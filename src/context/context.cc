@@ -9,7 +9,7 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kParamsVersion = 0x10000;
 
 constexpr ParamId kNeverStored[] = {ZR_CTX_PRIVPARAM_FRAMESCORES, ZR_CTX_PRIVPARAM_RESULTFLAGS,
                                     kMarksSpeech, kIsArchivable};
@@ -54,14 +54,14 @@ void Context::LoadOnRecognizer() {
 }
 
 void Context::LoadParams(const BlockStreamReader& stream) {
-  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_PARAMS, 0, kVersion);
+  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_PARAMS, 0, kParamsVersion);
   if (section) params_.LoadAllParamsFromBinaryBuffer(section->bytes());
 }
 
 void Context::ArchiveParams(BlockStreamWriter& writer) const {
   const Buffer stored = params_.WriteBinaryBuffer(
       [](ParamId id) { return std::ranges::find(kNeverStored, id) == std::end(kNeverStored); });
-  writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kVersion, stored.bytes());
+  writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kParamsVersion, stored.bytes());
 }
 
 void Context::ArchiveDependencies(BlockStreamWriter& writer) const {

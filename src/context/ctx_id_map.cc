@@ -26,8 +26,8 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x10000;
-constexpr std::size_t kHeaderSize = 12;
+constexpr StreamVersion kIdMapVersion = 0x10000;
+constexpr std::size_t kIdMapHeaderSize = 12;
 constexpr std::uint8_t kHasId32 = 1;
 constexpr std::uint8_t kHasId64 = 2;
 constexpr std::uint8_t kHasText = 4;
@@ -43,8 +43,8 @@ std::size_t FixedSize(std::uint8_t flags) noexcept {
 
 std::optional<LazyBytes> OpenSection(const BlockStreamReader& stream, SectionId id, bool onDemand) {
   if (!stream.HasSection(id)) return std::nullopt;
-  if (onDemand) return LazyBytes(stream.OpenRandomReader(id, 0, kVersion));
-  const std::optional<Buffer> section = stream.FetchSection(id, 0, kVersion);
+  if (onDemand) return LazyBytes(stream.OpenRandomReader(id, 0, kIdMapVersion));
+  const std::optional<Buffer> section = stream.FetchSection(id, 0, kIdMapVersion);
   const std::span<const std::byte> bytes = section->bytes();
   return LazyBytes(std::vector<std::byte>(bytes.begin(), bytes.end()));
 }
@@ -65,7 +65,7 @@ std::span<const std::byte> LazyBytes::Read(std::uint64_t position, std::size_t s
 
 void LazyBytes::Archive(BlockStreamWriter& writer, SectionId id) {
   constexpr std::size_t kPiece = 4096;
-  writer.BeginSection(id, kVersion);
+  writer.BeginSection(id, kIdMapVersion);
   for (std::uint64_t at = 0; at < size(); at += kPiece) {
     writer.Write(Read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kPiece, size() - at))));
   }
@@ -73,17 +73,17 @@ void LazyBytes::Archive(BlockStreamWriter& writer, SectionId id) {
 }
 
 CtxIdMap::Entries::Entries(LazyBytes section) : bytes(std::move(section)) {
-  ByteReader in(bytes.Read(0, kHeaderSize), kDamaged);
+  ByteReader in(bytes.Read(0, kIdMapHeaderSize), kDamaged);
   count = in.U32();
   nbrOffsets = in.U32();
   flags = in.U8();
   if (nbrOffsets != 0) {
     in.Check(nbrOffsets == std::uint64_t{count} + 1 &&
-             nbrOffsets <= (bytes.size() - kHeaderSize) / 4);
+             nbrOffsets <= (bytes.size() - kIdMapHeaderSize) / 4);
   } else {
     // Entries without bytes would cost a damaged map nothing.
     const std::uint64_t size = FixedSize(flags);
-    in.Check(count == 0 || (size != 0 && count * size <= bytes.size() - kHeaderSize));
+    in.Check(count == 0 || (size != 0 && count * size <= bytes.size() - kIdMapHeaderSize));
   }
 }
 
@@ -100,13 +100,13 @@ CtxIdMap::Entry CtxIdMap::Entries::Read(std::uint32_t word) {
   std::span<const std::byte> data;
   if (nbrOffsets == 0) {
     const std::size_t size = FixedSize(flags);
-    data = bytes.Read(kHeaderSize + std::uint64_t{word} * size, size);
+    data = bytes.Read(kIdMapHeaderSize + std::uint64_t{word} * size, size);
   } else {
-    ByteReader offsets(bytes.Read(kHeaderSize + std::uint64_t{word} * 4, 8), kDamaged);
+    ByteReader offsets(bytes.Read(kIdMapHeaderSize + std::uint64_t{word} * 4, 8), kDamaged);
     const std::uint32_t begin = offsets.U32();
     const std::uint32_t end = offsets.U32();
     offsets.Check(begin < end);
-    data = bytes.Read(kHeaderSize + std::uint64_t{nbrOffsets} * 4 + begin, end - begin);
+    data = bytes.Read(kIdMapHeaderSize + std::uint64_t{nbrOffsets} * 4 + begin, end - begin);
     entryFlags = static_cast<std::uint8_t>(data[0]);
     data = data.subspan(1);
   }
@@ -152,12 +152,12 @@ std::unique_ptr<CtxIdMap> CtxIdMap::FromStream(const BlockStreamReader& stream, 
     throw DataError("When section CTXIDMAP has strings, section CTXSTRINGMAP must not exist.");
   }
   if ((flags & kHasText) == 0 && !map->texts_) {
-    if (const auto list = stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kVersion)) {
+    if (const auto list = stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kIdMapVersion)) {
       map->flatList_ = ReadFlatStringList(list->bytes());
     }
   }
   if ((flags & (kHasId32 | kHasId64)) == 0) {
-    if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
+    if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kIdMapVersion)) {
       map->idTable_ = ReadIdArray(ids->bytes());
     }
   }

@@ -11,7 +11,7 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kFstContextVersion = 0x10000;
 constexpr std::int32_t kUnset = static_cast<std::int32_t>(kLmFactorUnset);
 
 constexpr bool IsShort(ParamValue value) { return value <= 0x7FFF; }
@@ -68,13 +68,14 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
                        bool readsNetworks)
     : Context(std::move(model), stream, hostPool), state_(state) {
   AddParams();
-  const auto dictionary = stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion);
+  const auto dictionary =
+      stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kFstContextVersion);
   // Without a model nobody can search the grammar, and it needs no dictionary.
   if (BorrowAcMod() != nullptr) {
     stream.RequireOne(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, "BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT");
   }
   if (dictionary) hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), BorrowAcMod());
-  if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kVersion)) {
+  if (const auto ids = stream.FetchSection(BINBLOCKCTX_SECTIONID_IDTABLE, 0, kFstContextVersion)) {
     idTable_ = ReadIdArray(ids->bytes());
   }
   if (readsNetworks) {
@@ -141,8 +142,9 @@ void FstContext::LoadFsts(const BlockStreamReader& stream) {
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
   const auto load = [&](SectionId id) {
     return fst::FSTCreateFromRandomReader(
-        isOnDemand ? stream.OpenRandomReader(id, 0, kVersion)
-                   : fst::MakeBufferReader(std::move(*stream.FetchSection(id, 0, kVersion))),
+        isOnDemand
+            ? stream.OpenRandomReader(id, 0, kFstContextVersion)
+            : fst::MakeBufferReader(std::move(*stream.FetchSection(id, 0, kFstContextVersion))),
         pool);
   };
   if (!stream.HasSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX)) {
@@ -154,8 +156,9 @@ void FstContext::LoadFsts(const BlockStreamReader& stream) {
     throw DataError("More than one section BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX found in buffer");
   }
   syntaxFst_ = load(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX);
-  const Buffer section = stream.FetchOnly(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion,
-                                          "BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS");
+  const Buffer section =
+      stream.FetchOnly(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kFstContextVersion,
+                       "BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS");
   transcriptions_ = NewRef<FstTranscriptions>(section.bytes());
 }
 
@@ -432,18 +435,19 @@ void FstContext::ArchiveHmmDict(BlockStreamWriter& writer) const {
   if (!hmmDict_) return;
   ByteWriter out;
   hmmDict_->WriteBuffer(out);
-  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, out.bytes());
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kFstContextVersion, out.bytes());
 }
 
 void FstContext::ArchiveFst(BlockStreamWriter& writer) {
   if (syntaxFst_ == nullptr) {
-    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FST, kVersion, fst_->FillBuffer());
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FST, kFstContextVersion, fst_->FillBuffer());
     return;
   }
-  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kVersion, syntaxFst_->FillBuffer());
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, kFstContextVersion,
+                      syntaxFst_->FillBuffer());
   ByteWriter out;
   transcriptions_->WriteBuffer(out);
-  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kVersion, out.bytes());
+  writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS, kFstContextVersion, out.bytes());
 }
 
 void FstContext::ArchiveGrammar(BlockStreamWriter& writer) {

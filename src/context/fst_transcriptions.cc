@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t kTag = 0x534e5254;  // "TRNS"
 constexpr std::uint32_t kVersionBits = 0x0fffffff;
-constexpr std::size_t kHeaderSize = 16;
+constexpr std::size_t kTranscriptionsHeaderSize = 16;
 
 constexpr std::uint16_t kNoInput[] = {fst::kSymbolNoInput};
 constexpr fst::Transcription kSilent[] = {kNoInput};
@@ -21,7 +21,7 @@ constexpr fst::Transcription kSilent[] = {kNoInput};
 }  // namespace
 
 FstTranscriptions::FstTranscriptions(std::span<const std::byte> buffer) {
-  if (buffer.size() < kHeaderSize) throw DataError("Wrong buffer type");
+  if (buffer.size() < kTranscriptionsHeaderSize) throw DataError("Wrong buffer type");
   ByteReader reader(buffer, "Corrupted Fst transcriptions section");
   if (reader.U32() != kTag) throw ArgError("No fst transcriptions buffer");
   if ((reader.U32() & kVersionBits) != 0) throw DataError("Wrong buffer version");

@@ -1,6 +1,7 @@
 // What grammars on FSTs offer to others that take them in.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -37,6 +38,10 @@ struct CtxView {
   std::uint32_t nbrStrings = 0;
   std::uint32_t guestDepth = 0;  // how many grammars stand inside each other in this one
 };
+
+inline std::uint32_t NbrWords(const CtxView& view) noexcept {
+  return std::max(view.nbrStrings, view.nbrIds);
+}
 
 // For what somebody holds on to a grammar. Uses are brackets, may be nested, and reach everything
 // that takes part in the grammar.

@@ -13,14 +13,14 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x20000;
+constexpr StreamVersion kLayeredVersion = 0x20000;
 constexpr StreamVersion kSmallVersion = 0x20100;
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   const StreamType type = stream.Type();
   const bool isLarge = type == kLayeredFstCtxStream || type == BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE;
   if (!isLarge && type != kSmallLayeredFstCtxStream) throw DataError("Wrong Buffer Type");
-  const StreamVersion accepted = isLarge ? kVersion : kSmallVersion;
+  const StreamVersion accepted = isLarge ? kLayeredVersion : kSmallVersion;
   if (!IsVersionAccepted(stream.Version(), accepted)) {
     throw VersionError(accepted, stream.Version());
   }
@@ -220,7 +220,7 @@ Ref<fst::FST> LayeredFstContext::BuildSearchFst() {
 // Saving.
 
 void LayeredFstContext::Archive(BlockStreamWriter& writer) {
-  if (!writer.IsTypeSet()) writer.SetStreamType(kLayeredFstCtxStream, kVersion);
+  if (!writer.IsTypeSet()) writer.SetStreamType(kLayeredFstCtxStream, kLayeredVersion);
   ArchiveGrammar(writer);
   if (fieldInfo_) fieldInfo_->Archive(writer);
   if (extInfo_) extInfo_->Archive(writer);

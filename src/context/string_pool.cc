@@ -13,7 +13,7 @@ namespace tessal {
 namespace {
 
 constexpr SectionId kTextsSection = 1;
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kPoolVersion = 0x10000;
 
 void Check(std::uint32_t failure, const char* function) {
   if (failure != 0) throw CallbackError(function);
@@ -72,8 +72,8 @@ std::uint32_t HostStringPool::GetKey(const std::string& text) {
 }
 
 StringPool::StringPool(const BlockStreamReader& stream) {
-  stream.CheckType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion, "No string pool");
-  const std::optional<Buffer> section = stream.FetchSection(kTextsSection, 0, kVersion);
+  stream.CheckType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kPoolVersion, "No string pool");
+  const std::optional<Buffer> section = stream.FetchSection(kTextsSection, 0, kPoolVersion);
   if (!section) throw DataError("Damaged string pool");
   ByteReader in(section->bytes(), "Damaged string pool");
   while (!in.AtEnd()) {
@@ -88,8 +88,8 @@ StringPool::StringPool(const BlockStreamReader& stream) {
 }
 
 void StringPool::Archive(BlockStreamWriter& stream) const {
-  if (!stream.IsTypeSet()) stream.SetStreamType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion);
-  stream.BeginSection(kTextsSection, kVersion);
+  if (!stream.IsTypeSet()) stream.SetStreamType(BINBLOCKCTX_SECTIONID_STRINGPOOL, kPoolVersion);
+  stream.BeginSection(kTextsSection, kPoolVersion);
   for (const std::string* const text : texts_)
     stream.Write(AsBytes(text->c_str(), text->size() + 1));
   stream.EndSection();

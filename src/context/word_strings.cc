@@ -10,7 +10,7 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kWordStringsVersion = 0x10000;
 constexpr std::uint32_t kNoKey = 0xFFFFFFFF;
 
 }  // namespace
@@ -42,7 +42,7 @@ std::vector<std::uint32_t> ReadIdArray(std::span<const std::byte> section) {
 }
 
 void WriteIdArray(BlockStreamWriter& writer, SectionId id, std::span<const std::uint32_t> values) {
-  writer.WriteSection(id, kVersion, std::as_bytes(values));
+  writer.WriteSection(id, kWordStringsVersion, std::as_bytes(values));
 }
 
 WordStrings WordStrings::FlatList() {
@@ -67,7 +67,7 @@ WordStrings::WordStrings(const BlockStreamReader& stream,
                          const std::shared_ptr<IStringPool>& hostPool) {
   const bool hasPool = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL);
   const std::optional<Buffer> flatList =
-      stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kVersion);
+      stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kWordStringsVersion);
   if (flatList) {
     if (hasPool) throw DataError("Cannot have both: flat list and string pool section.");
     isFlatList_ = true;
@@ -80,7 +80,8 @@ WordStrings::WordStrings(const BlockStreamReader& stream,
              stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL)) {
     pool_ = hostPool;
   }
-  if (const auto keys = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion)) {
+  if (const auto keys =
+          stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kWordStringsVersion)) {
     if (pool_ == nullptr) {
       throw DataError("Corrupted buffer, internal string pool section is missing!");
     }
@@ -181,7 +182,8 @@ void WordStrings::Import(const BlockStreamReader& stream) {
     return;
   }
   std::vector<std::uint32_t> keys;
-  const auto section = stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kVersion);
+  const auto section =
+      stream.FetchSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP, 0, kWordStringsVersion);
   if (section) keys = ReadIdArray(section->bytes());
   ImportKeys(stream, keys);
   keys_.insert(keys_.end(), keys.begin(), keys.end());
@@ -195,11 +197,12 @@ void WordStrings::Archive(BlockStreamWriter& writer) const {
       const std::string stored = text.value_or("");
       out.Bytes(AsBytes(stored.c_str(), stored.size() + 1));
     }
-    writer.WriteSection(BINBLOCKCTX_SECTIONID_FLATLIST, kVersion, out.bytes());
+    writer.WriteSection(BINBLOCKCTX_SECTIONID_FLATLIST, kWordStringsVersion, out.bytes());
     return;
   }
   if (ownsPool_) {
-    OutputStream& out = writer.BeginSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, kVersion);
+    OutputStream& out =
+        writer.BeginSubStream(BINBLOCKCTX_SECTIONID_STRINGPOOL, kWordStringsVersion);
     BlockStreamWriter pool(out, std::pmr::new_delete_resource());
     static_cast<const StringPool&>(*pool_).Archive(pool);
     pool.Close();

@@ -11,8 +11,6 @@ namespace tessal::fst {
 namespace {
 
 constexpr std::uint32_t kOffsetMask = 0x1FFFFFFF;
-// The word of a state that doesn't exist.
-constexpr std::uint32_t kNoRecord = 0x1FFFFFFF;
 constexpr std::uint32_t kStatesPerBlock = 64;
 // Items in the first column of a record that is worth reading only once.
 constexpr std::uint32_t kLongRecord = 32;
@@ -81,7 +79,7 @@ std::uint32_t FSTFieldSyntax::EntryOf(StateId id) const noexcept {
 }
 
 bool FSTFieldSyntax::HasRecord(StateId id) const noexcept {
-  return id < nbrStates_ && EntryOf(id) != kNoRecord;
+  return id < nbrStates_ && EntryOf(id) != kFieldSyntaxNoRecord;
 }
 
 RecordReader FSTFieldSyntax::RecordOf(std::uint32_t entry) const {

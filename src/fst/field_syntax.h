@@ -24,6 +24,7 @@ inline constexpr std::uint32_t kMaxArcs = 5;        // of one state
 inline constexpr std::uint32_t kFieldSyntaxImpliedTarget = 0x20000000;
 inline constexpr std::uint32_t kFieldSyntaxLabelsSlot = 0x40000000;
 inline constexpr std::uint32_t kFieldSyntaxFinal = 0x80000000;
+inline constexpr std::uint32_t kFieldSyntaxNoRecord = 0x1FFFFFFF;  // there is no such state
 // In a record's first byte.
 inline constexpr std::uint32_t kFieldSyntaxOutputs = 0x20;
 inline constexpr std::uint32_t kFieldSyntaxWeights = 0x10;

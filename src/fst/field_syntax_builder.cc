@@ -37,7 +37,6 @@ namespace tessal::fst {
 namespace {
 
 constexpr std::uint32_t kRecords = kFSTHeaderSize + 24;
-constexpr std::uint32_t kNoRecord = 0x1FFFFFFF;
 // There are tables by the source's ids.
 constexpr StateId kMaxSourceIds = 0x3FFFFFFF;
 
@@ -208,7 +207,7 @@ std::vector<std::uint32_t> FSTFieldSyntaxBuilder::WriteRecords(FST& source,
       table.push_back(table.back());
     } else {
       const std::uint32_t record = offset() - kRecords;
-      if (record >= kNoRecord) {
+      if (record >= kFieldSyntaxNoRecord) {
         throw LimitError("Cannot create FSTFieldSyntax buffer: state offset too large");
       }
       const bool hasImpliedTarget = !state.arcs.empty() && lastTarget != kNoState &&

@@ -15,7 +15,7 @@ constexpr std::size_t kAlignment = 16;
 constexpr std::size_t kHeaderSize = 16;
 constexpr std::size_t kEntrySize = 24;
 constexpr std::size_t kTrailerSize = 16;
-constexpr const char* kDamaged = "Not a block stream";
+constexpr const char* kDamagedStream = "Not a block stream";
 
 void CheckRange(std::uint64_t position, std::uint64_t count, std::uint64_t size) {
   if (position > size || count > size - position) throw DataError("Read beyond the end");
@@ -53,7 +53,7 @@ class CallbackReader final : public RandomReader {
         callbacks_.read(trailer, 1, kTrailerSize, user_) != kTrailerSize) {
       Fail();
     }
-    if (LoadLe<std::uint32_t>(trailer + 12) != kMagic) throw DataError(kDamaged);
+    if (LoadLe<std::uint32_t>(trailer + 12) != kMagic) throw DataError(kDamagedStream);
     size_ = LoadLe<std::uint64_t>(trailer);
   }
 
@@ -72,7 +72,7 @@ class CallbackReader final : public RandomReader {
   // The host's file can't be read, or it is shorter than it says.
   [[noreturn]] void Fail() const {
     if (callbacks_.error(user_) != 0) throw CallbackError("read");
-    throw DataError(kDamaged);
+    throw DataError(kDamagedStream);
   }
 
   StreamCallbacks callbacks_;
@@ -124,7 +124,7 @@ Ref<RandomReader> OpenMemoryReader(std::span<const std::byte> bytes, MemoryResou
 BlockStreamReader::BlockStreamReader(Ref<RandomReader> source, MemoryResource* resource)
     : source_(std::move(source)), resource_(resource), entries_(resource), byId_(resource) {
   const std::uint64_t size = source_->Size();
-  if (size < kHeaderSize + kTrailerSize) throw DataError(kDamaged);
+  if (size < kHeaderSize + kTrailerSize) throw DataError(kDamagedStream);
   std::byte header[kHeaderSize];
   source_->ReadAt(0, header);
   std::byte trailer[kTrailerSize];
@@ -133,7 +133,7 @@ BlockStreamReader::BlockStreamReader(Ref<RandomReader> source, MemoryResource* r
   if (LoadLe<std::uint32_t>(header) != kMagic || LoadLe<std::uint32_t>(trailer + 12) != kMagic ||
       LoadLe<std::uint64_t>(trailer) != size ||
       count > (size - kHeaderSize - kTrailerSize) / kEntrySize) {
-    throw DataError(kDamaged);
+    throw DataError(kDamagedStream);
   }
   type_ = LoadLe<StreamType>(header + 4);
   version_ = LoadLe<StreamVersion>(header + 8);
@@ -141,7 +141,7 @@ BlockStreamReader::BlockStreamReader(Ref<RandomReader> source, MemoryResource* r
   const std::uint64_t directory = size - kTrailerSize - count * kEntrySize;
   Buffer bytes(resource_, static_cast<std::size_t>(count * kEntrySize));
   source_->ReadAt(directory, bytes.bytes());
-  ByteReader in(bytes.bytes(), kDamaged);
+  ByteReader in(bytes.bytes(), kDamagedStream);
   entries_.resize(static_cast<std::size_t>(count));
   std::uint64_t end = kHeaderSize;  // of the sections so far
   for (Entry& entry : entries_) {
@@ -240,7 +240,7 @@ std::optional<BlockStreamReader> BlockStreamReader::OpenSubStream(SectionId id,
 
 void BlockStreamReader::CheckDependency(StreamType type, std::string_view identity) const {
   for (std::uint32_t i = 0; const auto section = OpenSection(kDependencySection, i); i++) {
-    ByteReader in(section->bytes(), kDamaged);
+    ByteReader in(section->bytes(), kDamagedStream);
     if (in.U32() != type) continue;
     const auto stored = in.Bytes(in.remaining());
     if (std::ranges::equal(stored, AsBytes(identity.data(), identity.size()))) return;
@@ -250,7 +250,7 @@ void BlockStreamReader::CheckDependency(StreamType type, std::string_view identi
 
 std::optional<std::pmr::string> BlockStreamReader::FetchDependency(StreamType type) const {
   for (std::uint32_t i = 0; const auto section = OpenSection(kDependencySection, i); i++) {
-    ByteReader in(section->bytes(), kDamaged);
+    ByteReader in(section->bytes(), kDamagedStream);
     if (in.U32() != type) continue;
     const auto stored = in.Bytes(in.remaining());
     return std::pmr::string(reinterpret_cast<const char*>(stored.data()), stored.size(), resource_);

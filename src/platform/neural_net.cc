@@ -25,7 +25,7 @@
 namespace tessal {
 namespace {
 
-constexpr const char* kDamaged = "Invalid neural network";
+constexpr const char* kDamagedNetwork = "Invalid neural network";
 constexpr std::size_t kEndPadding = kNNVector * sizeof(std::int16_t);
 constexpr std::uint32_t kFlagFrameStep = 1;
 constexpr std::uint32_t kFlagSingleOutputs = 2;
@@ -81,12 +81,12 @@ std::uint32_t GetSizeOfNNType(NNType type) {
     case NNType::I32:
       return 4;
   }
-  throw DataError(kDamaged);
+  throw DataError(kDamagedNetwork);
 }
 
 NeuralNet::NeuralNet(std::span<const std::byte> section, MemoryResource* resource)
     : section_(section), layers_(resource), safeRuns_(resource) {
-  ByteReader in(section, kDamaged);
+  ByteReader in(section, kDamagedNetwork);
   info_.identity = in.U32();
   info_.inputType = static_cast<NNType>(in.U32());
   info_.outputType = static_cast<NNType>(in.U32());

@@ -7,7 +7,7 @@
 namespace tessal {
 namespace {
 
-constexpr const char* kDamaged = "Invalid parameter buffer";
+constexpr const char* kDamagedParams = "Invalid parameter buffer";
 // Parameters are looked up one by one. That is quick for the few hundred that the engine knows, but
 // a damaged file could announce so many that loading them takes hours.
 constexpr std::uint32_t kMaxStoredParams = 4096;
@@ -21,7 +21,7 @@ struct StoredParam {
 
 std::pmr::vector<StoredParam> ReadStoredParams(std::span<const std::byte> buffer,
                                                MemoryResource* resource) {
-  ByteReader in(buffer, kDamaged);
+  ByteReader in(buffer, kDamagedParams);
   const std::uint32_t count = in.U32();
   in.Check(count <= kMaxStoredParams);
   in.Require(count, 16);
@@ -171,7 +171,7 @@ void ParamDB::LoadAllParamsFromBinaryBuffer(std::span<const std::byte> buffer) {
   for (const StoredParam& param : stored) {
     const Param* known = Find(param.id);
     if (known == nullptr) continue;
-    if (!known->check(param.value) || !known->check(param.factory)) throw DataError(kDamaged);
+    if (!known->check(param.value) || !known->check(param.factory)) throw DataError(kDamagedParams);
   }
   params_.reserve(params_.size() + stored.size());
   for (const StoredParam& param : stored) {

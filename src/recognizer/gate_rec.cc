@@ -18,7 +18,7 @@ constexpr std::pair<ParamId, ParamId> kParams[] = {
     {GATE_PARAM_LIMIT, REC_PARAM_DISTCALC_LIMIT},
     {GATE_PARAM_BATCHSIZE_ONE, REC_PRIVPARAM_BATCHSIZE_ONE}};
 
-constexpr EventId kContextRefused = 0xa1bde349;
+constexpr EventId kGateContextRefused = 0xa1bde349;
 constexpr std::string_view kTags[] = {"#WUW", "#GC", "#GCSTOP"};
 constexpr std::string_view kAnythingBehind = "<...>";
 
@@ -87,7 +87,7 @@ bool GateRec::CheckCtx(ICtx& context) {
     refusal = "The context loaded on a GateRec must be of FST type.";
   }
   if (refusal != nullptr) {
-    LogText(kContextRefused, refusal);
+    LogText(kGateContextRefused, refusal);
     throw InconsistentError(refusal);
   }
   return inner_.CheckCtx(context);

@@ -10,7 +10,7 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kStreamVersion = 0x20000;
+constexpr StreamVersion kHostStreamVersion = 0x20000;
 constexpr ParamId kSyncedParams[] = {ZR_CTX_PARAM_TSILENCE_FX, ZR_CTX_PARAM_MAXNBEST,
                                      ZR_CTX_PRIVPARAM_SINGLEPASS};
 
@@ -241,7 +241,7 @@ std::uint32_t FuzzyMatchHostContext::GetNbrSlots() const {
 
 void FuzzyMatchHostContext::Archive(BlockStreamWriter& writer) {
   if (writer.IsTypeSet()) throw NotSupportedError("Archiving not supported");
-  writer.SetStreamType(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE, kStreamVersion);
+  writer.SetStreamType(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE, kHostStreamVersion);
   LayeredFstContext::Archive(writer);
 }
 

@@ -13,7 +13,7 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kStreamVersion = 0x20600;
+constexpr StreamVersion kTableStreamVersion = 0x20600;
 constexpr StreamVersion kSectionVersion = 0x10000;
 constexpr auto kRowResult = static_cast<ParamValue>(ResultType::FMSem);
 
@@ -94,7 +94,7 @@ void AddTableParams(ParamDB& params) {
 TableContext::TableContext(const CtxFactory::Source& source)
     : Context(source.model, WordStrings()) {
   const BlockStreamReader& stream = source.stream;
-  stream.CheckType(BINBLOCKTABLECONTEXT_TYPE, kStreamVersion, "Wrong Buffer Type");
+  stream.CheckType(BINBLOCKTABLECONTEXT_TYPE, kTableStreamVersion, "Wrong Buffer Type");
   if (source.model) {
     // Only a table with words of its own depends on a model.
     const Dependency dependency = source.model->GetDependencyInfo();

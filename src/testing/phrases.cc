@@ -10,9 +10,9 @@
 namespace tessal::testing {
 namespace {
 
-class Walk {
+class PhraseWalk {
  public:
-  Walk(ICtx& ctx, std::size_t maxLength, std::size_t maxPhrases)
+  PhraseWalk(ICtx& ctx, std::size_t maxLength, std::size_t maxPhrases)
       : ctx_(ctx),
         grammar_(*ctx.QueryInterface<ICtxFst>()),
         fst_(grammar_.FetchSearchFst()),
@@ -79,7 +79,7 @@ class Walk {
 }  // namespace
 
 std::set<Phrase> PhrasesOf(ICtx& ctx, std::size_t maxLength, std::size_t maxPhrases) {
-  return Walk(ctx, maxLength, maxPhrases).Run();
+  return PhraseWalk(ctx, maxLength, maxPhrases).Run();
 }
 
 std::ostream& operator<<(std::ostream& to, const Phrase& phrase) {

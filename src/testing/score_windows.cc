@@ -13,9 +13,9 @@ constexpr std::uint32_t kFrames = 60;
 constexpr std::uint32_t kMargin = kMaxBatchSize;
 constexpr std::uint32_t kSteps = 120;
 
-class Walk {
+class WindowWalk {
  public:
-  Walk(const Ref<AcMod>& model, std::uint32_t seed) : model_(model), random_(seed) {
+  WindowWalk(const Ref<AcMod>& model, std::uint32_t seed) : model_(model), random_(seed) {
     for (Utterance& utterance : utterances_) {
       utterance.vectors.resize(kFrames + 2 * kMargin);
       for (auto& vector : utterance.vectors) {
@@ -170,7 +170,7 @@ class Walk {
 }  // namespace
 
 std::string CompareWindowsWithSingleFrames(const Ref<AcMod>& model, std::uint32_t seed) {
-  Walk walk(model, seed);
+  WindowWalk walk(model, seed);
   for (std::uint32_t windowSize = 1; windowSize <= kMaxBatchSize; windowSize++) {
     std::string difference = walk.Compare(windowSize);
     if (!difference.empty()) return difference + ", seed " + std::to_string(seed);

@@ -25,9 +25,9 @@ namespace {
 using fst::FSTPatched;
 using fst::StateId;
 
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kUpdateVersion = 0x10000;
 constexpr SectionId kNetworkSection = 0x9430fb8c;
-constexpr SectionId kInfoSection = 0x9430f9f4;
+constexpr SectionId kUpdateInfoSection = 0x9430f9f4;
 constexpr SectionId kMapSection = 0x9430fb1d;
 constexpr StreamType kGrammarIdentity = kSmallLayeredFstCtxStream;
 
@@ -56,8 +56,8 @@ std::unique_ptr<FstUpdate> FstUpdate::Open(Ref<RandomReader> update, std::string
     *refusal = UpdateRefusal::WrongType;
     return nullptr;
   }
-  if (!IsVersionAccepted(stream.Version(), kVersion)) {
-    if (refusal == nullptr) throw VersionError(kVersion, stream.Version());
+  if (!IsVersionAccepted(stream.Version(), kUpdateVersion)) {
+    if (refusal == nullptr) throw VersionError(kUpdateVersion, stream.Version());
     *refusal = UpdateRefusal::WrongVersion;
     return nullptr;
   }
@@ -75,19 +75,20 @@ FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
   constexpr char kNetwork[] = "BINBLOCKFSTUPDATE_SECTIONID_PSEUDOFST";
   if (onDemand) {
     stream.RequireOne(kNetworkSection, kNetwork);
-    fst_ = fst::FSTCreateFromRandomReader(stream.OpenRandomReader(kNetworkSection, 0, kVersion),
-                                          std::move(pool));
+    fst_ = fst::FSTCreateFromRandomReader(
+        stream.OpenRandomReader(kNetworkSection, 0, kUpdateVersion), std::move(pool));
   } else {
     fst_ = fst::FSTCreateFromRandomReader(
-        fst::MakeBufferReader(stream.FetchOnly(kNetworkSection, kVersion, kNetwork)),
+        fst::MakeBufferReader(stream.FetchOnly(kNetworkSection, kUpdateVersion, kNetwork)),
         std::move(pool));
   }
   words_ = CtxIdMap::FromStream(stream, false);
 
-  const Buffer info = stream.FetchOnly(kInfoSection, kVersion, "BINBLOCKFSTUPDATE_SECTIONID_INFO");
+  const Buffer info =
+      stream.FetchOnly(kUpdateInfoSection, kUpdateVersion, "BINBLOCKFSTUPDATE_SECTIONID_INFO");
   firstState_ = ByteReader(info.bytes(), fst::kWrongFSTBuffer).U32();
   const Buffer map =
-      stream.FetchOnly(kMapSection, kVersion, "BINBLOCKFSTUPDATE_SECTIONID_PATCHMAP");
+      stream.FetchOnly(kMapSection, kUpdateVersion, "BINBLOCKFSTUPDATE_SECTIONID_PATCHMAP");
   for (ByteReader in(map.bytes(), fst::kWrongFSTBuffer); in.remaining() >= 8;) {
     const StateId state = in.U32();
     map_.push_back({state, in.U32()});
@@ -96,32 +97,32 @@ FstUpdate::FstUpdate(const BlockStreamReader& stream, const AcMod* model,
   extInfo_ = ExtInfo::CreateFromStream(stream);
   fieldInfo_ = FieldInfo::CreateFromStream(stream);
   if (const auto dictionary =
-          stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kVersion)) {
+          stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kUpdateVersion)) {
     hmmDict_ = std::make_shared<HMMDict>(dictionary->bytes(), model);
   }
-  if (const auto identity = stream.FetchSection(kIdentitySection, 0, kVersion)) {
+  if (const auto identity = stream.FetchSection(kIdentitySection, 0, kUpdateVersion)) {
     identity_ = TextOf(*identity);
   }
   if (const auto madeFor = stream.FetchDependency(kGrammarIdentity)) madeFor_ = *madeFor;
 }
 
 void FstUpdate::Archive(BlockStreamWriter& writer) {
-  if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKFSTUPDATE_TYPE, kVersion);
-  writer.WriteSection(kNetworkSection, kVersion, fst_->FillBuffer());
+  if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKFSTUPDATE_TYPE, kUpdateVersion);
+  writer.WriteSection(kNetworkSection, kUpdateVersion, fst_->FillBuffer());
   ByteWriter info;
   info.U32(firstState_);
-  writer.WriteSection(kInfoSection, kVersion, info.bytes());
+  writer.WriteSection(kUpdateInfoSection, kUpdateVersion, info.bytes());
   ByteWriter map;
   for (const auto& [state, replaced] : map_) {
     map.U32(state);
     map.U32(replaced);
   }
-  writer.WriteSection(kMapSection, kVersion, map.bytes());
+  writer.WriteSection(kMapSection, kUpdateVersion, map.bytes());
   if (words_) words_->Archive(writer);
   if (hmmDict_) {
     ByteWriter dictionary;
     hmmDict_->WriteBuffer(dictionary);
-    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, dictionary.bytes());
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kUpdateVersion, dictionary.bytes());
   }
   if (extInfo_) extInfo_->Archive(writer);
   if (fieldInfo_) fieldInfo_->Archive(writer);
@@ -130,7 +131,8 @@ void FstUpdate::Archive(BlockStreamWriter& writer) {
     writer.WriteDependencies({&dependency, 1});
   }
   if (!identity_.empty()) {
-    writer.WriteSection(kIdentitySection, kVersion, AsBytes(identity_.data(), identity_.size()));
+    writer.WriteSection(kIdentitySection, kUpdateVersion,
+                        AsBytes(identity_.data(), identity_.size()));
   }
 }
 

@@ -12,9 +12,6 @@ namespace {
 // Words must not reach the labels of tags, and these must not leave their own range.
 constexpr std::uint32_t kMaxRange = fst::kLabelTagBit;
 
-std::uint32_t NbrWords(const CtxView& view) noexcept {
-  return std::max(view.nbrStrings, view.nbrIds);
-}
 std::uint32_t NbrLabels(const CtxView& view) noexcept {
   return (view.ruleIdLimit & ~fst::kLabelTagBit) + 1;
 }

@@ -9,10 +9,6 @@
 namespace tessal {
 namespace {
 
-std::uint32_t NbrWords(const CtxView& view) noexcept {
-  return std::max(view.nbrStrings, view.nbrIds);
-}
-
 // New states must not have the ids of others, and what is named must last: a network that is
 // compiled on the way keeps only some of its ids over an utterance.
 void CheckStates(const FstUpdate& update, const CtxView& grammar) {

@@ -20,8 +20,8 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x10000;
-constexpr SectionId kInfoSection = 0x490d5723;
+constexpr StreamVersion kArchiveVersion = 0x10000;
+constexpr SectionId kArchiveInfoSection = 0x490d5723;
 constexpr SectionId kGuestSection = 0x490d5a6b;
 constexpr StreamVersion kGuestVersion = 0xFFFFFFFF;  // the guest's stream has its own
 constexpr std::uint32_t kNoGuest = 0xFFFFFFFF;
@@ -34,9 +34,9 @@ SlotArchive SlotArchive::FromStream(const BlockStreamReader& owner, SectionId se
   SlotArchive archive;
   const auto stream = owner.OpenSubStream(section, 0);
   if (!stream) return archive;
-  stream->CheckType(kSlotArchiveStream, kVersion, "Wrong Buffer Type");
+  stream->CheckType(kSlotArchiveStream, kArchiveVersion, "Wrong Buffer Type");
   constexpr char kNoInfo[] = "SlotArchive info table section not found in buffer";
-  const auto info = stream->FetchSection(kInfoSection, 0, kVersion);
+  const auto info = stream->FetchSection(kArchiveInfoSection, 0, kArchiveVersion);
   if (!info || info->empty()) throw DataError(kNoInfo);
 
   ByteReader in(info->bytes(), "Corrupted SlotArchive info table section");
@@ -83,9 +83,9 @@ void SlotArchive::Archive(BlockStreamWriter& owner, SectionId section) const {
   info.Bytes(names.bytes());
 
   MemoryResource* const memory = std::pmr::new_delete_resource();
-  BlockStreamWriter stream(owner.BeginSubStream(section, kVersion), memory, kSlotArchiveStream,
-                           kVersion);
-  stream.WriteSection(kInfoSection, kVersion, info.bytes());
+  BlockStreamWriter stream(owner.BeginSubStream(section, kArchiveVersion), memory,
+                           kSlotArchiveStream, kArchiveVersion);
+  stream.WriteSection(kArchiveInfoSection, kArchiveVersion, info.bytes());
   for (const Ref<ICtx>& guest : stored) {
     auto* const archivable = guest->QueryInterface<IGuestFstCtx>();
     if (archivable == nullptr) throw NotSupportedError("Slot context is not archivable");

@@ -17,7 +17,6 @@ namespace tessal {
 namespace {
 
 constexpr StreamVersion kModelVersion = 0x10600;
-constexpr const char* kInvalid = "Invalid language file";
 
 // Adaptation data: depends on the model; one section with the adaptation vector and, when the front
 // end has stored something, one with that, whose version is the front end's.
@@ -86,7 +85,7 @@ void AcMod::Params::Load(const BlockStreamReader& stream) {
     ParamDB stored(model_.resource_);
     stored.LoadAllParamsFromBinaryBuffer(section->bytes());
     for (const ParamId id : stored.ListAllParams()) {
-      if (HasParam(id)) throw DataError(kInvalid);
+      if (HasParam(id)) throw DataError("Invalid language file");
       params_.AddPrivateParam(id, stored.GetFactoryParam(id), ParameterCheck_NoCheck);
       params_.SetParam(id, stored.GetParam(id));
     }

@@ -40,11 +40,11 @@ std::pmr::string VersionText(std::span<const std::uint32_t> numbers, MemoryResou
 }  // namespace
 
 AcModLanguageInfo ReadLanguageInfo(const BlockStreamReader& stream, MemoryResource* resource) {
-  constexpr const char* kInvalid = "Invalid language file";
-  const Buffer identity = Fetch(stream, id::kIdentity, kInvalid);
+  constexpr const char* kInvalidLanguage = "Invalid language file";
+  const Buffer identity = Fetch(stream, id::kIdentity, kInvalidLanguage);
   const Buffer versions =
       Fetch(stream, id::kPhonemeVersion, "Invalid language file, no phoneme version info");
-  Buffer infoStrings = Fetch(stream, id::kInfoStrings, kInvalid);
+  Buffer infoStrings = Fetch(stream, id::kInfoStrings, kInvalidLanguage);
 
   // There are as many strings as version numbers; they become one text.
   const auto numbers = versions.as<std::uint32_t>();

@@ -12,7 +12,7 @@ constexpr std::int64_t Magnitude(std::int64_t value) { return value < 0 ? -value
 
 // Bytes that hold the weight and a sign. The least of all weights has no magnitude in 32 bits and
 // counts as 0: no arc that weighs so much can be stored.
-std::uint32_t WidthOf(Weight weight) {
+std::uint32_t WeightWidth(Weight weight) {
   const std::int64_t magnitude = Magnitude(weight);
   if (magnitude == 0 || magnitude > kWeightBlocked) return 0;
   std::uint32_t width = 1;
@@ -27,8 +27,8 @@ FSTPackedArcCoder::FSTPackedArcCoder(const FSTPackedByteCode& code, const FSTPac
       outputBase_(static_cast<std::uint32_t>(stats.minPositiveOutput) - 1),
       maxWeight_(kMaxShortWeight) {
   if (!code.IsWide()) return;
-  weightWidth_ = std::max({WidthOf(stats.maxWeight), WidthOf(stats.minWeight),
-                           WidthOf(stats.maxFinalWeight), WidthOf(stats.minFinalWeight)});
+  weightWidth_ = std::max({WeightWidth(stats.maxWeight), WeightWidth(stats.minWeight),
+                           WeightWidth(stats.maxFinalWeight), WeightWidth(stats.minFinalWeight)});
   maxWeight_ =
       weightWidth_ == 0 ? 0 : static_cast<Weight>((std::uint32_t{1} << (8 * weightWidth_ - 1)) - 1);
 }

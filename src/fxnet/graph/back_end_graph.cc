@@ -9,9 +9,6 @@
 namespace tessal {
 namespace {
 
-using enum back_end::Module;
-using enum back_end::Queue;
-
 // Parts of the input, by their slots.
 constexpr std::uint32_t kSpeechFlagSlot = 1, kSpeechSlot = 2, kSignedSpeechSlot = 3, kModeSlot = 4,
                         kChoiceSlot = 5, kClassSlot = 6, kFirstCepstrumSlot = 7, kSamplesSlot = 21;

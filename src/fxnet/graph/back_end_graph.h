@@ -113,7 +113,9 @@ class BackEndGraph {
   static constexpr StreamVersion kStateVersion = 0x40200;
 
  private:
-  static constexpr std::size_t kNbrModules = back_end::kConcat + 1;
+  using enum back_end::Module;
+  using enum back_end::Queue;
+  static constexpr std::size_t kNbrModules = kConcat + 1;
 
   void Apply(const FxNNDescriptor* model);
   void ApplyInput(const Input& input);

@@ -12,11 +12,11 @@ namespace {
 
 // The edges of the bands are evenly spaced on a scale that follows how people hear pitch: linear up
 // to about `bend`, then logarithmic. All in Hz.
-struct Scale {
+struct PitchScale {
   std::size_t nbrBands;
   double low, high, bend;
 };
-constexpr Scale kScales[] = {
+constexpr PitchScale kPitchScales[] = {
     {24, 286.3, 3709.5, 456.5}, {30, 180, 5519, 526}, {34, 177.9, 8416, 491}};
 
 // A shorter vocal tract moves all sound up.
@@ -76,7 +76,7 @@ Band MakeBand(const Triangle& triangle) {
 }
 
 std::vector<Band> MakeBands(FxRate rate, std::size_t layout) {
-  const Scale& scale = kScales[static_cast<std::size_t>(rate)];
+  const PitchScale& scale = kPitchScales[static_cast<std::size_t>(rate)];
   const double hzPerValue = HzOf(rate) / 256.0;
   const double first = std::log1p(scale.low / scale.bend);
   const double last = std::log1p(scale.high / scale.bend);

@@ -12,12 +12,12 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x46494c54, 1};
-constexpr std::uint8_t kModule = 1;
+constexpr ModuleStateKind kAudioFrameState{0x46494c54, 1};
+constexpr std::uint8_t kAudioFrameModule = 1;
 
 constexpr std::int32_t kNearFullScale = 30000;
 constexpr std::int32_t kLeastSignal = 32;  // from the lowest to the highest sample
-constexpr int kShift = 14;
+constexpr int kFilterShift = 14;
 constexpr double kCutoffHz = 50;             // no voice is so low
 constexpr std::uint32_t kSilentSeconds = 5;  // without any signal, until a warning
 
@@ -35,9 +35,9 @@ std::pair<std::int16_t, std::int16_t> FindRange(std::span<const std::int16_t> sa
 TESSAL_VECTOR_CLONES
 void FindChanges(std::span<const std::int16_t> samples, std::int16_t before,
                  std::int32_t* __restrict__ changes) noexcept {
-  changes[0] = (samples[0] - before) * (1 << kShift) + (1 << (kShift - 1));
+  changes[0] = (samples[0] - before) * (1 << kFilterShift) + (1 << (kFilterShift - 1));
   for (std::size_t i = 1; i < samples.size(); ++i) {
-    changes[i] = (samples[i] - samples[i - 1]) * (1 << kShift) + (1 << (kShift - 1));
+    changes[i] = (samples[i] - samples[i - 1]) * (1 << kFilterShift) + (1 << (kFilterShift - 1));
   }
 }
 
@@ -46,7 +46,7 @@ void FindChanges(std::span<const std::int16_t> samples, std::int16_t before,
 FxAudioFrame::FxAudioFrame(FxRate rate)
     : FxModule(1, 2),
       pole_(static_cast<std::int32_t>(
-          std::lround((1 << kShift) * (1 - 2 * std::numbers::pi * kCutoffHz / HzOf(rate))))),
+          std::lround((1 << kFilterShift) * (1 - 2 * std::numbers::pi * kCutoffHz / HzOf(rate))))),
       silenceWindow_(kSilentSeconds * HzOf(rate)) {
   SetOutputSize(1, 1);
   SetFrameShift(FactsOf(rate).frameShift);
@@ -65,12 +65,12 @@ void FxAudioFrame::Restart() noexcept {
 }
 
 void FxAudioFrame::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+  WriteStateHeader(out, kAudioFrameState, kAudioFrameModule);
   for (const std::int16_t value : {filter_.x1, filter_.x2, filter_.y1, filter_.y2}) out.I16(value);
 }
 
 void FxAudioFrame::LoadState(ByteReader& in) {
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kAudioFrameState);
   Filter filter;
   for (std::int16_t* const value : {&filter.x1, &filter.x2, &filter.y1, &filter.y2}) {
     *value = in.I16();
@@ -115,14 +115,14 @@ void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {
   std::int32_t y = before;
   std::uint32_t excess = 0;
   for (std::size_t i = 0; i < size; ++i) {
-    y = WrapAdd(changes_[i], WrapMul(pole_, y)) >> kShift;
+    y = WrapAdd(changes_[i], WrapMul(pole_, y)) >> kFilterShift;
     excess |= static_cast<std::uint32_t>(y + 32768) >> 16;
     samples[i] = static_cast<std::int16_t>(y);
   }
   if (excess != 0) {
     y = before;
     for (std::size_t i = 0; i < size; ++i) {
-      y = std::clamp((changes_[i] + pole_ * y) >> kShift, -32768, 32767);
+      y = std::clamp((changes_[i] + pole_ * y) >> kFilterShift, -32768, 32767);
       samples[i] = static_cast<std::int16_t>(y);
     }
   }

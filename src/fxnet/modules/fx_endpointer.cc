@@ -20,11 +20,11 @@ constexpr std::int32_t kClearSound = 1000;
 constexpr std::int32_t kVeryClearSound = 1500;
 
 // Speech probabilities, of 255. To go on, speech needs less than to begin: else it would flicker.
-struct Thresholds {
+struct SpeechThresholds {
   std::uint8_t begin, goOn;
 };
-constexpr Thresholds kUsual{230, 179};         // 0.9 and 0.7
-constexpr Thresholds kInClearSound{154, 102};  // 0.6 and 0.4
+constexpr SpeechThresholds kUsual{230, 179};         // 0.9 and 0.7
+constexpr SpeechThresholds kInClearSound{154, 102};  // 0.6 and 0.4
 constexpr std::uint8_t kSureSpeech = 243;
 constexpr std::uint8_t kCertainSpeech = 251;
 
@@ -194,7 +194,7 @@ FxEndpointer::Frame FxEndpointer::ReadFrame(const FxInputs& inputs) noexcept {
   in.isHeld = settings_.holdOption >= 2 && (flags & 8) != 0;
 
   const bool isClear = in.clearness > kClearSound;
-  const Thresholds& thresholds = isClear ? kInClearSound : kUsual;
+  const SpeechThresholds& thresholds = isClear ? kInClearSound : kUsual;
   in.isOnset = in.speech > thresholds.begin && in.gate != 0;
   in.isSpeech = in.speech > thresholds.goOn && in.gate != 0;
   std::int64_t extra = 0;

@@ -9,15 +9,15 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x56414420, 1};
-constexpr std::uint8_t kModule = 6;
+constexpr ModuleStateKind kLevelTrackerState{0x56414420, 1};
+constexpr std::uint8_t kLevelTrackerModule = 6;
 constexpr std::uint32_t kToldAbsolute = 1, kToldRelative = 2;  // the level of speech in a record
 
 // Of levels, which are natural logarithms in Q25.
 constexpr std::int32_t kOne = 1 << 25;
 constexpr std::int32_t kFiveDecibels = 38631216, kSixDecibels = 46357161,
                        kTwelveDecibels = 92714322;
-constexpr std::int32_t kNoLevel = std::numeric_limits<std::int32_t>::max();
+constexpr std::int32_t kUnknownLevel = std::numeric_limits<std::int32_t>::max();
 constexpr std::int32_t kLowestBinLevel = 0x15000000;  // 10.5
 constexpr std::int32_t kNoPeak = -60 * kOne;
 constexpr std::int64_t kLeastLoud = -1000000000;  // no sound is as quiet
@@ -76,7 +76,7 @@ FxLevelTracker::FxLevelTracker(FxRate rate)
 void FxLevelTracker::Reset() noexcept {
   state_ = {};
   state_.skip = settings_.skipped;
-  state_.levels.fill(kNoLevel);
+  state_.levels.fill(kUnknownLevel);
   lockedGain_ = 0;
 }
 
@@ -273,7 +273,7 @@ void FxLevelTracker::AdjustGain(std::uint32_t frame) noexcept {
 //   u16 isInitialised   u16 loudRun   u16 hold   u16 skip   u16 interval
 //   u16 bins[150]   u16 nbrBinned   u16 binOf[40]   u16 nextBin
 void FxLevelTracker::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+  WriteStateHeader(out, kLevelTrackerState, kLevelTrackerModule);
   out.Write<std::int32_t>(state_.speech);
   out.U32(isGainTracked() ? kToldRelative : kToldAbsolute);
   out.U32(0);
@@ -293,7 +293,7 @@ void FxLevelTracker::SaveState(ByteWriter& out) const {
 }
 
 void FxLevelTracker::LoadState(ByteReader& in) {
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kLevelTrackerState);
   State state;
   state.speech = in.I32();
   const std::uint32_t told = in.U32();

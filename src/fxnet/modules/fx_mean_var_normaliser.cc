@@ -9,7 +9,7 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x434d5320, 6};
+constexpr ModuleStateKind kNormaliserState{0x434d5320, 6};
 constexpr std::uint32_t kMostFrames = 32767;
 constexpr std::int64_t kLeastVariance = 10;
 
@@ -394,7 +394,7 @@ void FxMeanVarNormaliser::Process(const FxInputs& inputs, std::uint32_t, bool ha
 // Sessions.
 
 void FxMeanVarNormaliser::SaveState(ByteWriter& out, std::uint8_t module) const {
-  WriteStateHeader(out, kState, module);
+  WriteStateHeader(out, kNormaliserState, module);
   out.U32(learntKinds_);
   for (const std::int64_t value : sums_.values) out.I32(static_cast<std::int32_t>(value));
   for (const std::uint64_t square : sums_.squares)
@@ -424,7 +424,7 @@ void FxMeanVarNormaliser::LoadState(ByteReader& in, std::uint32_t version) {
     }
     for (std::size_t i = 0; i < 3; ++i) dimensions.push_back(3 * part + i);
   }
-  ReadStateHeader(in, {kState.tag, version});
+  ReadStateHeader(in, {kNormaliserState.tag, version});
   const std::uint32_t featureKinds = in.U32();
   ResetToPrior();
   Sums sums = sums_;

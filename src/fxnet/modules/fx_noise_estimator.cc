@@ -14,7 +14,7 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x53504543, 3};
+constexpr ModuleStateKind kNoiseEstimatorState{0x53504543, 3};
 
 // Logarithms in Q25, as all levels. A number in a name is what the logarithm stands for.
 constexpr std::int32_t kLn2 = kLn2Q25;
@@ -224,13 +224,13 @@ void FxNoiseEstimator::RestoreLevel() noexcept {
 }
 
 void FxNoiseEstimator::SaveState(ByteWriter& out, std::uint8_t module) const {
-  WriteStateHeader(out, kState, module);
+  WriteStateHeader(out, kNoiseEstimatorState, module);
   out.I32(speechLevel_);
   out.U32(hasSpeechLevel_);
 }
 
 void FxNoiseEstimator::LoadState(ByteReader& in) {
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kNoiseEstimatorState);
   const std::int32_t level = in.I32();
   hasSpeechLevel_ = in.U32() != 0;
   speechLevel_ = level;

@@ -12,7 +12,7 @@ namespace tessal {
 namespace {
 
 // Gaussians that are further away than the nearest one by more than this don't count.
-constexpr std::int64_t kReach = 18862;
+constexpr std::int64_t kMostDistance = 18862;
 constexpr std::int64_t kFarthest = 0x7fffffff;
 constexpr std::int64_t kConstant = 0x140000;   // stands behind the scaled differences
 constexpr std::size_t kMostProjections = 256;  // sums have room for so many
@@ -102,7 +102,7 @@ void FxPosteriorOffsetTransform::SelectGaussians() {
     if (distance > bound) continue;
     if (distance < best) {
       best = distance;
-      bound = distance + kReach;
+      bound = distance + kMostDistance;
     }
     const auto place = std::ranges::upper_bound(nearest_, distance, {}, &Near::distance);
     nearest_.insert(place, {distance, g});

@@ -7,8 +7,8 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x58235440, 1};
-constexpr std::uint8_t kModule = 39;
+constexpr ModuleStateKind kRelativePitchState{0x58235440, 1};
+constexpr std::uint8_t kRelativePitchModule = 39;
 
 constexpr std::uint32_t kFirstAverage = 12800;  // 200 Hz
 // The average is the mean of the first frames. Then it keeps so much of itself in each.
@@ -88,7 +88,7 @@ std::uint8_t FxRelativePitch::Compute(std::uint32_t pitch) noexcept {
 
 // After the header: u32 average, u16 nbrAveraged, u16 speakerClass.
 void FxRelativePitch::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+  WriteStateHeader(out, kRelativePitchState, kRelativePitchModule);
   out.U32(average_);
   out.U16(nbrAveraged_);
   out.U16(speakerClass_);
@@ -96,7 +96,7 @@ void FxRelativePitch::SaveState(ByteWriter& out) const {
 
 void FxRelativePitch::LoadState(ByteReader& in) {
   if (in.remaining() < sizeof(std::uint32_t)) return ResetState();
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kRelativePitchState);
   const std::uint32_t average = in.U32();
   const std::uint16_t nbrAveraged = in.U16();
   const std::uint16_t speakerClass = in.U16();

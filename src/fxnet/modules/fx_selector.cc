@@ -8,8 +8,8 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x3e6f8ea2, 1};
-constexpr std::uint8_t kModule = 2;
+constexpr ModuleStateKind kSelectorState{0x3e6f8ea2, 1};
+constexpr std::uint8_t kSelectorModule = 2;
 constexpr std::size_t kChoice = FxSelector::kNbrStreams;  // the input with the byte
 
 }  // namespace
@@ -67,12 +67,12 @@ bool FxSelector::IsOtherBetter() const noexcept {
 }
 
 void FxSelector::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+  WriteStateHeader(out, kSelectorState, kSelectorModule);
   out.U8(current_);
 }
 
 void FxSelector::LoadState(ByteReader& in) const {
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kSelectorState);
   in.Skip(1);
 }
 

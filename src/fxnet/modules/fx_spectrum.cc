@@ -12,8 +12,8 @@
 namespace tessal {
 namespace {
 
-constexpr ModuleStateKind kState{0x4646544d, 1};
-constexpr std::uint8_t kModule = 3;
+constexpr ModuleStateKind kSpectrumState{0x4646544d, 1};
+constexpr std::uint8_t kSpectrumModule = 3;
 
 constexpr std::uint32_t kFirstSeed = 723480025;
 constexpr std::int16_t kLowestLevel = -7200;
@@ -90,7 +90,7 @@ std::int16_t FxSpectrum::TakeLevel() noexcept {
 }
 
 void FxSpectrum::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, kState, kModule);
+  WriteStateHeader(out, kSpectrumState, kSpectrumModule);
   if (noise_ == Noise::None) return;
   out.U32(seed_);
   out.I32(largestLogPower_);
@@ -99,7 +99,7 @@ void FxSpectrum::SaveState(ByteWriter& out) const {
 // A record says nowhere how long it is: behind a short one stands the next module's, whose tag is
 // no seed that could ever occur by chance.
 void FxSpectrum::LoadState(ByteReader& in) {
-  ReadStateHeader(in, kState);
+  ReadStateHeader(in, kSpectrumState);
   constexpr std::uint32_t kNextTag = 0x46494c54;
   const std::size_t position = in.position();
   if (in.remaining() < 8 || in.U32() == kNextTag) {

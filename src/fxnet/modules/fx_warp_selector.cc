@@ -12,7 +12,7 @@ namespace tessal {
 namespace {
 
 constexpr std::uint32_t kTag = 0x57415250;
-constexpr std::uint8_t kModule = 27;
+constexpr std::uint8_t kWarpSelectorModule = 27;
 constexpr std::uint32_t kClass8 = 8;
 
 constexpr std::uint32_t kClearWin = 400, kWin = 100;
@@ -377,7 +377,7 @@ void FxWarpSelector::Reset() {
 }
 
 void FxWarpSelector::SaveState(ByteWriter& out) const {
-  WriteStateHeader(out, {kTag, 3}, kModule);
+  WriteStateHeader(out, {kTag, 3}, kWarpSelectorModule);
   for (const std::uint32_t score : scores_) out.U32(score);
   // A mode that names no class is taken up again at each start.
   const std::size_t current = IsClass(current_) ? current_ : 0;

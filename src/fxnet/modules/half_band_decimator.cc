@@ -10,7 +10,7 @@ namespace {
 // The taps at distance 11, 9, ... 1 from the middle, of 4096: sin(pi k / 2) / (pi k) under a
 // Hamming window, scaled so that a constant signal stays as it is. The tap in the middle is 2048.
 constexpr std::int32_t kTaps[] = {-11, 31, -79, 172, -377, 1288};
-constexpr int kShift = 12;
+constexpr int kTapShift = 12;
 
 }  // namespace
 
@@ -30,11 +30,11 @@ void FxHalfbandDecimator::RunChunk(const std::int16_t* samples, std::size_t coun
     odd_[kPairs + i] = samples[2 * i + 1];
   }
   for (std::size_t i = 0; i < count; ++i) {
-    std::int32_t sum = odd_[i] * (1 << (kShift - 1));
+    std::int32_t sum = odd_[i] * (1 << (kTapShift - 1));
     for (std::size_t j = 0; j < kPairs; ++j) {
       sum += kTaps[j] * (even_[i + j] + even_[i + kReach - j]);
     }
-    output[i] = Saturate<std::int16_t>(sum >> kShift);
+    output[i] = Saturate<std::int16_t>(sum >> kTapShift);
   }
   std::copy_n(even_.begin() + static_cast<std::ptrdiff_t>(count), kReach, even_.begin());
   std::copy_n(odd_.begin() + static_cast<std::ptrdiff_t>(count), kPairs, odd_.begin());

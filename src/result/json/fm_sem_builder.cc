@@ -200,7 +200,7 @@ class ReadFMSemResult final : public FMSemResult {
 };
 
 // What a text doesn't tell of a word is unset.
-FMItem UnsetItem() {
+FMItem UnsetFMItem() {
   FMItem item;
   item.score = item.beginTimeMs = item.endTimeMs = FMItem::kUnset;
   return item;
@@ -276,7 +276,7 @@ Problem FMSemReader::Take(const JSONToken& token) {
     case Place::Slot:
       return TakeInSlot(token);
     case Place::Items:
-      item_ = UnsetItem();
+      item_ = UnsetFMItem();
       return TakeInArray(
           token, Place::Item, Place::Slot,
           "Received unexpected token type in JSONFMSEMRESULTBUILDER_PARSER_STATE_ITEMS state");

@@ -81,7 +81,7 @@ NBestHypothesis UnsetHypothesis() {
 }
 
 // Without frames the times in the text stand.
-NBestItem UnsetItem() {
+NBestItem UnsetNBestItem() {
   NBestItem item;
   item.beginFrame = item.endFrame = kNoFrame;
   return item;
@@ -276,7 +276,7 @@ void NBestReader::Store(const JSONToken& token) {
         hypotheses_.push_back(UnsetHypothesis());
       } else if (place_ == Place::Item) {
         openItems_.push_back({.index = hypotheses_.back().items.size()});
-        hypotheses_.back().items.push_back(UnsetItem());
+        hypotheses_.back().items.push_back(UnsetNBestItem());
       }
       break;
     case Kind::ObjectEnd:

@@ -6,8 +6,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kNone = SearchLattice::kNone;
-
 // Which states and arcs of a lattice make the FST, and how.
 class Reader {
  public:
@@ -25,7 +23,8 @@ class Reader {
     if (id == joint_) return flags;
     const SearchLattice::State& state = lattice_.state(id);
     if (!isBackward_ || !IsBoundary(id)) return flags | (state.flags & fst::FSTFlagStateLabelsSlot);
-    for (std::uint32_t arc = state.firstArc; arc != kNone; arc = lattice_.arc(arc).next) {
+    for (std::uint32_t arc = state.firstArc; arc != SearchLattice::kNone;
+         arc = lattice_.arc(arc).next) {
       const SearchLattice::Arc& into = lattice_.arc(arc);
       if (fst::SignedLabel(into.input) <= 0 && fst::SignedLabel(into.output) > 0 &&
           (lattice_.state(into.from).flags & fst::FSTFlagStateLabelsSlot) != 0) {
@@ -71,7 +70,7 @@ Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const 
     if (std::ranges::find(ends, path.end) == ends.end()) ends.push_back(path.end);
   }
   for (fst::StateId id = 0; id < lattice.nbrStates(); ++id) {
-    for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != kNone;
+    for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != SearchLattice::kNone;
          arcId = lattice.arc(arcId).next) {
       if (arcId >= isNeeded.size() || !isNeeded[arcId]) continue;
       addState(id);
@@ -115,7 +114,8 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
     const SearchLattice::State& state = lattice.state(id);
     builder.AddState(id, reader.FlagsOf(id));
     frames_[id] = state.frame;
-    for (std::uint32_t arcId = state.firstArc; arcId != kNone; arcId = lattice.arc(arcId).next) {
+    for (std::uint32_t arcId = state.firstArc; arcId != SearchLattice::kNone;
+         arcId = lattice.arc(arcId).next) {
       const SearchLattice::Arc& arc = lattice.arc(arcId);
       const std::span<const UnitId> units = lattice.AlignmentOf(arcId);
       std::vector<std::uint16_t> alignment(units.begin(), units.end());

@@ -13,7 +13,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kNone = SearchLattice::kNone;
 constexpr std::size_t kFewNodeBytes = 1 << 20;
 constexpr int kFlagShift = 28;  // to those flags that a lattice needs
 
@@ -58,10 +57,10 @@ typename FstSearchSpace<N>::Node* FstSearchSpace<N>::Expand(fst::StateId id) {
   node->flags = state.flags();
   node->blockSize = size;
   nodeBytes_ += size;
-  node->step = kNone;
+  node->step = SearchLattice::kNone;
   node->cost = kIdle;
-  node->lattice = kNone;
-  node->order = kNone;
+  node->lattice = SearchLattice::kNone;
+  node->order = SearchLattice::kNone;
   node->epsilons = reinterpret_cast<Epsilon*>(block + epsilonsAt);
   node->arcSize = static_cast<std::uint32_t>(arcSize);
   for (const fst::FSTArc& arc : state.OtherArcs()) {
@@ -202,7 +201,7 @@ void FstSearchSpace<N>::EnterArcs(Node& node) {
   }
   if (isWanted) return;
   lattice_.TakeBackState();
-  node.lattice = kNone;
+  node.lattice = SearchLattice::kNone;
 }
 
 template <std::uint32_t N>
@@ -217,7 +216,7 @@ inline void FstSearchSpace<N>::EnterArc(Arc& arc, bool isEntered, Cost cost,
 // Puts down in the lattice how paths got to the end of the arc, if they go on from there.
 template <std::uint32_t N>
 void FstSearchSpace<N>::WriteEnd(Arc& arc, std::uint32_t to) {
-  if (to == kNone) return;
+  if (to == SearchLattice::kNone) return;
   lattice_.AddArc(to, arc.back(arc.nbrUnits), arc.input, arc.output, arc.weight,
                   total_ + arc.endCost());
 }
@@ -255,7 +254,7 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
         Node* const target = TargetOf(node, epsilon);
         if (target == nullptr) return nullptr;
         if (target->isSimple) target->lattice = LatticeBefore(target->arc(0));
-        return target->lattice != kNone ? target : nullptr;
+        return target->lattice != SearchLattice::kNone ? target : nullptr;
       },
       [](const Node&, std::int64_t) { return true; });
 }
@@ -407,7 +406,7 @@ void FstSearchSpace<N>::SweepLattice() {
       }
     }
     for (Node* const node : entered_) {
-      if (!node->isSimple && node->lattice != kNone) visit(node->lattice);
+      if (!node->isSimple && node->lattice != SearchLattice::kNone) visit(node->lattice);
     }
   };
   lattice_.BeginSweep();

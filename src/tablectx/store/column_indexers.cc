@@ -17,7 +17,7 @@ constexpr SectionId BINBLOCKCOLUMNINDEXER_SECTIONID_HEADER = 0x73e48709;
 constexpr SectionId BINBLOCKCOLUMNINDEXER_SECTIONID_TREE = 0x73e48711;
 constexpr SectionId BINBLOCKCOLUMNINDEXER_SECTIONID_ROWLISTS = 0x73e48719;
 constexpr SectionId BINBLOCKCOLUMNINDEXER_SECTIONID_RANGES = 0x73e48734;
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kIndexerVersion = 0x10000;
 constexpr char kInvalidSection[] = "Invalid indexer section";
 
 constexpr std::uint32_t kUniqueValues = 1;
@@ -96,8 +96,8 @@ class RangeValueIndexer final : public StoredIndexer {
   std::vector<Range> ranges_;
 };
 
-Ref<RandomReader> OpenPart(const BlockStreamReader& stream, SectionId id) {
-  auto part = stream.OpenRandomReader(id, 0, kVersion);
+Ref<RandomReader> OpenIndexerPart(const BlockStreamReader& stream, SectionId id) {
+  auto part = stream.OpenRandomReader(id, 0, kIndexerVersion);
   if (part == nullptr) throw DataError(kInvalidSection);
   return part;
 }
@@ -107,14 +107,14 @@ std::unique_ptr<StoredIndexer> OpenIndexer(const BlockStreamReader& stream, std:
   switch (kind) {
     case kUniqueValues:
       return std::make_unique<UniqueValueIndexer>(
-          OpenPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_TREE), nbrRows);
+          OpenIndexerPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_TREE), nbrRows);
     case kValueLists:
       return std::make_unique<ListValueIndexer>(
-          OpenPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_TREE),
-          OpenPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_ROWLISTS), nbrRows);
+          OpenIndexerPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_TREE),
+          OpenIndexerPart(stream, BINBLOCKCOLUMNINDEXER_SECTIONID_ROWLISTS), nbrRows);
     case kValueRanges:
       if (const auto ranges =
-              stream.FetchSection(BINBLOCKCOLUMNINDEXER_SECTIONID_RANGES, 0, kVersion)) {
+              stream.FetchSection(BINBLOCKCOLUMNINDEXER_SECTIONID_RANGES, 0, kIndexerVersion)) {
         return std::make_unique<RangeValueIndexer>(ranges->bytes(), nbrRows);
       }
       [[fallthrough]];
@@ -125,7 +125,7 @@ std::unique_ptr<StoredIndexer> OpenIndexer(const BlockStreamReader& stream, std:
 
 void WriteHeader(std::uint32_t kind, std::uint32_t column, BlockStreamWriter& to) {
   const std::array<std::uint32_t, 3> header{kind, column, IColumnSet::kIndexerTag};
-  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_HEADER, kVersion,
+  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_HEADER, kIndexerVersion,
                   std::as_bytes(std::span(header)));
 }
 
@@ -144,7 +144,8 @@ struct ValueList {
 }  // namespace
 
 std::unique_ptr<StoredIndexer> ReadIndexer(const BlockStreamReader& stream, std::uint32_t nbrRows) {
-  const auto section = stream.FetchSection(BINBLOCKCOLUMNINDEXER_SECTIONID_HEADER, 0, kVersion);
+  const auto section =
+      stream.FetchSection(BINBLOCKCOLUMNINDEXER_SECTIONID_HEADER, 0, kIndexerVersion);
   if (!section) throw DataError(kInvalidSection);
   ByteReader header(section->bytes(), kInvalidSection);
   const std::uint32_t kind = header.U32();
@@ -166,7 +167,7 @@ void WriteUniqueIndexer(const ColumnRowStore& rows, std::uint32_t column, bool i
   }
   SortByKey(entries);
   WriteHeader(kUniqueValues, column, to);
-  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_TREE, kVersion,
+  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_TREE, kIndexerVersion,
                   BuildColumnValueTree(entries, kFanout, isPacked));
 }
 
@@ -205,9 +206,9 @@ void WriteListIndexer(const ColumnRowStore& rows, std::uint32_t column, BlockStr
 
   WriteHeader(kValueLists, column, to);
   const auto fanout = static_cast<std::uint32_t>(std::min<std::size_t>(kFanout, offsets.size()));
-  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_TREE, kVersion,
+  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_TREE, kIndexerVersion,
                   BuildColumnValueTree(offsets, fanout, false));
-  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_ROWLISTS, kVersion,
+  to.WriteSection(BINBLOCKCOLUMNINDEXER_SECTIONID_ROWLISTS, kIndexerVersion,
                   std::as_bytes(std::span<const std::uint32_t>(words)));
 }
 

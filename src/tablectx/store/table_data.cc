@@ -12,11 +12,11 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kVersion = 0x20000;
+constexpr StreamVersion kTableVersion = 0x20000;
 constexpr char kDamaged[] = "Damaged string tables";
 
 std::vector<std::uint32_t> ReadStarts(const BlockStreamReader& stream) {
-  const auto info = stream.FetchSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLEINFO, 0, kVersion);
+  const auto info = stream.FetchSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLEINFO, 0, kTableVersion);
   if (!info) return {0};
   ByteReader reader(info->bytes(), kDamaged);
   std::vector<std::uint32_t> starts;
@@ -25,12 +25,13 @@ std::vector<std::uint32_t> ReadStarts(const BlockStreamReader& stream) {
   return starts;
 }
 
-Ref<RandomReader> OpenPart(const BlockStreamReader& stream, std::uint32_t part, bool isLoaded) {
+Ref<RandomReader> OpenTablePart(const BlockStreamReader& stream, std::uint32_t part,
+                                bool isLoaded) {
   if (isLoaded) {
-    auto section = stream.FetchSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, part, kVersion);
+    auto section = stream.FetchSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, part, kTableVersion);
     if (section) return fst::MakeBufferReader(std::move(*section));
-  } else if (auto section =
-                 stream.OpenRandomReader(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, part, kVersion)) {
+  } else if (auto section = stream.OpenRandomReader(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, part,
+                                                    kTableVersion)) {
     return section;
   }
   throw DataError(kDamaged);
@@ -42,7 +43,7 @@ TableData::TableData(const BlockStreamReader& stream, bool isLoaded) {
   for (const std::uint32_t start : ReadStarts(stream)) {
     // Otherwise two texts would have one id.
     const bool isFree = parts_.empty() || start > GetNbrStrings();
-    Part part{TableFstIndex(OpenPart(stream, GetNbrParts(), isLoaded)), start};
+    Part part{TableFstIndex(OpenTablePart(stream, GetNbrParts(), isLoaded)), start};
     if (!isFree ||
         part.strings.GetNbrStrings() > std::numeric_limits<std::uint32_t>::max() - start) {
       throw DataError(kDamaged);
@@ -74,12 +75,12 @@ void WriteTableData(const TableStringBuilder& first, const TableStringBuilder* o
                     BlockStreamWriter& to) {
   if (others != nullptr) {
     const std::array<std::uint32_t, 3> info{2, 0, first.GetNbrStrings() + 1};
-    to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLEINFO, kVersion,
+    to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLEINFO, kTableVersion,
                     std::as_bytes(std::span(info)));
   }
-  to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, kVersion, first.GetBuffer());
+  to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, kTableVersion, first.GetBuffer());
   if (others != nullptr) {
-    to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, kVersion, others->GetBuffer());
+    to.WriteSection(BINBLOCKTABLECONTEXT_SECTIONID_TABLE, kTableVersion, others->GetBuffer());
   }
 }
 

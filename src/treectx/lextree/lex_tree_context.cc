@@ -14,11 +14,11 @@ namespace {
 
 using NodeId = WordNetwork::NodeId;
 
-constexpr StreamVersion kVersion = 0x20000;
+constexpr StreamVersion kLexTreeVersion = 0x20000;
 constexpr const char* kUnknownRule = "ruleDef";
 
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
-  stream.CheckType(kLexTreeCtxStream, kVersion, "Wrong Buffer Type");
+  stream.CheckType(kLexTreeCtxStream, kLexTreeVersion, "Wrong Buffer Type");
   return stream;
 }
 
@@ -227,13 +227,13 @@ void LexTreeContext::SwitchAllRules(bool on) {
 
 void LexTreeContext::Archive(BlockStreamWriter& writer) {
   if (!IsReadyToArchive()) throw StateError(GetState(), "The grammar is in use");
-  if (!writer.IsTypeSet()) writer.SetStreamType(kLexTreeCtxStream, kVersion);
+  if (!writer.IsTypeSet()) writer.SetStreamType(kLexTreeCtxStream, kLexTreeVersion);
   WriteSections(writer);
 }
 
 void LexTreeContext::ArchiveAsDependency(BlockStreamWriter& writer) {
-  OutputStream& out = writer.BeginSubStream(kLexTreeCtxStream, kVersion);
-  BlockStreamWriter inner(out, std::pmr::new_delete_resource(), kLexTreeCtxStream, kVersion);
+  OutputStream& out = writer.BeginSubStream(kLexTreeCtxStream, kLexTreeVersion);
+  BlockStreamWriter inner(out, std::pmr::new_delete_resource(), kLexTreeCtxStream, kLexTreeVersion);
   WriteSections(inner);
   inner.Close();
   writer.EndSection();
@@ -257,7 +257,7 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
     *refusal = UpdateRefusal::None;
     if (stream.Type() != kLexTreeCtxStream)
       *refusal = UpdateRefusal::WrongType;
-    else if (!IsVersionAccepted(stream.Version(), kVersion))
+    else if (!IsVersionAccepted(stream.Version(), kLexTreeVersion))
       *refusal = UpdateRefusal::WrongVersion;
     if (*refusal != UpdateRefusal::None) return;
   }

@@ -23,7 +23,7 @@ namespace {
 using NodeId = WordNetwork::NodeId;
 using WordEndId = LexicalTree::WordEndId;
 
-constexpr StreamVersion kVersion = 0x10000;
+constexpr StreamVersion kPartsVersion = 0x10000;
 constexpr SectionId BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT = 0x15a9a792;
 constexpr SectionId BINBLOCKTREECONTEXT_SECTIONID_LEXTREE = 0x15a9a85a;
 constexpr SectionId BINBLOCKTREECONTEXT_SECTIONID_FSM = 0x15a9a891;
@@ -92,17 +92,19 @@ LexTreeParts LexTreeParts::MakeEmpty(const AcMod& model, std::uint16_t treeType,
 }
 
 LexTreeParts LexTreeParts::Read(const BlockStreamReader& stream, const AcMod* model) {
-  const Buffer hmmDict = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT, kVersion,
+  const Buffer hmmDict = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT, kPartsVersion,
                                           "BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT");
-  const Buffer lexTree = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_LEXTREE, kVersion,
+  const Buffer lexTree = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_LEXTREE, kPartsVersion,
                                           "BINBLOCKTREECONTEXT_SECTIONID_LEXTREE");
-  const Buffer fsm = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSM, kVersion,
+  const Buffer fsm = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSM, kPartsVersion,
                                       "BINBLOCKTREECONTEXT_SECTIONID_FSM");
-  const Buffer wordEnds = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO, kVersion,
-                                           "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO");
-  const Buffer pronunciations = stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS, kVersion,
-                                                 "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS");
-  const Buffer rules = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO, kVersion,
+  const Buffer wordEnds =
+      stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO, kPartsVersion,
+                       "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANSINFO");
+  const Buffer pronunciations =
+      stream.FetchOnly(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS, kPartsVersion,
+                       "BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS");
+  const Buffer rules = stream.FetchOnly(BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO, kPartsVersion,
                                         "BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO");
 
   auto dictionary = std::make_unique<HMMDict>(hmmDict.bytes(), model);
@@ -135,7 +137,7 @@ void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numb
   const auto write = [&](SectionId id, const auto& fill) {
     ByteWriter out;
     fill(out);
-    writer.WriteSection(id, kVersion, out.bytes());
+    writer.WriteSection(id, kPartsVersion, out.bytes());
   };
   write(BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT,
         [&](ByteWriter& out) { dictionary->WriteBuffer(out); });
@@ -176,7 +178,7 @@ void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numb
 void LexTreeParts::WriteRules(BlockStreamWriter& writer, std::span<const NodeId> numbers) const {
   ByteWriter out;
   rules.WriteBuffer(numbers, out);
-  writer.WriteSection(BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO, kVersion, out.bytes());
+  writer.WriteSection(BINBLOCKLEXTREECONTEXT_SECTIONID_FSMBNFINFO, kPartsVersion, out.bytes());
 }
 
 // Merging.

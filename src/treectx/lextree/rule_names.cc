@@ -8,7 +8,7 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kFormatWord = 0x20000;
+constexpr std::uint32_t kRuleNamesFormat = 0x20000;
 
 template <class Grammars, class Rules>
 auto FindIn(const Grammars& grammars, const RuleDef& def, Rules RuleNames::Grammar::*rules) -> const
@@ -64,7 +64,7 @@ void RuleNames::Merge(const RuleNames& other, std::span<const NodeId> nodes) {
 
 void RuleNames::WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const {
   const auto count = [&](const auto& list) { out.U32(static_cast<std::uint32_t>(list.size())); };
-  out.U32(kFormatWord);
+  out.U32(kRuleNamesFormat);
   count(grammars_);
   for (const Grammar& grammar : grammars_) {
     WriteName(grammar.name, out);

@@ -23,7 +23,7 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kFormatWord = 0xff050000;
+constexpr std::uint32_t kNetworkFormat = 0xff050000;
 constexpr std::uint32_t kHasUserIds = 0x01;
 constexpr std::uint32_t kHasTexts = 0x10;
 
@@ -196,7 +196,7 @@ std::vector<WordNetwork::NodeId> WordNetwork::NumberForSection() const {
 
 void WordNetwork::WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const {
   const std::size_t begin = out.size();
-  out.U32(kFormatWord);
+  out.U32(kNetworkFormat);
   out.U32(nbrNodes_);
   out.U32(numbers[startNode_]);
   out.U32(numbers[stopNode_]);

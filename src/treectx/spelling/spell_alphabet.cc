@@ -6,7 +6,7 @@
 namespace tessal {
 namespace {
 
-constexpr const char* kDamaged = "invalid spelling tree data, letters are damaged";
+constexpr const char* kDamagedLetters = "invalid spelling tree data, letters are damaged";
 
 constexpr bool IsHigh(char16_t unit) noexcept { return (unit & 0xFC00) == 0xD800; }
 constexpr bool IsLow(char16_t unit) noexcept { return (unit & 0xFC00) == 0xDC00; }
@@ -52,7 +52,7 @@ std::optional<char32_t> TakeUtf8Character(std::string_view& text) noexcept {
 }
 
 SpellAlphabet::SpellAlphabet(std::span<const std::byte> stored) {
-  ByteReader reader(stored, kDamaged);
+  ByteReader reader(stored, kDamagedLetters);
   reader.Check(stored.size() % 2 == 0);
   while (const std::uint16_t unit = reader.U16()) units_.push_back(unit);
   reader.Check(units_.size() <= kMaxUnits);

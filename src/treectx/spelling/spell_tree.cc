@@ -20,7 +20,7 @@ constexpr StreamVersion kSectionVersion = 0x10000;
 constexpr std::uint8_t kEnd = 255;  // depth and length behind the last record
 // With more new names it takes less time to make the list anew.
 constexpr std::size_t kMaxInserted = 50;
-constexpr const char* kDamaged = "invalid spelling tree data";
+constexpr const char* kDamagedNames = "invalid spelling tree data";
 
 Section OpenSection(const BlockStreamReader& stream, SectionId id, const char* missing) {
   std::optional<Section> section = stream.OpenSection(id, 0);
@@ -44,8 +44,8 @@ SpellTree::SpellTree(const BlockStreamReader& stream) : SpellTree(32) {
       OpenSection(stream, kSpellTreeParamsSection,
                   "invalid spelling tree data, the parameter section is missing")
           .bytes());
-  alphabet_ = SpellAlphabet(OpenSection(stream, kLettersSection, kDamaged).bytes());
-  ReadNames(OpenSection(stream, kNamesSection, kDamaged).bytes());
+  alphabet_ = SpellAlphabet(OpenSection(stream, kLettersSection, kDamagedNames).bytes());
+  ReadNames(OpenSection(stream, kNamesSection, kDamagedNames).bytes());
 }
 
 void SpellTree::CheckIsEdited() const {
@@ -152,7 +152,7 @@ void SpellTree::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
 }
 
 void SpellTree::ReadNames(std::span<const std::byte> stored) {
-  ByteReader reader(stored, kDamaged);
+  ByteReader reader(stored, kDamagedNames);
   const std::size_t header = GetHeaderSize();
   std::array<bool, SpellAlphabet::kMaxUnits + 1> isLetter{};
   for (const LetterNumber letter : alphabet_.ListLetters()) isLetter[letter] = true;
