@@ -8,7 +8,7 @@
 // A node never owns a linked one: whoever links a node removes it before that node goes.
 #pragma once
 
-#include <boost/json/object.hpp>
+#include <boost/json/fwd.hpp>
 #include <cstdint>
 #include <optional>
 #include <string>
