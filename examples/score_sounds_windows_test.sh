@@ -4,9 +4,9 @@
 set -euo pipefail
 run=$1 program=$2
 cd "$(dirname "$0")/.."
-cmake --preset native >/dev/null
-cmake --build --preset native --target make_sound_model score_sounds
-native=$PWD/build/native/examples
+cmake --preset dev >/dev/null
+cmake --build --preset dev --target make_sound_model score_sounds
+native=$PWD/build/dev/examples
 
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
