@@ -104,7 +104,7 @@ class Searches final : public SearchFactory {
 // Brings the scores of all searches to one scale.
 class FineScores final : public IHypothesisTransform {
  public:
-  explicit FineScores(std::uint32_t shift) : shift_(shift) {}
+  explicit FineScores(std::uint32_t shift) : shift_(shift & 31u) {}
   void Transform(NBestHypothesis& hypothesis) override {
     hypothesis.score = static_cast<std::uint32_t>(
         std::min<std::uint64_t>(std::uint64_t{hypothesis.score} << shift_, 0xFFFFFFFF));

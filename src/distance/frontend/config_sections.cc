@@ -73,6 +73,8 @@ CodebookSection::CodebookSection(Section stored, MemoryResource* resource)
   clusteredShift = in.U16();
   centreShift = in.U16();
   fullShift = in.U16();
+  // The rows are for bands of 16 bits.
+  in.Check(std::max({clusteredShift, centreShift, fullShift}) < 16);
   ReadLists(in, nbrClusters, nbrClusteredRows, members);
   clusteredRows = in.Array<std::int8_t>(nbrClusteredRows * rowSize);
   centreRows = in.Array<std::int8_t>(nbrClusters * rowSize);

@@ -72,6 +72,7 @@ TEST(ConfigSectionsTest, CodebookIsTheDocumentedOne) {
   EXPECT_EQ(codebook->identity, 7u);
   EXPECT_EQ(Written(*codebook, kCodebookSection), TextOf(stored));
   ExpectDamageIsHarmless<CodebookSection>(stored, [](CodebookSection& section) {
+    EXPECT_LT(std::max({section.clusteredShift, section.centreShift, section.fullShift}), 16);
     int sum = 0;
     for (const auto& members : section.members) {
       for (const std::uint16_t member : members) {

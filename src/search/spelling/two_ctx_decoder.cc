@@ -126,7 +126,7 @@ std::vector<SpelledLetter> TwoCtxDP::FetchLetters(WordPairDP& search) const {
   }
   // The scores of results are shifted, totals aren't.
   const std::uint64_t silence = std::uint64_t{search.totals().silence()[search.nbrFramesDone()]}
-                                << model().GetHeader().scoreShift;
+                                << (model().GetHeader().scoreShift & 31u);
   const std::vector<std::uint32_t> costs =
       LetterCosts(scores, static_cast<std::uint32_t>(std::min<std::uint64_t>(silence, 0xFFFFFFFF)));
   for (std::size_t n = 0; n != letters.size(); ++n) letters[n].normalizedScore = costs[n];
