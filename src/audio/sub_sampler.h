@@ -3,6 +3,8 @@
 // Between two input samples there are L - 1 zeros; a low-pass filter makes a smooth curve of that,
 // and every M-th value of it is an output sample. Only the coefficients that meet a sample are
 // multiplied: for each of L phases they stand together.
+//
+// 44.1 kHz is converted as 44 kHz, so that times grow by 0.23 %.
 #pragma once
 
 #include <array>

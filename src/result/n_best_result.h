@@ -80,6 +80,7 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
   std::size_t GetNbrHypotheses() const noexcept { return hypotheses_.size(); }
   const NBestHypothesis& BorrowHypothesis(std::size_t n) const;
   Status GetStatus() const noexcept { return status_; }
+  // Yes also where nothing was found: look at the number of hypotheses first.
   IsSpeech GetIsSpeech() const noexcept;
   // By the thresholds of the context.
   IsInGrammar GetIsInGrammar() const;

@@ -57,10 +57,11 @@ class ICtxWuw {
   static constexpr InterfaceId kInterfaceId = 0x6e57c3e7;
   virtual ~ICtxWuw() = default;
 
-  // Adds phrases: all or none. ArgError when one has no words or can't be spoken. Without spellings
-  // one call completes the grammar; with them, further ones may follow, and a call without phrases
-  // completes it. A grammar without any can't be completed: that is an ArgError, too. StateError
-  // when it is complete, is searched or stands in another one.
+  // Adds phrases: all or none. They empty the slot of BeforePhrase, so fill it afterwards. ArgError
+  // when one has no words or can't be spoken. Without spellings one call completes the grammar;
+  // with them, further ones may follow, and a call without phrases completes it. A grammar without
+  // any can't be completed: that is an ArgError, too. StateError when it is complete, is searched
+  // or stands in another one.
   virtual void AddWords(const WuwPhrases* phrases) = 0;
   // How badly the phrases are suited: 0, 5 or 10.
   virtual std::uint32_t RateWords(const WuwPhrases& phrases) const = 0;

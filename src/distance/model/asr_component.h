@@ -13,7 +13,8 @@ namespace tessal {
 
 // What a host gives to measure where the time goes.
 struct TimeLoggerSetup {
-  std::uint32_t (*clock)(void* clockUser) = nullptr;  // the current tick; may wrap around
+  // The current tick. May wrap around, but never go back: that would count as a whole round.
+  std::uint32_t (*clock)(void* clockUser) = nullptr;
   void* clockUser = nullptr;
   std::uint32_t ticksPerSecond = 1000;
   // Takes the report: as fwrite, returns the number of items written.
