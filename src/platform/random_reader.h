@@ -9,7 +9,8 @@
 namespace tessal {
 
 // Stays usable as long as somebody holds it, also after the stream from which it came is gone.
-class RandomReader : public RefCounted {
+// Threads may share one whose bytes lie in memory.
+class RandomReader : public SharedRefCounted {
  public:
   virtual std::uint64_t Size() const noexcept = 0;
 

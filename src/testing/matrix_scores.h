@@ -64,7 +64,7 @@ class MatrixScores final : public ScoreSource {
   std::uint32_t GetFrameIndex() const noexcept override { return frame_; }
   std::uint32_t GetScoreShift() const noexcept override { return 0; }
   std::uint16_t GetScoringMode() const noexcept override { return 0; }
-  std::span<const std::uint32_t> FetchProfileTransform() const noexcept override { return {}; }
+  std::span<const std::uint32_t> FetchProfileTransform() noexcept override { return {}; }
   void SetFeatureMatrix(std::span<const std::uint16_t>) override {}
   void RegisterFixedBatchSize(std::uint32_t) override {}
   std::uint32_t GetBatchSize() const noexcept override { return std::max(window_, 1u); }

@@ -309,10 +309,7 @@ void BackendFeatureExtractor::Start() {
     // The next user is the first one again.
     FirstFailure ignored;
     if (std::exchange(isFirstUser_, false)) {
-      ignored.Try([&] {
-        const std::vector<std::byte> copy(state.data.begin(), state.data.end());
-        model_->StoreFrontEndState(copy, state.version);
-      });
+      ignored.Try([&] { model_->StoreFrontEndState(state.data, state.version); });
     }
     if (hasConsumerStarted) ignored.Try([&] { consumer_->Stop(); });
     throw;

@@ -178,9 +178,10 @@ void AcMod::Refuse(std::uint32_t state) const {
 }
 
 bool AcMod::AddUser() {
+  const std::lock_guard lock(adaptationMutex_);
   Refuse(ACMOD_STATE_IDLE);
   userCount_++;
-  return adaptationChanged_.exchange(false);
+  return std::exchange(adaptationChanged_, false);
 }
 
 void AcMod::RemoveUser() {
@@ -191,6 +192,8 @@ void AcMod::RemoveUser() {
 }
 
 TranscriptionUnits AcMod::FetchTranscriptionUnits(std::string_view text) const {
+  // Searches convert, too, when the host tells them what may have been meant.
+  const std::lock_guard lock(converterMutex_);
   return converter_->FetchUnits(text);
 }
 
@@ -210,15 +213,26 @@ void AcMod::SetAdaptationVector(std::span<const std::uint8_t> vector) {
 }
 
 void AcMod::ArchiveAdaptation(OutputStream& out) {
-  Refuse(ACMOD_STATE_INUSE);
+  Buffer vector;
+  Buffer frontEndState;
+  StreamVersion frontEndVersion = 0;
+  {
+    const std::lock_guard lock(adaptationMutex_);
+    Refuse(ACMOD_STATE_INUSE);
+    vector = Buffer::CopyOf(resource_, adaptationVector_.bytes());
+    frontEndState = Buffer::CopyOf(resource_, frontEndState_.bytes());
+    frontEndVersion = frontEndVersion_;
+  }
   BlockStreamWriter writer(out, resource_, kAdaptationStream, kAdaptationVersion);
   const Dependency model = GetDependencyInfo();
   writer.WriteDependencies({&model, 1});
-  writer.WriteSection(kVectorSection, kVectorVersion, adaptationVector_.bytes());
-  if (!frontEndState_.empty()) {
-    writer.WriteSection(kFrontEndSection, frontEndVersion_, frontEndState_.bytes());
+  writer.WriteSection(kVectorSection, kVectorVersion, vector.bytes());
+  if (!frontEndState.empty()) {
+    writer.WriteSection(kFrontEndSection, frontEndVersion, frontEndState.bytes());
   }
   writer.Close();
+  const std::lock_guard lock(adaptationMutex_);
+  if (userCount_ != 0) return;  // somebody began meanwhile, and has taken over the vector
   adaptationChanged_ = true;
   frontEndFetched_ = false;
 }
@@ -245,6 +259,8 @@ void AcMod::LoadAdaptation(Ref<RandomReader> source) {
       frontEndVersion = *version;
     }
   }
+  const std::lock_guard lock(adaptationMutex_);
+  Refuse(ACMOD_STATE_INUSE);  // somebody may have begun meanwhile
   adaptationVector_ = std::move(vector);
   frontEndState_ = std::move(frontEndState);
   frontEndVersion_ = frontEndVersion;
@@ -252,11 +268,15 @@ void AcMod::LoadAdaptation(Ref<RandomReader> source) {
 }
 
 AcMod::FrontEndState AcMod::FetchFrontEndState() {
-  return {frontEndState_.bytes(), frontEndVersion_, !std::exchange(frontEndFetched_, true)};
+  const std::lock_guard lock(adaptationMutex_);
+  const std::span<const std::byte> data = std::as_const(frontEndState_).bytes();
+  return {{data.begin(), data.end()}, frontEndVersion_, !std::exchange(frontEndFetched_, true)};
 }
 
 void AcMod::StoreFrontEndState(std::span<const std::byte> data, std::uint32_t version) {
-  frontEndState_ = Buffer::CopyOf(resource_, data);
+  Buffer copy = Buffer::CopyOf(resource_, data);
+  const std::lock_guard lock(adaptationMutex_);
+  frontEndState_ = std::move(copy);
   frontEndVersion_ = version;
   frontEndFetched_ = false;
 }
@@ -274,11 +294,7 @@ void AcMod::ArchiveSpeakerProfile(OutputStream& out) const {
 void AcMod::LoadSpeakerProfile(Ref<RandomReader> stream) {
   Refuse(ACMOD_STATE_INUSE);
   if (!speakerProfile_) throw NotSupportedError("The model has no speaker profile");
-  if (stream == nullptr) {
-    speakerProfile_->Reset();
-  } else {
-    speakerProfile_->Load(std::move(stream));
-  }
+  speakerProfile_->Load(std::move(stream));
 }
 
 std::uint32_t AcMod::ComputeProfileStatistic(std::span<const std::uint8_t> features,

@@ -1,10 +1,11 @@
 // The acoustic model: one object for each loaded model stream.
 //
 // Calculators, decoders, grammars and recognisers hold it with a Ref and read its tables; whoever
-// scores with it also registers as a user for that time. Several threads may share one model: its
-// counts are atomic and its tables never change. What changes it (loading a speaker profile or
-// adaptation data, setting parameters, converting transcriptions) is for one thread at a time, and
-// is refused while the model is in use where it would disturb a user.
+// scores with it also registers as a user for that time.
+//
+// Several threads may share one model. Its tables never change; what it learns is behind locks, and
+// is the same for all of them. Storing and loading that is refused while somebody uses the model.
+// Parameters have no lock: set them while only one thread has the model.
 #pragma once
 
 #include <atomic>
@@ -113,8 +114,8 @@ class AcMod final : public SharedRefCounted {
   TranscriptionUnits FetchTranscriptionUnits(std::string_view text) const;
 
   // --- adaptation ---
-  // featureDim values; empty when featureDim is 0. While others use the model too, one of them may
-  // be handing a new vector back: copy it then.
+  // featureDim values; empty when featureDim is 0. While other threads have the model too, one of
+  // them may be changing the vector: copy it then.
   std::span<const std::uint8_t> BorrowAdaptationVector() const noexcept {
     return adaptationVector_.as<std::uint8_t>();
   }
@@ -130,9 +131,9 @@ class AcMod final : public SharedRefCounted {
   // read changes nothing, and neither does anything in a model whose featureDim is 0.
   void LoadAdaptation(Ref<RandomReader> stream);
 
-  // A blob that the front end keeps in the model.
+  // A copy of the blob that the front end keeps in the model.
   struct FrontEndState {
-    std::span<const std::byte> data;
+    std::vector<std::byte> data;
     std::uint32_t version = 0;
     bool first = false;  // the first fetch since it was stored
   };
@@ -181,17 +182,18 @@ class AcMod final : public SharedRefCounted {
   Owned<TranscriptionConverter> converter_;
   Owned<SpeakerProfile> speakerProfile_;
 
+  mutable std::mutex converterMutex_;
+
   std::atomic<std::uint32_t> userCount_ = 0;
-  std::atomic<bool> adaptationChanged_ = false;  // nobody has taken over the vector yet
-  mutable std::mutex adaptationMutex_;           // for the vector's content
+  mutable std::mutex adaptationMutex_;  // for all below, and for the first user to come
+  bool adaptationChanged_ = false;      // nobody has taken over the vector yet
   Buffer adaptationVector_;
-
-  mutable std::mutex scoreTablesMutex_;
-  mutable std::shared_ptr<const void> scoreTables_;
-
   Buffer frontEndState_;
   std::uint32_t frontEndVersion_ = 0;
   bool frontEndFetched_ = false;
+
+  mutable std::mutex scoreTablesMutex_;
+  mutable std::shared_ptr<const void> scoreTables_;
 };
 
 }  // namespace tessal

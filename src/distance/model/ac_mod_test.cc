@@ -15,6 +15,7 @@
 namespace tessal {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::Each;
 using ::testing::ElementsAre;
@@ -24,6 +25,7 @@ using testing::LoadModel;
 using testing::ModelSpec;
 using ::testing::Not;
 using testing::RandomMixtures;
+using ::testing::SizeIs;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 
@@ -356,7 +358,8 @@ TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
   }
 }
 
-// Each user hands back a vector of one value; nobody may ever see half of it.
+// Each user leaves a vector and a front end's state of one value; nobody may ever see half of them.
+// Somebody stores and loads both whenever nobody uses the model.
 TEST(AcModTest, UsersComeAndGoOnSeveralThreads) {
   const Ref<AcMod> model = LoadModel(Fixture().spec);
   Adapt(model, 0);
@@ -367,11 +370,27 @@ TEST(AcModTest, UsersComeAndGoOnSeveralThreads) {
         const bool takesOver = user->AddUser();
         const std::vector<std::uint8_t> vector = VectorOf(user);
         EXPECT_THAT(vector, Each(vector[0]));
+        const AcMod::FrontEndState state = user->FetchFrontEndState();
+        const std::uint32_t value = state.version & 0xFF;
+        EXPECT_THAT(state.data, AllOf(SizeIs(100 * value), Each(std::byte(value))));
+        if (state.first) {
+          user->StoreFrontEndState(std::vector<std::byte>(100 * t, std::byte{t}), 0x40000u + t);
+        }
         if (takesOver) user->SetAdaptationVector(std::vector<std::uint8_t>(24, t));
         user->RemoveUser();
       }
     });
   }
+  threads.emplace_back([user = model] {
+    for (int i = 0; i < 300; i++) {
+      try {
+        MemoryOutputStream stored(kMemory);
+        user->ArchiveAdaptation(stored);
+        user->LoadAdaptation(ReaderOf(stored));
+      } catch (const StateError&) {  // in use
+      }
+    }
+  });
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(model->GetState(), ACMOD_STATE_IDLE);
 }

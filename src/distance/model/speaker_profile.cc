@@ -58,6 +58,21 @@ SpeakerProfile::SpeakerProfile(SpeakerProfileModel model, MemoryResource* resour
       adapted_(dim_, resource) {}
 
 void SpeakerProfile::Reset() noexcept {
+  const std::lock_guard lock(mutex_);
+  Forget();
+}
+
+void SpeakerProfile::CopyTransform(std::span<std::uint32_t> to) const noexcept {
+  const std::lock_guard lock(mutex_);
+  std::copy_n(data_.transform.begin(), to.size(), to.begin());
+}
+
+std::uint32_t SpeakerProfile::GetSize() const noexcept {
+  const std::lock_guard lock(mutex_);
+  return data_.frameCounts[0];
+}
+
+void SpeakerProfile::Forget() noexcept {
   std::ranges::fill(data_.sumMeanSquares, 0);
   std::ranges::fill(data_.sumFeatureMean, 0);
   std::ranges::fill(data_.transform, kUnitFactor);
@@ -71,11 +86,12 @@ void SpeakerProfile::Update(const ITagResult* result, const FrameArray& frames, 
   if (result == nullptr || result->GetNbrHypotheses() == 0) return;
   if (frames.itemSize() < dim_)
     throw ArgError("frames : They have fewer features than the acoustic model");
+  const std::lock_guard lock(mutex_);
   utterance_.Clear();
   LearnItems(*result, frames, adapt);
 
   if (adapt && comparisons_ > kComparisonsToJudge) {
-    if (balance_ > 0) Reset();
+    if (balance_ > 0) Forget();
     comparisons_ = 0;
     balance_ = 0;
   }
@@ -202,15 +218,20 @@ void SpeakerProfile::Estimate() {
 }
 
 void SpeakerProfile::Archive(OutputStream& out) const {
+  Data stored(sets_, dim_, resource_);
+  {
+    const std::lock_guard lock(mutex_);
+    stored = data_;
+  }
   BlockStreamWriter writer(out, resource_, BINBLOCKSPEAKERPROFILE_STREAMTYPE, kProfileVersion);
   writer.WriteDependencies({&model_.dependency, 1});
   const auto write = [&writer](SectionId id, std::span<const std::uint32_t> values) {
     writer.WriteSection(id, kProfileVersion, std::as_bytes(values));
   };
-  write(kSumMeanSquaresSection, data_.sumMeanSquares);
-  write(kSumFeatureMeanSection, data_.sumFeatureMean);
-  write(kTransformSection, data_.transform);
-  write(kFrameCountsSection, data_.frameCounts);
+  write(kSumMeanSquaresSection, stored.sumMeanSquares);
+  write(kSumFeatureMeanSection, stored.sumFeatureMean);
+  write(kTransformSection, stored.transform);
+  write(kFrameCountsSection, stored.frameCounts);
   writer.Close();
 }
 
@@ -238,6 +259,7 @@ void SpeakerProfile::Load(Ref<RandomReader> stream) {
   read(kTransformSection, loaded.transform);
   read(kFrameCountsSection, loaded.frameCounts);
 
+  const std::lock_guard lock(mutex_);
   // Views of the factors stay good, so the values move and not the vectors.
   std::ranges::copy(loaded.sumMeanSquares, data_.sumMeanSquares.begin());
   std::ranges::copy(loaded.sumFeatureMean, data_.sumFeatureMean.begin());

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory_resource>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -44,6 +45,8 @@ struct SpeakerProfileModel {
       distance;
 };
 
+// Several threads may use one profile, for example to learn from one microphone while what is heard
+// by another is scored.
 class SpeakerProfile {
  public:
   // An empty profile: all factors are 1.0. REQUIRES: featureDim is not 0.
@@ -59,11 +62,13 @@ class SpeakerProfile {
   void Update(const ITagResult* result, const FrameArray& frames, bool adapt);
 
   // Rows of featureDim factors (16384 = 1.0), one for each transform set and a last one that stays
-  // at 1.0. Good as long as the profile.
+  // at 1.0. Good as long as the profile. While other threads may change it, copy them.
   std::span<const std::uint32_t> FetchTransform() const noexcept { return data_.transform; }
+  // The first of them. REQUIRES: `to` has no room for more than there are.
+  void CopyTransform(std::span<std::uint32_t> to) const noexcept;
 
   // Frames learnt.
-  std::uint32_t GetSize() const noexcept { return data_.frameCounts[0]; }
+  std::uint32_t GetSize() const noexcept;
 
   void Archive(OutputStream& out) const;
   // Replaces everything with what Archive wrote for the same model. When it throws, nothing was
@@ -90,6 +95,7 @@ class SpeakerProfile {
     std::pmr::vector<std::uint32_t> frameCounts;
   };
 
+  void Forget() noexcept;
   void LearnItems(const ITagResult& result, const FrameArray& frames, bool adapt);
   void LearnFrame(std::span<const std::uint8_t> features, std::uint32_t stateId, std::uint32_t set,
                   std::uint32_t confidence, bool adapt);
@@ -100,6 +106,8 @@ class SpeakerProfile {
   MemoryResource* resource_;
   std::uint32_t sets_;
   std::uint32_t dim_;
+
+  mutable std::mutex mutex_;  // for all below
   Data data_;
   Utterance utterance_;
   std::pmr::vector<std::uint8_t> nearest_;

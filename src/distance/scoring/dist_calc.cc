@@ -64,6 +64,8 @@ DistCalc::DistCalc(Ref<AcMod> model, ModelFamily family, MemoryResource* resourc
       family_(family),
       features_(header_.featureDim, model_->BorrowSpaClasses().NbrSets(), 0, resource),
       transformSets_(TransformSetsOfStates(*model_, resource)),
+      profileTransform_(std::size_t{model_->BorrowSpaClasses().NbrSets()} * header_.featureDim,
+                        resource),
       featureMatrix_(resource),
       ring_(resource),
       builtOffsets_(header_.groupStateTable[header_.nbrGroupStates] - header_.groupStateTable[0],
@@ -191,18 +193,17 @@ void DistCalc::RestoreState(std::span<const std::byte> state) noexcept {
 
 // --- speaker profile ---
 
-std::span<const std::uint32_t> DistCalc::FetchProfileTransform() const noexcept {
+std::span<const std::uint32_t> DistCalc::FetchProfileTransform() noexcept {
   const SpeakerProfile* const profile = model_->BorrowSpeakerProfile();
   if (!transformOn_ || profile == nullptr) return {};
-  return profile->FetchTransform().first(std::size_t{model_->BorrowSpaClasses().NbrSets()} *
-                                         header_.featureDim);
+  profile->CopyTransform(profileTransform_);
+  return profileTransform_;
 }
 
 void DistCalc::SetFeatureMatrix(std::span<const std::uint16_t> factors) {
-  const std::size_t needed = std::size_t{model_->BorrowSpaClasses().NbrSets()} * header_.featureDim;
   if (factors.data() == nullptr) {
     featureMatrix_ = std::pmr::vector<std::uint32_t>(resource_);
-  } else if (featureMatrix_.empty() && factors.size() < needed) {
+  } else if (featureMatrix_.empty() && factors.size() < profileTransform_.size()) {
     throw ArgError("Too few factors for the feature transform");
   } else {
     if (factors.size() > featureMatrix_.size()) featureMatrix_.resize(factors.size());

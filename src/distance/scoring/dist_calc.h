@@ -82,7 +82,7 @@ class DistCalc : public ScoreSource {
   }
   std::uint32_t GetScoreShift() const noexcept final { return header_.scoreShift; }
   std::uint16_t GetScoringMode() const noexcept final { return scoringMode_; }
-  std::span<const std::uint32_t> FetchProfileTransform() const noexcept final;
+  std::span<const std::uint32_t> FetchProfileTransform() noexcept final;
   void SetFeatureMatrix(std::span<const std::uint16_t> factors) final;
   void RegisterFixedBatchSize(std::uint32_t size) final;
   std::uint32_t GetBatchSize() const noexcept override;
@@ -178,6 +178,7 @@ class DistCalc : public ScoreSource {
   // --- the window ---
   FeatureRows features_;
   std::pmr::vector<std::uint8_t> transformSets_;  // of direct states: set + 1; 0: plain features
+  std::pmr::vector<std::uint32_t> profileTransform_;  // a copy: other threads may teach the model
   std::pmr::vector<std::uint32_t> featureMatrix_;
   std::pmr::vector<Score> ring_;
   std::uint32_t fixedBatchSize_ = 0;

@@ -90,8 +90,9 @@ class ScoreSource {
   virtual std::uint32_t GetScoreShift() const noexcept = 0;
   virtual std::uint16_t GetScoringMode() const noexcept = 0;
 
-  // The factors of the speaker profile in use; empty while they are switched off.
-  virtual std::span<const std::uint32_t> FetchProfileTransform() const noexcept = 0;
+  // The factors of the speaker profile in use; empty while they are switched off. Good until the
+  // next call, or frame.
+  virtual std::span<const std::uint32_t> FetchProfileTransform() noexcept = 0;
 
   // Factors (16384 = 1.0) to use in their place: at first one for each of the profile's, later also
   // fewer, which replace the first ones. A null span: the profile's again.

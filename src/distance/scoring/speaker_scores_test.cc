@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "distance/model/speaker_profile.h"
 #include "distance/scoring/dist_calc_factory.h"
@@ -41,25 +42,25 @@ struct Speech final : ITagResult {
   std::vector<std::uint32_t> totals = {0};
 };
 
-TEST(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
-  std::mt19937 random(1);
-  std::vector<std::uint8_t> means(kStates * kDim), counts(kStates, 1), weights(kStates, 0);
-  for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
-  std::fill_n(means.begin(), kDim, std::uint8_t{255});
-  testing::ModelSpec spec;
-  spec.scoreShift = 2;
-  spec.featureDim = kDim;
-  spec.nbrDirectStates = kStates;
-  spec.componentCounts = counts;
-  spec.weights = weights;
-  spec.means = means;
-  spec.adaptedStates = {0, kStates};
-  const Ref<AcMod> model = testing::LoadModel(spec);
-  const Owned<DistCalc> calculator = DistCalcFactory_Create(model, kTypeOfHeader, nullptr, kMemory);
-  const Speech speech(means);
+class SpeakerScoresTest : public ::testing::Test {
+ protected:
+  SpeakerScoresTest() {
+    std::mt19937 random(1);
+    for (std::uint8_t& mean : means_) mean = static_cast<std::uint8_t>(60 + random() % 120);
+    std::fill_n(means_.begin(), kDim, std::uint8_t{255});
+    spec_.scoreShift = 2;
+    spec_.featureDim = kDim;
+    spec_.nbrDirectStates = kStates;
+    spec_.componentCounts = counts_;
+    spec_.weights = weights_;
+    spec_.means = means_;
+    spec_.adaptedStates = {0, kStates};
+  }
 
   // The scores of the states that were spoken.
-  const auto scores = [&] {
+  static std::vector<std::uint32_t> Score(const Ref<AcMod>& model, const Speech& speech) {
+    const Owned<DistCalc> calculator =
+        DistCalcFactory_Create(model, kTypeOfHeader, nullptr, kMemory);
     std::vector<std::uint32_t> result;
     calculator->BeginUse();
     for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
@@ -69,16 +70,51 @@ TEST(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
     }
     calculator->EndUse();
     return result;
-  };
-  const std::vector<std::uint32_t> before = scores();
+  }
+
+  std::vector<std::uint8_t> means_ = std::vector<std::uint8_t>(kStates * kDim);
+  std::vector<std::uint8_t> counts_ = std::vector<std::uint8_t>(kStates, 1);
+  std::vector<std::uint8_t> weights_ = std::vector<std::uint8_t>(kStates, 0);
+  testing::ModelSpec spec_;
+};
+
+TEST_F(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
+  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const Speech speech(means_);
+  const std::vector<std::uint32_t> before = Score(model, speech);
   model->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
-  const std::vector<std::uint32_t> after = scores();
+  const std::vector<std::uint32_t> after = Score(model, speech);
   for (std::uint32_t f = 0; f < before.size(); f++) {
     EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
   }
   EXPECT_EQ(model->GetSpeakerProfileDataSize(), 10 * speech.frames.size());
   model->LoadSpeakerProfile(nullptr);
   EXPECT_EQ(model->GetSpeakerProfileDataSize(), 0u);
+}
+
+// While threads score with a model, they teach it together what one of them would alone.
+TEST_F(SpeakerScoresTest, ThreadsTeachOneModel) {
+  constexpr int kThreads = 4, kUtterances = 20;
+  const Ref<AcMod> shared = testing::LoadModel(spec_);
+  const Ref<AcMod> own = testing::LoadModel(spec_);
+  const Speech speech(means_);
+  const auto listen = [&speech](const Ref<AcMod>& model) {
+    for (int i = 0; i < kUtterances; i++) {
+      Score(model, speech);
+      model->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; i++) threads.emplace_back([&] { listen(shared); });
+  for (std::thread& thread : threads) thread.join();
+  for (int i = 0; i < kThreads; i++) listen(own);
+
+  const auto profile = [](const AcMod& model) {
+    MemoryOutputStream out(kMemory);
+    model.ArchiveSpeakerProfile(out);
+    return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+  };
+  EXPECT_EQ(profile(*shared), profile(*own));
 }
 
 }  // namespace

@@ -28,6 +28,11 @@
 // A model learns the speaker's voice from what was heard, so keep it loaded. What it has learnt can be
 // stored for the next time: AcMod::ArchiveSpeakerProfile.
 //
+// Several microphones need a recogniser each, in a thread of its own, with grammars of its own.
+// They can share the tables and the model, and with it what was learnt of the voice and the room.
+// So two people at two microphones are better off with a model each. Make grammars and look up
+// pronunciations in one thread at a time.
+//
 // To tell whether something was meant for a grammar, look at the word that is the least sure: the
 // confidence of a sentence counts the silence round it, too.
 //
@@ -40,6 +45,7 @@
 //   spelled names           treectx/spelling/spell_tree_search.h   SpelledLettersResult
 //   words a user teaches    treectx/user_word_context.h            UserWordResult
 //   what the host answers   search/matcher/cb_matcher_context.h    NBestResult
+//   wake-up phrases         context/layers/wake_up_words.h         NBestResult, for gate()
 //
 // Stored grammars of any kind are loaded with search/all_contexts.h.
 #pragma once
@@ -113,7 +119,7 @@ class SingleThreadRec final : public IRecognizer,
   struct Setup {
     ISearchServices* services = nullptr;  // a SearchFactory; must outlive the recogniser
     // Of front end and back end, as FxConfigData reads them: the file that train_model writes beside
-    // a model.
+    // a model. Threads can share it when it lies in memory.
     Ref<RandomReader> tables{};
     SingleThreadRecEventCallbacks events{};
     void* user = nullptr;

@@ -12,6 +12,7 @@
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
+#include "testing/in_parallel.h"
 #include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
 #include "testing/scripted_searches.h"
@@ -465,6 +466,25 @@ TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
 }
 
 // A newcomer reads these texts, and then knows what to do.
+// Each in a thread of its own. What one has learnt others use, while they listen.
+TEST_F(SingleThreadRecTest, SharesItsModelWithOtherThreads) {
+  model_ = task_.MakeModel();
+  std::vector<Ref<ICtx>> grammars;
+  for (int i = 0; i < 4; ++i) grammars.push_back(task_.MakeGrammar(model_, true));
+  testing::InParallel(grammars.size(), [&](std::size_t i) {
+    Host host(task_);
+    SingleThreadRec recognizer(host.setup);
+    host.recognizer = &recognizer;
+    recognizer.AddCtx(grammars[i]);
+    recognizer.SetParam(kFxEndpointing, 1);
+    recognizer.SetAudioType(task_.type);
+    for (int utterance = 0; utterance < 10; ++utterance) {
+      recognizer.ProcessAudio(host.audio, &host);
+      EXPECT_NE(host.Take(), "");
+    }
+  });
+}
+
 TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   Host host(task_);
   const auto explain = [](const auto& call) -> std::string {
