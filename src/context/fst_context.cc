@@ -391,7 +391,8 @@ ParamValue FstContext::ComputeMaxActive() {
     return static_cast<ParamValue>(std::clamp<std::uint64_t>(wanted, 250, 5000));
   }
   const std::int64_t nbrArcs = BuildSearchFst()->GetMaxBranchFactor();
-  const auto nbrEntries = static_cast<std::int64_t>(hmmDict_ ? hmmDict_->size() : 0);
+  const HMMDict* const dictionary = BorrowHmmDict();
+  const auto nbrEntries = static_cast<std::int64_t>(dictionary != nullptr ? dictionary->size() : 0);
   return static_cast<ParamValue>(
       std::clamp<std::int64_t>((nbrArcs - 5) * 10 + nbrEntries / 5, 100, 50000));
 }

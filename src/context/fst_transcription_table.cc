@@ -45,6 +45,7 @@ FstTranscriptionTable::FstTranscriptionTable(std::span<const std::byte> buffer) 
       reader.ReadArray<std::uint16_t>(reader.U16(), symbols);
       if (symbols.size() % 2 == 0) reader.Skip(sizeof kPadding);
       entry.transcriptions.push_back(store_.Keep(symbols));
+      nbrSymbols_ += symbols.size();
     }
     if (nbrTranscriptions != 0) ++nbrInUse_;
   }
@@ -71,6 +72,7 @@ std::uint32_t FstTranscriptionTable::Add(std::uint32_t word, fst::Transcription 
   const std::uint32_t index = entries_.FindOrAdd(word).first;
   Entry& entry = entries_[index];
   entry.transcriptions.push_back(kept);
+  nbrSymbols_ += kept.size();
   if (entry.useCount == 0) {
     entry.useCount = 1;
     ++nbrInUse_;
@@ -82,9 +84,22 @@ void FstTranscriptionTable::Release(std::uint32_t index) noexcept {
   if (index >= size() || entries_[index].useCount == 0) return;
   Entry& entry = entries_[index];
   if (--entry.useCount != 0) return;
-  for (const fst::Transcription transcription : entry.transcriptions) store_.Free(transcription);
+  for (const fst::Transcription transcription : entry.transcriptions) {
+    nbrSymbols_ -= transcription.size();
+    store_.Free(transcription);
+  }
   entry.transcriptions = {};
   --nbrInUse_;
+}
+
+void FstTranscriptionTable::RenumberSymbols(std::span<const std::uint16_t> newSymbols) noexcept {
+  for (const Entry& entry : entries_) {
+    for (const fst::Transcription transcription : entry.transcriptions) {
+      for (std::uint16_t& symbol : TranscriptionStore::Edit(transcription)) {
+        if (symbol < newSymbols.size()) symbol = newSymbols[symbol];
+      }
+    }
+  }
 }
 
 std::optional<std::uint32_t> FstTranscriptionTable::Find(std::uint32_t word) const {

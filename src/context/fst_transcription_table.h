@@ -36,11 +36,17 @@ class FstTranscriptionTable final : public fst::Transcriptions {
   // Ends a use. Nothing happens to an entry that is free or doesn't exist.
   void Release(std::uint32_t entry) noexcept;
 
+  // Takes over the symbols of another dictionary: every one becomes newSymbols[symbol]. Those
+  // beyond stay, which no dictionary has. REQUIRES: whoever has read transcriptions reads them anew.
+  void RenumberSymbols(std::span<const std::uint16_t> newSymbols) noexcept;
+
   // Also finds free entries.
   std::optional<std::uint32_t> Find(std::uint32_t word) const;
 
   std::uint32_t size() const noexcept { return entries_.size(); }
   std::uint32_t GetNbrInUse() const noexcept { return nbrInUse_; }
+  // Of all transcriptions together.
+  std::size_t GetNbrSymbols() const noexcept { return nbrSymbols_; }
   // REQUIRES: entry < size().
   std::uint32_t GetUseCount(std::uint32_t entry) const noexcept { return entries_[entry].useCount; }
 
@@ -67,6 +73,7 @@ class FstTranscriptionTable final : public fst::Transcriptions {
   TranscriptionStore store_;
   fst::IndexedSet<Entry, HashWord, IsOfWord> entries_;
   std::uint32_t nbrInUse_ = 0;
+  std::size_t nbrSymbols_ = 0;
 };
 
 }  // namespace tessal

@@ -23,10 +23,14 @@ class TranscriptionStore {
     return {copy, symbols.size()};
   }
 
+  // REQUIRES: a store keeps it.
+  static std::span<std::uint16_t> Edit(fst::Transcription kept) noexcept {
+    return {const_cast<std::uint16_t*>(kept.data()), kept.size()};
+  }
+
   void Free(fst::Transcription kept) noexcept {
     if (kept.empty()) return;
-    pool_.deallocate(const_cast<std::uint16_t*>(kept.data()), kept.size_bytes(),
-                     alignof(std::uint16_t));
+    pool_.deallocate(Edit(kept).data(), kept.size_bytes(), alignof(std::uint16_t));
   }
 
  private:

@@ -125,6 +125,20 @@ void CtxLayerGuests::Place(Guest& guest, const Guest* last, const CtxView& hostG
   guest.nbrLabels = nbrLabels;
 }
 
+std::shared_ptr<HMMDict> CtxLayerGuests::MergeDictionaries(std::vector<Guest>& guests,
+                                                           const CtxView& hostGrammar) {
+  if (!hostGrammar.hmmDict) return nullptr;
+  const std::uint32_t order = hostGrammar.hmmDict->GetTypeFlags() & HMMDICT_FLAG_REVERSED;
+  auto merged = std::make_shared<HMMDict>(*hostGrammar.hmmDict, order);
+  for (Guest& guest : guests) {
+    guest.units.clear();
+    if (!guest.stay->view().hmmDict) continue;
+    const auto units = merged->Merge(*guest.stay->view().hmmDict);
+    guest.units.assign(units.begin(), units.end());
+  }
+  return merged;
+}
+
 std::shared_ptr<const IExtInfoLookup> CtxLayerGuests::MakeLookup(const std::vector<Guest>& guests,
                                                                  const CtxView& hostGrammar,
                                                                  bool namesRules) {

@@ -104,6 +104,11 @@ class CtxLayerGuests : public CtxLayer {
   // Gives it the ranges behind those of `last`, or of the host grammar if null. LimitError when
   // they don't fit.
   static void Place(Guest& guest, const Guest* last, const CtxView& hostGrammar);
+  // The host grammar's dictionary with what the guests have, who get their units in it. Null: the
+  // host grammar has none. It is a copy, so that nothing stays of those who leave. LimitError when
+  // there is too much.
+  static std::shared_ptr<HMMDict> MergeDictionaries(std::vector<Guest>& guests,
+                                                    const CtxView& hostGrammar);
   // Where results find what the labels of host grammar and guests mean.
   static std::shared_ptr<const IExtInfoLookup> MakeLookup(const std::vector<Guest>& guests,
                                                           const CtxView& hostGrammar,

@@ -36,23 +36,14 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
                              merged_.fst->BorrowComponentFst(0) == view.fst.get();
   if ((changes & kEverythingShown) != 0 && !isSameNetwork) {
     CtxView merged = view;
-    if (view.hmmDict) {
-      merged.hmmDict = std::make_shared<HMMDict>(
-          *view.hmmDict, view.hmmDict->GetTypeFlags() & HMMDICT_FLAG_REVERSED);
-    }
     std::vector<Guest> placed = guests();
+    merged.hmmDict = MergeDictionaries(placed, view);
     std::vector<fst::FSTMerge::Part> parts;
     if (view.fst) parts.push_back({view.fst, {}});
     const Guest* last = nullptr;
     for (Guest& guest : placed) {
       Place(guest, last, view);
-      const CtxView& shown = guest.stay->view();
-      guest.units.clear();
-      if (merged.hmmDict && shown.hmmDict) {
-        const auto units = merged.hmmDict->Merge(*shown.hmmDict);
-        guest.units.assign(units.begin(), units.end());
-      }
-      parts.push_back({shown.fst, guest.Labels()});
+      parts.push_back({guest.stay->view().fst, guest.Labels()});
       last = &guest;
     }
     merged.fst = NewRef<fst::FSTMerge>(std::move(parts));

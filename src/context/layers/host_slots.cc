@@ -87,10 +87,15 @@ CtxChanges CtxLayerHostSlots::Rebuild(CtxChanges changes, CtxView& view) {
     inject_ = MakeInject(view);
     if (!guests().empty()) changes |= kGuestsChanged;
     guests().clear();
+    hmmDict_ = nullptr;
   }
   if (!inject_) return changes;
   if ((changes & kScoreFactorChanged) != 0) SetWeights(view);
-  if ((changes & kHmmDictChanged) != 0) Fill();
+  if ((changes & kHmmDictChanged) != 0) {
+    hmmDict_ = guests().empty() ? nullptr : MergeDictionaries(guests(), view);
+    Fill();
+  }
+  if (hmmDict_) view.hmmDict = hmmDict_;
   view.fst = inject_;
   view.lookup = MakeLookup(guests(), view, true);
   ShowGuests(guests(), view);
@@ -136,12 +141,6 @@ void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBl
   } catch (const LimitError&) {
     // Those who left have taken their ranges with them, over time all that there are.
     placeFrom(0);
-  }
-  Guest& added = changed.back();
-  if (below.hmmDict && added.stay->view().hmmDict) {
-    // What the dictionary has gained stays: entries never move.
-    const auto units = below.hmmDict->Merge(*added.stay->view().hmmDict);
-    added.units.assign(units.begin(), units.end());
   }
   ChangeGuests(std::move(changed), kGuestsChanged);
 }

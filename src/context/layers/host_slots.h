@@ -41,7 +41,7 @@ class ICtxHostSlots {
 
 // Words and labels of a guest follow those of the one that was added before it, so that a guest
 // keeps its words as long as it stands here, whoever else leaves. Only when the numbers run out are
-// all of them given anew. Its units are added to the host grammar's dictionary.
+// all of them given anew. Its units may get other numbers at each change.
 //
 // Another grammar, or other grammar information, begins with empty slots.
 class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
@@ -69,13 +69,16 @@ class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(inject_, guests()); }
+  std::function<void()> MakeUndo(CtxChanges) override {
+    return Restoring(inject_, hmmDict_, guests());
+  }
   Ref<fst::FSTInject> MakeInject(const CtxView& view) const;
   void SetWeights(const CtxView& view);
   void Fill();
   const Guest* GuestIn(std::uint32_t slot) const noexcept;
 
-  Ref<fst::FSTInject> inject_;  // null: there are no slots
+  Ref<fst::FSTInject> inject_;        // null: there are no slots
+  std::shared_ptr<HMMDict> hmmDict_;  // with that of the guests; null: there are none
 };
 
 }  // namespace tessal

@@ -160,6 +160,8 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
 
   NewWords PrepareWords(std::span<const ListCtxEntry> phrase,
                         const TranscriptionExpansion& expansion);
+  // Makes the dictionary anew without what only removed words had. Its entries get other numbers.
+  void DropUnusedEntries();
   // The entry of a word's pronunciations, which gets one use more.
   std::uint32_t UseWord(const NewWord& word, fst::Label& output);
   fst::Label UseTag(const ListCtxEntry& entry);

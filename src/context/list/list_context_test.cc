@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <memory_resource>
 #include <set>
+#include <utility>
 
 #include "context/layers/host_slots.h"
 #include "testing/fst_probes.h"
 #include "testing/full_grammar.h"
+#include "testing/neighbour_model.h"
 #include "testing/phrases.h"
 
 namespace tessal {
@@ -34,11 +37,11 @@ std::vector<std::byte> Save(ListContext& list) {
   return {out.bytes().begin(), out.bytes().end()};
 }
 
-Ref<ListContext> Load(std::span<const std::byte> stored) {
+Ref<ListContext> Load(std::span<const std::byte> stored, const Ref<AcMod>& model = LetterModel()) {
   CtxFactory factory;
   AddListContext(factory);
   const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
-  return Ref<ListContext>(static_cast<ListContext*>(factory.Create(stream, LetterModel()).get()));
+  return Ref<ListContext>(static_cast<ListContext*>(factory.Create(stream, model).get()));
 }
 
 // A word, or a tag, with how it is said.
@@ -270,6 +273,117 @@ TEST(ListContextEditingTest, ListsFillSlots) {
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_EDITABLE);
   EXPECT_TRUE(add().complete);
   host->UnloadFromRecognizer();
+}
+
+// A host learns words as somebody says them, and drops the oldest. They have little in common.
+class LearntWordsTest : public ::testing::Test {
+ protected:
+  static constexpr std::size_t kNbrKept = 5;
+
+  Ref<ListContext> MakeList() const { return NewRef<ListContext>(model_, ListIds::Spellings, 32u); }
+
+  void Learn(ListContext& list) {
+    std::vector<UnitId> units(1600);
+    for (UnitId& unit : units) {
+      unit = static_cast<UnitId>(random_() % model_->GetHeader().NbrStates());
+    }
+    const TranscriptionItem item{TranscriptionType::Units, {}, units};
+    const std::string text = std::to_string(nbrLearnt_++);
+    const ListCtxEntry word{text, {}, {&item, 1}};
+    list.AddEntries({&word, 1});
+    words_.push_back({std::move(units), {text}});
+  }
+  void ForgetOldest(ListContext& list) {
+    const ListCtxEntry oldest{words_.front().words[0], {}, {}};
+    EXPECT_EQ(list.RemoveEntries({&oldest, 1}, Match::Whole), 1u);
+    words_.pop_front();
+  }
+  void LearnAndForget(ListContext& list, int count) {
+    for (int i = 0; i != count; ++i) {
+      Learn(list);
+      if (words_.size() > kNbrKept) ForgetOldest(list);
+    }
+  }
+  std::set<Phrase> Known() const { return {words_.begin(), words_.end()}; }
+
+  const Ref<AcMod> model_ = LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
+  fst::TestRandom random_{1};
+  std::deque<Phrase> words_;
+  int nbrLearnt_ = 0;
+};
+
+TEST_F(LearntWordsTest, ListsHaveRoomForThemWhenOldOnesGo) {
+  Ref<ListContext> list = MakeList();
+  for (const bool commitsOften : {false, true}) {
+    for (int i = 0; i != 100; ++i) {
+      LearnAndForget(*list, 1);
+      if (commitsOften) list->Commit();
+    }
+    list->Commit();
+    ASSERT_EQ(PhrasesOf(*list), Known());
+    list = Load(Save(*list), model_);
+    ASSERT_EQ(PhrasesOf(*list), Known());
+  }
+  // Without removing any, it is full one day.
+  EXPECT_THROW(while (true) Learn(*list), LimitError);
+  EXPECT_GT(words_.size(), 50u);
+  list->Commit();
+  EXPECT_EQ(PhrasesOf(*list), Known());
+}
+
+// Neither the list nor the grammar around it keeps what was forgotten.
+TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
+  const auto stored =
+      StoreGrammar(SlotGrammar(model_, ".abcdefghijklmnopqrstuvwxyz", "lo", "no"), Form::Compiled);
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const Ref<ICtx> grammar =
+      factory.Create(BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory), model_);
+  const auto save = [&] { return SaveGrammar(static_cast<LayeredFstContext&>(*grammar)); };
+  const auto saved = save();
+  auto& slots = *grammar->QueryInterface<ICtxHostSlots>();
+  const auto list = MakeList();
+  const auto town = MakeList();
+  for (int i = 0; i != 20; ++i) Learn(*town);
+  town->Commit();
+  const auto towns = std::exchange(words_, {});
+  slots.AddGuest("town", town, false);
+  for (int i = 0; i != 100; ++i) {
+    LearnAndForget(*list, 1);
+    list->Commit();
+    slots.AddGuest("dish", list, false);
+    if (i != 99) slots.RemoveGuest("dish");
+  }
+  const auto spell = [&](std::string_view text) {
+    std::vector<UnitId> units;
+    for (const char letter : text) {
+      const auto phone = static_cast<PhoneId>(letter - 'a' + 1);
+      units.push_back(model_->BorrowPhoneticTree().LookupTreeUnit(phone, 0));
+    }
+    return units;
+  };
+  std::set<Phrase> expected;
+  for (const Phrase& word : words_) {
+    for (const Phrase& other : towns) {
+      Phrase phrase{{}, {"lo=0:100", word.words[0], "no=0:101", other.words[0]}};
+      for (const auto& part : {spell("lo"), word.units, spell("no"), other.units}) {
+        phrase.units.insert(phrase.units.end(), part.begin(), part.end());
+      }
+      expected.insert(std::move(phrase));
+    }
+  }
+  EXPECT_EQ(PhrasesOf(*grammar, 2000), expected);
+
+  // One that needs all the room itself is refused, and changes nothing.
+  const auto large = MakeList();
+  EXPECT_THROW(while (true) Learn(*large), LimitError);
+  large->Commit();
+  EXPECT_THROW(slots.AddGuest("dish", large, false), LimitError);
+  EXPECT_EQ(PhrasesOf(*grammar, 2000), expected);
+  // Nothing stays of those who leave.
+  slots.RemoveGuest("dish");
+  slots.RemoveGuest("town");
+  EXPECT_EQ(save(), saved);
 }
 
 TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {

@@ -110,7 +110,15 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   if (const auto bad = FindBadTag(phrase)) return *bad;
 
   // All that can go wrong with a pronunciation does so before the first word is entered.
-  const NewWords words = PrepareWords(phrase, expansion);
+  const NewWords words = [&] {
+    try {
+      return PrepareWords(phrase, expansion);
+    } catch (const LimitError&) {
+      // Perhaps the dictionary is only full of what was removed.
+      DropUnusedEntries();
+      return PrepareWords(phrase, expansion);
+    }
+  }();
   boost::container::small_vector<FSTLabels, 8> labels;
   labels.reserve(phrase.size());
   const auto takeBack = [&] {
@@ -159,6 +167,24 @@ ListContext::NewWords ListContext::PrepareWords(std::span<const ListCtxEntry> ph
     words.push_back(std::move(word));
   }
   return words;
+}
+
+void ListContext::DropUnusedEntries() {
+  std::vector<bool> isUsed(hmmDict_->size());
+  if (!isUsed.empty()) isUsed[0] = true;  // the pause
+  for (std::uint32_t word = 0; word != pronunciations_->size(); ++word) {
+    for (const fst::Transcription transcription : pronunciations_->GetTranscriptions(word)) {
+      for (const std::uint16_t symbol : transcription) {
+        if (symbol < isUsed.size()) isUsed[symbol] = true;
+      }
+    }
+  }
+  const std::vector<HMMDict::EntryId> newEntries = HMMDict::NumberKept(isUsed);
+  // Whoever has seen the list keeps the former one.
+  hmmDict_ = std::make_shared<HMMDict>(*hmmDict_, isUsed);
+  pronunciations_->RenumberSymbols(newEntries);
+  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  NoteChange();
 }
 
 std::uint32_t ListContext::UseWord(const NewWord& word, fst::Label& output) {
@@ -255,6 +281,10 @@ void ListContext::Commit() {
       throw NotSupportedError(
           "Multiple commit calls with lower optimization levels are not supported!");
     }
+  }
+  // More than half of the dictionary belongs to nobody, and would need room in other grammars.
+  if (Source() && hmmDict_ && hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1)) {
+    DropUnusedEntries();
   }
   // Everything is made before anything is given up.
   Ref<fst::FSTCompiler> compiler = compiler_;

@@ -109,6 +109,15 @@ HMMDict::HMMDict(const HMMDict& source, const std::vector<bool>& isKept)
   }
 }
 
+std::vector<HMMDict::EntryId> HMMDict::NumberKept(const std::vector<bool>& isKept) {
+  std::vector<EntryId> ids(isKept.size());
+  EntryId next = 0;
+  for (std::size_t i = 0; i != isKept.size(); ++i) {
+    if (isKept[i]) ids[i] = next++;
+  }
+  return ids;
+}
+
 void HMMDict::WriteBuffer(ByteWriter& out) const {
   const bool wide = (typeFlags_ & HMMDICT_FLAG_WIDEUNITS) != 0;
   out.U32(typeFlags_);

@@ -75,6 +75,8 @@ class HMMDict final : public ContextUnits {
   HMMDict(const HMMDict& source, std::uint32_t typeFlags);
   // A copy with only those entries for which `isKept` says so, in the same order.
   HMMDict(const HMMDict& source, const std::vector<bool>& isKept);
+  // The ids that these entries have in the copy.
+  static std::vector<EntryId> NumberKept(const std::vector<bool>& isKept);
 
   HMMDict(const HMMDict&) = delete;
   HMMDict& operator=(const HMMDict&) = delete;
