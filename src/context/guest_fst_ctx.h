@@ -37,6 +37,9 @@ struct CtxView {
   std::uint32_t nbrIds = 0;
   std::uint32_t nbrStrings = 0;
   std::uint32_t guestDepth = 0;  // how many grammars stand inside each other in this one
+
+  // Whether it has rules, slots or tags that results can name.
+  bool HasLabels() const noexcept { return (ruleIdLimit & fst::kLabelTagBit) != 0; }
 };
 
 inline std::uint32_t NbrWords(const CtxView& view) noexcept {

@@ -153,12 +153,14 @@ void CtxLayerGuests::ShowGuests(const std::vector<Guest>& guests, CtxView& view)
   if (guests.empty()) return;
   const Guest& last = guests.back();
   if (NbrWords(view) != 0) view.nbrStrings = view.nbrIds = last.firstWord + last.nbrWords;
-  view.ruleIdLimit = fst::kLabelTagBit | (last.firstLabel + last.nbrLabels - 1);
+  bool hasLabels = view.HasLabels();
   for (const Guest& guest : guests) {
     const CtxView& shown = guest.stay->view();
+    hasLabels |= shown.HasLabels();
     if (shown.kind == CTXKIND_CBMATCHER) view.kind = CTXKIND_CBMATCHER;
     view.guestDepth = std::max(view.guestDepth, shown.guestDepth + 1);
   }
+  view.ruleIdLimit = (hasLabels ? fst::kLabelTagBit : 0) | (last.firstLabel + last.nbrLabels - 1);
 }
 
 void CtxLayerGuests::ChangeGuests(std::vector<Guest> guests, CtxChanges changes) {

@@ -49,16 +49,19 @@ struct Guest {
   std::uint32_t nbrLabels = 0;
   std::vector<fst::Label> units;  // the host grammar's entry for each of the guest's HMM dictionary
 
+  // Words without texts and ids are numbers of the host's choice, which may look like labels. Where
+  // there are labels, too, nothing tells them apart.
+  bool HasOnlyWords() const noexcept { return nbrWords == 0 && !stay->view().HasLabels(); }
   bool HasWord(std::uint32_t word) const noexcept {
     return word >= firstWord && word - firstWord < nbrWords;
   }
   // Whether a search of the host grammar that reports the label has been in the guest.
   bool HasLabel(fst::Label label) const noexcept {
-    if ((label & fst::kLabelTagBit) == 0) return HasWord(label);
+    if ((label & fst::kLabelTagBit) == 0 || HasOnlyWords()) return HasWord(label);
     const std::uint32_t number = label & ~fst::kLabelTagBit;
     return number >= firstLabel && number - firstLabel < nbrLabels;
   }
-  fst::LabelMap Labels() const { return {units, firstWord, firstLabel}; }
+  fst::LabelMap Labels() const { return {units, firstWord, HasOnlyWords() ? 0 : firstLabel}; }
 };
 
 // What to do when a guest doesn't fit.

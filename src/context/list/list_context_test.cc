@@ -8,8 +8,10 @@
 #include <set>
 #include <utility>
 
+#include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "testing/fst_probes.h"
+#include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
 #include "testing/neighbour_model.h"
 #include "testing/phrases.h"
@@ -20,6 +22,7 @@ namespace {
 using namespace testing;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
+using ::testing::IsSupersetOf;
 using ::testing::UnorderedElementsAre;
 using Match = fst::FSTIncrementalMinimization::Match;
 
@@ -273,6 +276,38 @@ TEST(ListContextEditingTest, ListsFillSlots) {
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_EDITABLE);
   EXPECT_TRUE(add().complete);
   host->UnloadFromRecognizer();
+}
+
+// Their numbers may look like the labels of rules and tags.
+TEST(ListContextEditingTest, WordsWithoutTextsKeepTheirIdsInOtherGrammars) {
+  const std::vector<std::uint32_t> ids{7, 0x40000000, 0x40000007, 0xC0000007};
+  const auto list = MakeList(ListIds::None, 32);
+  for (const std::uint32_t id : ids) {
+    WithEntries({{"", {0, id}, {"a"}}}, false,
+                [&](const auto& entries) { return list->AddEntries(entries); });
+  }
+  list->Commit();
+  const auto load = [](GrammarData data) {
+    data.words = WordStrings();
+    data.ids.clear();
+    return LoadGrammar(StoreGrammar(std::move(data), Form::Words));
+  };
+  GrammarData empty;
+  empty.fst.AddState(0, fst::FSTFlagStateIsTagged);
+  empty.fst.SetInitialState(0);
+  const auto middle = load(std::move(empty));
+  middle->QueryInterface<ICtxGuestMerge>()->AddGuest(list, 0);
+  const auto outer = load(FullGrammar({}));
+  outer->QueryInterface<ICtxHostSlots>()->AddGuest("town", middle, false);
+  for (const Ref<ICtx>& grammar : {Ref<ICtx>(middle), Ref<ICtx>(outer)}) {
+    const SearchFst network = grammar->QueryInterface<ICtxFst>()->FetchSearchFst();
+    std::vector<std::uint32_t> outputs;
+    for (const fst::StateId id : fst::RecordFrontier(*network, 100)) {
+      const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
+      for (const fst::FSTArc& arc : state.Arcs()) outputs.push_back(arc.output);
+    }
+    EXPECT_THAT(outputs, IsSupersetOf(ids));
+  }
 }
 
 // A host learns words as somebody says them, and drops the oldest. They have little in common.
