@@ -171,6 +171,31 @@ TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
   EXPECT_EQ(host.lent, 0);
 }
 
+// Several grammars share a pool, and each is stored with the signature that it had at that time.
+TEST(WordStringsTest, APoolThatHasGrownKnowsItsStreams) {
+  const auto poolOf = [](std::initializer_list<const char*> texts) {
+    auto pool = std::make_shared<StringPool>();
+    for (const char* const text : texts) pool->AddString(text);
+    return pool;
+  };
+  const auto pool = poolOf({"a", "b"});
+  const std::string signature = *pool->GetSignature();
+  const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, signature};
+  const Stream stream([&](BlockStreamWriter& writer) {
+    WriteIdArray(writer, BINBLOCKCTX_SECTIONID_STRINGKEYMAP, std::vector<std::uint32_t>{1, 0});
+    writer.WriteDependencies({&dependency, 1});
+  });
+  for (const char* const more : {"c", "d"}) {
+    pool->AddString(more);
+    WordStrings strings(stream.Read(), pool);
+    EXPECT_EQ(strings.Fetch(0), "b");
+    strings.Import(stream.Read());
+    EXPECT_EQ(strings.Fetch(3), "a");
+  }
+  EXPECT_THROW(WordStrings(stream.Read(), poolOf({"a"})), DataError);
+  EXPECT_THROW(WordStrings(stream.Read(), poolOf({"a", "c", "b"})), DataError);
+}
+
 TEST(WordStringsTest, FollowAnOwnerWhoCountsItsWords) {
   for (WordStrings strings : {WordStrings::FlatList(), WordStrings::OwnPool()}) {
     strings.AddNext(0, "a");
