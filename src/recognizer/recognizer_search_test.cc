@@ -182,6 +182,7 @@ TEST_F(RecognizerSearchTest, ResultsDontDependOnTheKindOfGrammar) {
           score += item.score;
           words.push_back({item.beginFrame, item.endFrame, item.score, item.lmScore, item.conf});
         }
+        EXPECT_EQ(hypothesis.beginFrame, hypothesis.items.front().beginFrame);
         EXPECT_LE(end, hypothesis.endFrame);
         EXPECT_LE(score, hypothesis.score);
         const auto [known, isNew] = expected.try_emplace(text, words);
