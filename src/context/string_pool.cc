@@ -126,6 +126,13 @@ std::uint32_t StringPool::AddString(const std::string& text) {
   return at->second;
 }
 
+void StringPool::Truncate(std::size_t nbrTexts) noexcept {
+  while (texts_.size() > nbrTexts) {
+    keys_.erase(keys_.find(*texts_.back()));
+    texts_.pop_back();
+  }
+}
+
 std::optional<std::string> StringPool::FetchString(std::uint32_t key) {
   if (key >= texts_.size()) return std::nullopt;
   return *texts_[key];

@@ -88,6 +88,10 @@ class StringPool final : public IStringPool {
   std::optional<std::string> FetchString(std::uint32_t key) override;
   std::uint32_t GetKey(const std::string& text) override;
 
+  std::size_t size() const noexcept { return texts_.size(); }
+  // Forgets the texts whose keys are `nbrTexts` or more.
+  void Truncate(std::size_t nbrTexts) noexcept;
+
  private:
   std::string SignatureOf(std::size_t nbrTexts) const;
 

@@ -137,9 +137,16 @@ void WordStrings::PadTo(std::uint32_t nbrWords) {
   if (keys_.size() != nbrWords) keys_.resize(nbrWords, pool_->AddString(""));
 }
 
-void WordStrings::Truncate(std::uint32_t nbrWords) noexcept {
-  if (texts_.size() > nbrWords) texts_.resize(nbrWords);
-  if (keys_.size() > nbrWords) keys_.resize(nbrWords);
+WordStrings::Extent WordStrings::GetExtent() const noexcept {
+  const std::size_t nbrInOwnPool = ownsPool_ ? static_cast<const StringPool&>(*pool_).size() : 0;
+  return {texts_.size(), keys_.size(), nbrInOwnPool, hasKeyMap_};
+}
+
+void WordStrings::ShrinkTo(const Extent& extent) noexcept {
+  texts_.resize(extent.nbrTexts);
+  keys_.resize(extent.nbrKeys);
+  hasKeyMap_ = extent.hasKeyMap;
+  if (ownsPool_) static_cast<StringPool&>(*pool_).Truncate(extent.nbrInOwnPool);
 }
 
 void WordStrings::UseKeysAsWords() noexcept {

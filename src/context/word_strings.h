@@ -53,8 +53,18 @@ class WordStrings {
     PadTo(word);
     Add(text);
   }
-  // Forgets the texts of all words from `nbrWords` on.
-  void Truncate(std::uint32_t nbrWords) noexcept;
+  // Calls `change`. If that throws, all that has been added here since is forgotten, but for what a
+  // host's pool has got.
+  template <class Change>
+  void AllOrNothing(const Change& change) {
+    const Extent before = GetExtent();
+    try {
+      change();
+    } catch (...) {
+      ShrinkTo(before);
+      throw;
+    }
+  }
 
   // From now on a word is the key of its text, whatever the stream said: for grammars that keep
   // keys themselves. REQUIRES: there are no words of another kind.
@@ -80,6 +90,15 @@ class WordStrings {
   std::optional<std::string> GetPoolSignature() const;
 
  private:
+  struct Extent {
+    std::size_t nbrTexts;
+    std::size_t nbrKeys;
+    std::size_t nbrInOwnPool;
+    bool hasKeyMap;
+  };
+  Extent GetExtent() const noexcept;
+  void ShrinkTo(const Extent& extent) noexcept;
+
   void CheckSignature(const BlockStreamReader& stream);
   void PadTo(std::uint32_t nbrWords);
 

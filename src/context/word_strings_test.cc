@@ -203,8 +203,15 @@ TEST(WordStringsTest, FollowAnOwnerWhoCountsItsWords) {
     EXPECT_EQ(strings.Fetch(0), "a");
     EXPECT_EQ(strings.Fetch(2), "");
     EXPECT_EQ(strings.Fetch(3), "b");
-    strings.Truncate(3);
-    EXPECT_EQ(strings.size(), 3u);
+    // What fails leaves no word and no text behind.
+    const auto signature = strings.GetPoolSignature();
+    const auto fail = [&] {
+      strings.AddNext(6, "c");
+      throw StateError(0, "");
+    };
+    EXPECT_THROW(strings.AllOrNothing(fail), StateError);
+    EXPECT_EQ(strings.size(), 4u);
+    EXPECT_EQ(strings.GetPoolSignature(), signature);
   }
   // As long as nobody adds any, words may be their own keys.
   Host host;

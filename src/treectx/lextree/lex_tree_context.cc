@@ -170,11 +170,13 @@ TranscriptionStatus LexTreeContext::AddExpanded(const RuleNames::Rule& rule,
     }
     if (phrase[i].pronunciations.empty()) return {false, i, std::nullopt};
   }
-  for (std::size_t i = 0; i != words.size(); ++i) {
-    if (HasStrings() && words[i].text) phrase[i].text = words_.Add(std::string(*words[i].text));
-    if (HasUserIds()) phrase[i].userId = words[i].userId;
-  }
-  AddPhrase(parts_, rule, phrase);
+  words_.AllOrNothing([&] {
+    for (std::size_t i = 0; i != words.size(); ++i) {
+      if (HasStrings() && words[i].text) phrase[i].text = words_.Add(std::string(*words[i].text));
+      if (HasUserIds()) phrase[i].userId = words[i].userId;
+    }
+    AddPhrase(parts_, rule, phrase);
+  });
   ++revision_;
   return expansion.status();
 }
@@ -266,16 +268,19 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
     const Dependency model = BorrowAcMod()->GetDependencyInfo();
     stream.CheckDependency(model.type, model.identity);
   }
-  const LexTreeParts other = ReadWhole([&] { return LexTreeParts::Read(stream, BorrowAcMod()); });
-
-  std::vector<std::uint32_t> texts(other.network.GetNodeLimit(), WordNetwork::kNoId);
-  if (HasStrings() && other.network.HasTexts()) {
-    for (NodeId node = 0; node != texts.size(); ++node) texts[node] = other.network.GetText(node);
-    words_.ImportKeys(stream, texts);
-  }
+  LexTreeParts other = ReadWhole([&] { return LexTreeParts::Read(stream, BorrowAcMod()); });
   LexTreeParts merged = parts_.Copy();
+  // Either may be full of what was removed.
+  other.DropUnusedEntries();
   merged.DropUnusedEntries();
-  merged.Merge(other, texts);
+  words_.AllOrNothing([&] {
+    std::vector<std::uint32_t> texts(other.network.GetNodeLimit(), WordNetwork::kNoId);
+    if (HasStrings() && other.network.HasTexts()) {
+      for (NodeId node = 0; node != texts.size(); ++node) texts[node] = other.network.GetText(node);
+      words_.ImportKeys(stream, texts);
+    }
+    merged.Merge(other, texts);
+  });
   parts_ = std::move(merged);
   ++revision_;
 }

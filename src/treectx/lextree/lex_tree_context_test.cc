@@ -318,9 +318,6 @@ TEST(LexTreeContextTest, RefusedCallsChangeNothing) {
   const RuleDef def{"g", "names"};
   const auto ctx = MakeTwoPlaces("g", true);
   Add(*ctx, def, {kWords[0], kWords[4]});
-  // The dictionary and the texts keep what they had.
-  Add(*ctx, def, {kWords[6]});
-  Remove(*ctx, def, {kWords[6]});
   const std::vector<std::byte> stored = Save(*ctx);
   const std::uint64_t revision = ctx->GetRevision();
 
@@ -331,7 +328,11 @@ TEST(LexTreeContextTest, RefusedCallsChangeNothing) {
   EXPECT_THROW(Add(*ctx, {"g", "<start>"}, {kWords[0]}), ArgError);
   EXPECT_THROW(ctx->ActivateRule(def), ArgError);
   EXPECT_EQ(Remove(*ctx, def, {{"never added", 1, {}}}), 0u);
-  EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(stored, kMemory), nullptr), DataError);
+  const auto namesake = MakeTwoPlaces("g", true);
+  Add(*namesake, def, {kWords[6], kWords[7]});
+  const std::vector<std::byte> refused = Save(*namesake);
+  EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(refused, kMemory), nullptr), DataError);
+  EXPECT_EQ(Save(*ctx), stored);
   {
     const Ref<RefCounted> lease = ctx->LeaseForSearch();
     EXPECT_THROW(Add(*ctx, def, {kWords[0]}), StateError);
@@ -344,9 +345,10 @@ TEST(LexTreeContextTest, RefusedCallsChangeNothing) {
   const std::vector<std::byte> other = Save(*MakeTwoPlaces("other", true));
   EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(other, kMemory), nullptr), StateError);
   EXPECT_EQ(ctx->GetRevision(), revision);
-  // Between two utterances phrases may change.
-  EXPECT_TRUE(Add(*ctx, def, {kWords[6]}));
-  EXPECT_EQ(Remove(*ctx, def, {kWords[6]}), 1u);
+  // Between two utterances phrases may change. Only the texts of those that go stay.
+  const Word passing{kWords[0].text, 7, {"fed"}};
+  EXPECT_TRUE(Add(*ctx, def, {passing}));
+  EXPECT_EQ(Remove(*ctx, def, {passing}), 1u);
   ctx->UnloadFromRecognizer();
   EXPECT_EQ(Save(*ctx), stored);
 }
@@ -358,12 +360,39 @@ TEST(LexTreeContextTest, TakesAPhraseBackThatDoesNotFit) {
   for (std::size_t i = 0; i != WordNetwork::kMaxWordsOfWordEnd / 2; ++i) {
     Add(*ctx, def, {kWords[5]});
   }
-  // The dictionary and the texts keep what they had.
-  Add(*ctx, def, {kWords[4]});
-  Remove(*ctx, def, {kWords[4]});
   const std::vector<std::byte> stored = Save(*ctx);
   EXPECT_THROW(Add(*ctx, def, {kWords[4], kWords[5]}), LimitError);
   EXPECT_EQ(Save(*ctx), stored);
+}
+
+// As files may be in which the entries of removed words still stand before those of others.
+std::vector<std::byte> WithFullDictionary(std::span<const std::byte> stored) {
+  constexpr SectionId kDictionary = 0x15a9a792;
+  constexpr SectionId kTree = 0x15a9a85a;
+  const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
+  const HMMDict used(stream.OpenSection(kDictionary, 0)->bytes(), nullptr);
+  HMMDict all(nullptr);
+  for (UnitId i = 0; all.size() + used.size() != LexicalTree::kMaxEntries; ++i) {
+    std::vector<UnitId> units(20);  // longer than those of words
+    for (int bit = 0; bit != 16; ++bit) units[bit] = i >> bit & 1;
+    all.AddUnitSequence(units);
+  }
+  const std::vector<HMMDict::EntryId> numbers = all.Merge(used);
+  ByteWriter entries, tree;
+  all.WriteBuffer(entries);
+  LexicalTree(stream.OpenSection(kTree, 0)->bytes(), used).WriteBuffer(numbers, tree);
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, stream.Type(), stream.Version());
+  for (std::uint32_t i = 0; i != stream.NbrSections(); ++i) {
+    const SectionId id = stream.GetSectionId(i);
+    const Section section = stream.OpenSectionAt(i);
+    writer.WriteSection(id, section.version(),
+                        id == kDictionary ? entries.bytes()
+                        : id == kTree     ? tree.bytes()
+                                          : section.bytes());
+  }
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
 }
 
 // A host learns words as somebody says them, and drops the oldest. They have little in common.
@@ -405,7 +434,7 @@ TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
   const auto other = NewRef<LexTreeContext>(model, LexTreeSpec{"other", "r"});
   Words others;
   while (others.size() < 8) learn(*other, {"other", "r"}, others);
-  const std::vector<std::byte> stored = Save(*other);
+  const std::vector<std::byte> stored = WithFullDictionary(Save(*other));
   ctx->ApplyUpdate(OpenMemoryReader(stored, kMemory), nullptr);
   EXPECT_EQ(PhrasesOfRule(*ctx, def), all(expected));
   EXPECT_EQ(PhrasesOfRule(*ctx, {"other", "r"}), all(others));

@@ -65,6 +65,28 @@ void CheckWordEnds(std::span<const std::byte> section, const LexTreeParts& parts
   }
 }
 
+// The entries that the tree needs, and their numbers in a dictionary without the others: those of
+// removed words and refused phrases.
+struct UsedEntries {
+  std::vector<bool> isUsed;
+  std::vector<LexicalTree::EntryId> numbers;
+};
+
+UsedEntries FindUsedEntries(const LexTreeParts& parts) {
+  const LexicalTree& tree = parts.tree;
+  const std::size_t nbrEntries = parts.dictionary->size();
+  UsedEntries entries{std::vector<bool>(nbrEntries), std::vector<LexicalTree::EntryId>(nbrEntries)};
+  for (LexicalTree::NodeId node = PrefixTree::kRoot; node != LexicalTree::kNoNode;
+       node = tree.GetNext(node)) {
+    entries.isUsed[tree.nodes()[node].entry] = true;
+  }
+  LexicalTree::EntryId next = 0;
+  for (std::size_t entry = 0; entry != nbrEntries; ++entry) {
+    if (entries.isUsed[entry]) entries.numbers[entry] = next++;
+  }
+  return entries;
+}
+
 // What is stored about the path to a word end.
 struct PathInfo {
   std::uint8_t firstLevel = 0;
@@ -139,11 +161,12 @@ void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numb
     fill(out);
     writer.WriteSection(id, kPartsVersion, out.bytes());
   };
+  const UsedEntries entries = FindUsedEntries(*this);
   write(BINBLOCKLEXTREECONTEXT_SECTIONID_HMMDICT,
-        [&](ByteWriter& out) { dictionary->WriteBuffer(out); });
+        [&](ByteWriter& out) { HMMDict(*dictionary, entries.isUsed).WriteBuffer(out); });
   std::vector<WordEndId> wordEnds;
   write(BINBLOCKTREECONTEXT_SECTIONID_LEXTREE,
-        [&](ByteWriter& out) { wordEnds = tree.WriteBuffer(out); });
+        [&](ByteWriter& out) { wordEnds = tree.WriteBuffer(entries.numbers, out); });
 
   std::vector<PathInfo> infos(tree.GetWordEndLimit());
   std::vector<std::uint32_t> positions(tree.GetWordEndLimit());
@@ -268,19 +291,9 @@ void LexTreeParts::RemoveWord(NodeId word) noexcept {
 }
 
 void LexTreeParts::DropUnusedEntries() {
-  const PrefixTree& nodes = tree.nodes();
-  std::vector<bool> isUsed(dictionary->size());
-  for (LexicalTree::NodeId node = PrefixTree::kRoot; node != LexicalTree::kNoNode;
-       node = tree.GetNext(node)) {
-    isUsed[nodes[node].entry] = true;
-  }
-  std::vector<LexicalTree::EntryId> newEntries(isUsed.size());
-  LexicalTree::EntryId next = 0;
-  for (std::size_t entry = 0; entry != isUsed.size(); ++entry) {
-    if (isUsed[entry]) newEntries[entry] = next++;
-  }
-  dictionary = std::make_unique<HMMDict>(*dictionary, isUsed);
-  tree.RenumberEntries(newEntries);
+  const UsedEntries entries = FindUsedEntries(*this);
+  dictionary = std::make_unique<HMMDict>(*dictionary, entries.isUsed);
+  tree.RenumberEntries(entries.numbers);
 }
 
 }  // namespace tessal

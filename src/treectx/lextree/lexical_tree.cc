@@ -251,7 +251,8 @@ LexicalTree::LexicalTree(std::span<const std::byte> section, const HMMDict& dict
   nodes_.ShrinkToFit();
 }
 
-std::vector<LexicalTree::WordEndId> LexicalTree::WriteBuffer(ByteWriter& out) const {
+std::vector<LexicalTree::WordEndId> LexicalTree::WriteBuffer(std::span<const EntryId> entries,
+                                                             ByteWriter& out) const {
   std::vector<WordEndId> wordEnds;
   wordEnds.reserve(nbrWordEnds_);
   for (const std::uint16_t word : {contexts_.type, contexts_.before, contexts_.after}) {
@@ -264,11 +265,11 @@ std::vector<LexicalTree::WordEndId> LexicalTree::WriteBuffer(ByteWriter& out) co
     const bool isWordEnd = node.value != kNoWordEnd;
     if (isWordEnd) wordEnds.push_back(node.value);
     if (id != PrefixTree::kRoot && node.nbrChildren == 1 && !isWordEnd) {
-      out.U16(node.entry | kOnlyChildBit);
+      out.U16(entries[node.entry] | kOnlyChildBit);
       continue;
     }
     const bool isFirstLevel = id != PrefixTree::kRoot && node.parent == PrefixTree::kRoot;
-    out.U16(node.entry);
+    out.U16(entries[node.entry]);
     out.U16(static_cast<std::uint16_t>(node.nbrChildren | (isWordEnd ? kWordEndBit : 0) |
                                        (isFirstLevel ? kFirstLevelBit : 0)));
   }

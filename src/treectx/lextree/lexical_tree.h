@@ -51,9 +51,9 @@ class LexicalTree {
   // Reads the body of a stored section; word ends are numbered from 0, in its order. DataError when
   // it is damaged or names entries that the dictionary doesn't have.
   LexicalTree(std::span<const std::byte> section, const HMMDict& dictionary);
-  // Appends the body of a section to `out`. Returns the word ends in its order: each node before
-  // its children.
-  std::vector<WordEndId> WriteBuffer(ByteWriter& out) const;
+  // Appends the body of a section to `out`, with the numbers that entries have there. Returns the
+  // word ends in its order: each node before its children.
+  std::vector<WordEndId> WriteBuffer(std::span<const EntryId> entries, ByteWriter& out) const;
 
   // --- what searches read ---
 

@@ -155,12 +155,11 @@ void TreeContext::AllOrNothing(const Change& change) {
   const std::size_t nbrPairs = parts_.tree.pairs().size();
   searchSize_.reset();
   try {
-    change();
+    words_.AllOrNothing(change);
   } catch (...) {
     parts_.tree.Truncate(nbrWords, nbrPairs);
     parts_.pronunciations.Truncate(nbrWords);
     if (parts_.userIds && parts_.userIds->size() > nbrWords) parts_.userIds->resize(nbrWords);
-    words_.Truncate(nbrWords);
     throw;
   }
 }
