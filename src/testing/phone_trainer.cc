@@ -28,6 +28,7 @@ constexpr std::size_t kPlainComponents = 8;                // of phones while wo
 constexpr std::size_t kPauseComponents = 64;
 constexpr int kNbrRounds = 4;               // with as many components
 constexpr std::size_t kFewestFrames = 160;  // of a phone between the same neighbours
+constexpr std::size_t kMostModelStates = 32768;
 
 std::span<const std::uint8_t> FeaturesOf(const std::vector<std::byte>& frame) {
   return {reinterpret_cast<const std::uint8_t*>(frame.data()), kDims};
@@ -292,10 +293,20 @@ std::size_t PhoneTrainer::FindSounds() {
     for (const std::uint16_t node : utterance.path) ++counts[utterance.nodes[node].sound];
   }
   counts.erase(Sound());  // pauses
-  std::size_t nbrStates = plainStates_.back();
+  std::vector<std::pair<std::size_t, Sound>> frequent;
   for (const auto& [sound, count] : counts) {
-    if (count < kFewestFrames) continue;
-    firstStates_[sound] = nbrStates;
+    if (count >= kFewestFrames) frequent.emplace_back(count, sound);
+  }
+  std::ranges::sort(frequent, std::greater());
+  std::size_t nbrStates = plainStates_.back();
+  for (const auto& [count, sound] : frequent) {
+    nbrStates += CountStates(sound.phone);
+    if (kNbrGroupStates + nbrStates > kMostModelStates) break;
+    firstStates_.emplace(sound, 0);
+  }
+  nbrStates = plainStates_.back();
+  for (auto& [sound, firstState] : firstStates_) {
+    firstState = nbrStates;
     nbrStates += CountStates(sound.phone);
   }
   for (Utterance& utterance : utterances_) {
@@ -392,8 +403,6 @@ PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeec
 
 void PhoneTrainer::FillIn(ModelSpec& spec) {
   mixtures_.FillIn(spec);
-  // Scores of their own: the pause, something to compare words with, and any speech.
-  enum : std::uint16_t { kPause, kReference, kAnySpeech, kNbrGroupStates };
   // How much worse than the best phones words may be that count as being in a grammar. Of commands
   // that were, 94 % do so with 11, and of others 4 %; with 14, 97 and 10 %. Pauses are allowed
   // nothing: a long one would speak for the word beside it.

@@ -67,8 +67,9 @@ ModelSpec MakeUntrainedModel(std::uint32_t samplingFrequency);
 // Phones have three to six states each, long ones more than short ones; the pause has one. What was
 // said is fitted to an utterance again and again, each time with what was learnt from all of them.
 // Then phones that were heard often enough between the same two others get states of their own, for
-// there they sound different: with them, a third as many words are wrong. All others, and words that
-// nobody said, keep the states that stand for a phone anywhere.
+// there they sound different: with them, a third as many words are wrong. If these are more than a
+// model can have, the most frequent ones count. All others, and words that nobody said, keep the
+// states that stand for a phone anywhere.
 //
 //   Add*  Train  FillIn
 class PhoneTrainer {
@@ -94,6 +95,9 @@ class PhoneTrainer {
   void FillIn(ModelSpec& spec);
 
  private:
+  // States with scores of their own stand before the others: the pause, something to compare words
+  // with, and any speech.
+  enum : std::uint16_t { kPause, kReference, kAnySpeech, kNbrGroupStates };
   // A phone between two others, by their numbers in the model; 0 where the word begins or ends.
   struct Sound {
     std::uint16_t phone = 0, left = 0, right = 0;
