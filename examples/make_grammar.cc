@@ -9,12 +9,10 @@
 // for many phrases of which one is said at a time.
 #include <cstdio>
 #include <exception>
-#include <fstream>
 #include <stdexcept>
 #include <string>
 
 #include "examples/recordings.h"
-#include "fst/stored_reader.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
 #include "testing/grammar_builder.h"
 #include "testing/lex_tree_builder.h"
@@ -24,12 +22,10 @@ namespace {
 
 void Make(const std::string& grammarPath, const std::string& modelPath,
           const std::string& wordsPath, const std::string& phrasesPath, const std::string& kind) {
-  const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(
-      tessal::fst::MakeBufferReader(ReadFile(modelPath)), std::pmr::new_delete_resource());
+  const tessal::Ref<tessal::AcMod> model = LoadModel(modelPath);
   tessal::testing::GrammarSpec spec;
   for (const auto& [word, ways] : ReadPronunciations(wordsPath)) spec.words.push_back({word, ways});
-  std::ifstream phrases(phrasesPath);
-  for (std::string line; std::getline(phrases, line);) {
+  for (const std::string& line : ReadLines(phrasesPath)) {
     if (line == "...") {
       spec.isLoop = true;
     } else if (!line.empty()) {

@@ -18,12 +18,10 @@
 #include <charconv>
 #include <cstdio>
 #include <exception>
-#include <fstream>
 #include <sstream>
 #include <stdexcept>
 
 #include "examples/recordings.h"
-#include "fst/stored_reader.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 
 namespace {
@@ -37,8 +35,8 @@ std::vector<std::string> Split(const std::string& line) {
   std::vector<std::string> fields;
   std::istringstream in(line);
   for (std::string field; std::getline(in, field, ',');) {
-    const std::size_t begin = field.find_first_not_of(" \t\r");
-    const std::size_t end = field.find_last_not_of(" \t\r");
+    const std::size_t begin = field.find_first_not_of(" \t");
+    const std::size_t end = field.find_last_not_of(" \t");
     fields.push_back(begin == field.npos ? "" : field.substr(begin, end + 1 - begin));
   }
   return fields;
@@ -47,8 +45,8 @@ std::vector<std::string> Split(const std::string& line) {
 Column ReadColumn(const std::string& field) {
   const std::size_t colon = field.find(':');
   Column column{field.substr(0, colon)};
-  std::istringstream kinds(colon == field.npos ? "" : field.substr(colon + 1));
-  for (std::string kind; kinds >> kind;) {
+  const std::string kinds = colon == field.npos ? "" : field.substr(colon + 1);
+  for (const std::string& kind : SplitIntoWords(kinds)) {
     const std::pair<const char*, std::uint32_t> known[] = {
         {"say",
          tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE | tessal::ZR_FUZZYMATCHCTXCPL_COLUMN_ARRAY},
@@ -79,9 +77,7 @@ Number ReadNumber(const std::string& text) {
 // Each word is a value of its own.
 void Say(tessal::FuzzyMatchCtxCpl& compiler, std::uint32_t column, const std::string& value,
          const Pronunciations& pronunciations) {
-  std::vector<std::string> words;
-  std::istringstream in(value);
-  for (std::string word; in >> word;) words.push_back(word);
+  const std::vector<std::string> words = SplitIntoWords(value);
   std::vector<std::vector<tessal::TranscriptionItem>> ways(words.size());
   std::vector<tessal::SpeakableData> said;
   for (std::size_t i = 0; i < words.size(); ++i) {
@@ -122,12 +118,10 @@ void AddRow(tessal::FuzzyMatchCtxCpl& compiler, const std::vector<Column>& colum
 
 void Make(const std::string& tablePath, const std::string& modelPath, const std::string& wordsPath,
           const std::string& rowsPath) {
-  const tessal::Ref<tessal::AcMod> model = tessal::AcMod::FromReader(
-      tessal::fst::MakeBufferReader(ReadFile(modelPath)), std::pmr::new_delete_resource());
+  const tessal::Ref<tessal::AcMod> model = LoadModel(modelPath);
   const Pronunciations pronunciations = ReadPronunciations(wordsPath);
-  std::ifstream rows(rowsPath);
-  std::string line;
-  if (!std::getline(rows, line)) throw std::runtime_error("no columns in " + rowsPath);
+  const std::vector<std::string> rows = ReadLines(rowsPath);
+  if (rows.empty()) throw std::runtime_error("no columns in " + rowsPath);
 
   tessal::MemoryOutputStream out;
   tessal::FuzzyMatchCtxCpl compiler(model, &out);
@@ -138,15 +132,15 @@ void Make(const std::string& tablePath, const std::string& modelPath, const std:
   compiler.SetStartRuleName("table");
   compiler.CreateTable(tessal::FuzzyMatchTable::Main);
   std::vector<Column> columns;
-  for (const std::string& field : Split(line)) {
+  for (const std::string& field : Split(rows[0])) {
     const Column& column = columns.emplace_back(ReadColumn(field));
     compiler.AddColumn(column.name, column.attributes);
   }
   compiler.AddRow();
-  for (int number = 2; std::getline(rows, line); ++number) {
-    const std::vector<std::string> values = Split(line);
+  for (std::size_t i = 1; i < rows.size(); ++i) {
+    const std::vector<std::string> values = Split(rows[i]);
     if (values.empty()) continue;
-    place = rowsPath + ", line " + std::to_string(number) + ": ";
+    place = rowsPath + ", line " + std::to_string(i + 1) + ": ";
     try {
       AddRow(compiler, columns, values, pronunciations);
     } catch (const std::exception& error) {

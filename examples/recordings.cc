@@ -6,25 +6,47 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <limits>
 #include <numeric>
 #include <random>
-#include <regex>
-#include <sstream>
+#include <span>
 #include <stdexcept>
 #include <utility>
 
 #include "audio/sub_sampler.h"
+#include "fst/stored_reader.h"
 #include "platform/bytes.h"
 #include "testing/chain_recorder.h"
 
+namespace {
+
+// The longer form of a format tells how many of the bits count, and only then what samples are.
+bool HasOneChannelOf16Bits(std::span<const std::byte> format) {
+  const auto at = [&](std::size_t i) {
+    return i + 2 <= format.size() ? tessal::LoadLe<std::uint16_t>(&format[i]) : 0;
+  };
+  constexpr int kSamples = 1, kLongForm = 0xFFFE;
+  const bool isLong = at(0) == kLongForm;
+  return at(isLong ? 24 : 0) == kSamples && at(2) == 1 && at(14) == 16 && (!isLong || at(18) == 16);
+}
+
+}  // namespace
+
 std::vector<std::byte> ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
-  const std::string text((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
-  if (!file) throw std::runtime_error("can't read " + path);
-  const auto* const begin = reinterpret_cast<const std::byte*>(text.data());
-  return {begin, begin + text.size()};
+  std::error_code isPipe;  // which doesn't say how much will come
+  const std::uintmax_t expected = std::filesystem::file_size(path, isPipe);
+  std::vector<std::byte> bytes(isPipe ? 0 : expected + 1);
+  std::size_t size = 0;
+  while (file) {
+    if (size == bytes.size()) bytes.resize(2 * size + 65536);
+    file.read(reinterpret_cast<char*>(&bytes[size]),
+              static_cast<std::streamsize>(bytes.size() - size));
+    size += static_cast<std::size_t>(file.gcount());
+  }
+  if (!file.eof()) throw std::runtime_error("can't read " + path);
+  bytes.resize(size);
+  return bytes;
 }
 
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes) {
@@ -34,12 +56,45 @@ void WriteFile(const std::string& path, const std::vector<std::byte>& bytes) {
   if (!file.flush()) throw std::runtime_error("can't write " + path);
 }
 
+std::vector<std::string> ReadLines(const std::string& path) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error("can't read " + path);
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(file, line);) {
+    if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
+    if (line.ends_with('\r')) line.pop_back();
+    lines.push_back(std::move(line));
+  }
+  return lines;
+}
+
+std::vector<std::string> SplitIntoWords(const std::string& line) {
+  constexpr const char* kBlanks = " \t\r\v\f";
+  std::vector<std::string> words;
+  for (std::size_t end = 0;;) {
+    const std::size_t begin = line.find_first_not_of(kBlanks, end);
+    if (begin == line.npos) return words;
+    end = std::min(line.find_first_of(kBlanks, begin), line.size());
+    words.push_back(line.substr(begin, end - begin));
+  }
+}
+
+tessal::Ref<tessal::AcMod> LoadModel(const std::string& path) {
+  const auto file = tessal::fst::MakeBufferReader(ReadFile(path));
+  try {
+    return tessal::AcMod::FromReader(file, std::pmr::new_delete_resource());
+  } catch (const tessal::Error& error) {
+    throw std::runtime_error(path + " can't be used as a model: " + error.what());
+  }
+}
+
 Recording ReadRecording(const std::string& path) {
   const std::vector<std::byte> bytes = ReadFile(path);
   const auto is = [&](std::size_t at, const char* name) {
     return std::memcmp(bytes.data() + at, name, 4) == 0;
   };
   Recording recording;
+  recording.path = path;
   if (bytes.size() >= 12 && is(0, "RIFF") && is(8, "WAVE")) {
     for (std::size_t at = 12; at + 8 <= bytes.size();) {
       const std::byte* const data = bytes.data() + at + 8;
@@ -47,8 +102,7 @@ Recording ReadRecording(const std::string& path) {
       // Whoever writes into a pipe doesn't know the size.
       const std::size_t size =
           std::min<std::size_t>(tessal::LoadLe<std::uint32_t>(bytes.data() + at + 4), room);
-      if (is(at, "fmt ") && size >= 16 && tessal::LoadLe<std::uint32_t>(data) == 0x00010001 &&
-          tessal::LoadLe<std::uint16_t>(data + 14) == 16) {
+      if (is(at, "fmt ") && HasOneChannelOf16Bits({data, size})) {
         recording.samplingFrequency = tessal::LoadLe<std::uint32_t>(data + 4);
       } else if (is(at, "data") && recording.samplingFrequency != 0) {
         for (std::size_t i = 0; i + 2 <= size; i += 2) {
@@ -95,7 +149,13 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   converter.SetConsumer(recorder);
   converter.Open();
   converter.SetAudioType(type);
-  converter.Start();  // tells when nobody converts from this rate
+  try {
+    converter.Start();
+  } catch (const tessal::Error&) {
+    throw std::runtime_error(
+        recording.path + " has " + std::to_string(recording.samplingFrequency) +
+        " Hz, which can't be made the " + std::to_string(samplingFrequency) + " Hz of the model");
+  }
   tessal::testing::PushAll(converter, type, padded);
   std::vector<std::int16_t> samples;
   for (const std::vector<std::byte>& bytes : recorder.frames) {
@@ -151,36 +211,33 @@ void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullne
 }
 
 std::vector<Transcript> ReadTranscripts(const std::string& path) {
-  std::ifstream file(path);
   std::vector<Transcript> transcripts;
-  for (std::string line; std::getline(file, line);) {
-    std::istringstream words(line);
-    Transcript transcript;
-    if (!(words >> transcript.path)) continue;
-    transcript.path =
-        (std::filesystem::path(path).parent_path() / transcript.path).generic_string();
-    for (std::string word; words >> word;) transcript.words.push_back(word);
-    transcripts.push_back(std::move(transcript));
+  for (const std::string& line : ReadLines(path)) {
+    std::vector<std::string> words = SplitIntoWords(line);
+    if (words.empty()) continue;
+    const std::filesystem::path recording = std::filesystem::path(path).parent_path() / words[0];
+    words.erase(words.begin());
+    transcripts.push_back({recording.generic_string(), std::move(words)});
   }
   if (transcripts.empty()) throw std::runtime_error("no recordings in " + path);
   return transcripts;
 }
 
 Pronunciations ReadPronunciations(const std::string& path) {
-  // Either all phones in one, or one after the other.
-  const std::regex entry(R"(\s*(\S+)\s+(\S+|\S(\s+\S)+)\s*)");
-  std::ifstream file(path);
   Pronunciations words;
   std::size_t number = 0;
-  for (std::string line; std::getline(file, line);) {
+  for (const std::string& line : ReadLines(path)) {
     ++number;
-    if (line.find_first_not_of(" \t\r") == std::string::npos) continue;
-    std::smatch parts;
-    if (!std::regex_match(line, parts, entry)) {
+    const std::vector<std::string> parts = SplitIntoWords(line);
+    if (parts.empty()) continue;
+    // Either all phones in one, or one after the other.
+    std::string phones;
+    for (const std::string& part : std::span(parts).subspan(1)) phones += part;
+    if (phones.empty() || (parts.size() > 2 && phones.size() != parts.size() - 1)) {
       throw std::runtime_error(path + ", line " + std::to_string(number) +
                                ": a word needs phones of one character each");
     }
-    words[parts[1]].push_back(std::regex_replace(parts[2].str(), std::regex("\\s"), ""));
+    words[parts[0]].push_back(std::move(phones));
   }
   if (words.empty()) throw std::runtime_error("no words in " + path);
   return words;

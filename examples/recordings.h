@@ -1,4 +1,4 @@
-// Reads and writes what the example programs share: recordings, lists of them, and lists of words.
+// Reads and writes what the example programs share: recordings, lists of them and of words, models.
 // What can't be read ends in a std::runtime_error that names the file.
 #pragma once
 
@@ -9,17 +9,24 @@
 #include <string>
 #include <vector>
 
+#include "distance/model/ac_mod.h"
+
 std::vector<std::byte> ReadFile(const std::string& path);
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes);
+// The lines of a list, without the marks that other systems put at its start and behind each line.
+std::vector<std::string> ReadLines(const std::string& path);
+std::vector<std::string> SplitIntoWords(const std::string& line);
+tessal::Ref<tessal::AcMod> LoadModel(const std::string& path);
 
 struct Recording {
+  std::string path;  // where it was read
   std::uint32_t samplingFrequency = 0;
   std::vector<std::int16_t> samples;
 };
 // WAV files with one channel of 16 bits.
 Recording ReadRecording(const std::string& path);
 void WriteRecording(const std::string& path, const Recording& recording);
-// Samples of a recording at a lower rate, or at its own.
+// Samples of a recording at the rate of a model, which is lower or its own.
 std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recording& recording);
 // The same with some of its own silence before and behind: a front end learns from the first
 // moments how silence sounds, and people cut recordings tight. Another silence would be heard as a
