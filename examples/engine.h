@@ -6,6 +6,7 @@
 #include <ctime>
 #include <functional>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -23,7 +24,7 @@ class Engine {
   // `searches` must outlive the engine.
   Engine(const std::string& modelPath, tessal::ISearchServices& searches,
          const MakeGrammar& makeGrammar)
-      : model_(tessal::AcMod::FromReader(Open(modelPath), std::pmr::new_delete_resource())),
+      : model_(LoadModel(modelPath)),
         tables_(Open(modelPath + ".fx")),
         searches_(searches),
         grammar_(makeGrammar(model_)) {
@@ -41,6 +42,37 @@ class Engine {
     double seconds = 0;     // of audio
     double cpuSeconds = 0;  // that it took
   };
+
+  struct Total {
+    std::size_t nbrRecordings = 0;
+    double seconds = 0, cpuSeconds = 0;
+    std::string failures;  // what to say at the end of those that couldn't be recognised
+  };
+  // Recognises a list, and calls take(transcript, heard) for each recording. Goes on where one can't
+  // be recognised, and throws when none can.
+  template <class Take>
+  [[nodiscard]] Total RecogniseList(const std::string& listPath, const Take& take) {
+    Total total;
+    std::size_t nbrFailures = 0;
+    for (const Transcript& transcript : ReadTranscripts(listPath)) {
+      try {
+        const Heard heard = Recognise(transcript.path);
+        take(transcript, heard);
+        ++total.nbrRecordings;
+        total.seconds += heard.seconds;
+        total.cpuSeconds += heard.cpuSeconds;
+      } catch (const std::exception& error) {
+        total.failures += std::string("\n  ") + error.what();
+        ++nbrFailures;
+      }
+    }
+    if (nbrFailures != 0) {
+      total.failures = std::to_string(nbrFailures) + " recordings of " + listPath +
+                       " don't count:" + total.failures;
+    }
+    if (total.nbrRecordings == 0) throw std::runtime_error(total.failures);
+    return total;
+  }
 
   Heard Recognise(const std::string& path) {
     const std::uint32_t hz = model_->BorrowFeatureInfo().samplingFrequency;

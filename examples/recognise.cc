@@ -30,6 +30,23 @@ using tessal::NBestItem;
 using tessal::NBestResult;
 using tessal::Ref;
 
+Ref<tessal::ICtx> LoadGrammar(const std::string& path, Ref<tessal::AcMod> model, bool& isTable) {
+  const auto file = Engine::Open(path);
+  try {
+    const tessal::BlockStreamReader stream(file, std::pmr::new_delete_resource());
+    isTable = stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
+    const Ref<tessal::ICtx> grammar = tessal::MakeCtxFactory().Create(stream, std::move(model));
+    // How many words may be heard in a sentence, right or wrong.
+    if (isTable) grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
+    return grammar;
+  } catch (const tessal::InconsistentError&) {
+    throw std::runtime_error(path + " was made for another model: make it anew with " +
+                             (isTable ? "make_table" : "make_grammar"));
+  } catch (const tessal::Error& error) {
+    throw std::runtime_error(path + " can't be used as a grammar: " + error.what());
+  }
+}
+
 // The best ones; how sure the engine is of each follows from its cost.
 void AddLetters(const tessal::SpelledLettersResult& result, std::vector<NBestItem>& words) {
   for (const tessal::LetterSegment& segment : result.BorrowSegments()) {
@@ -106,20 +123,19 @@ bool LeadsTo(const Engine::Heard& heard, const std::string& recording) {
 }
 
 void CountRightRows(Engine& engine, const std::string& listPath) {
-  std::size_t nbrRecordings = 0, nbrRight = 0;
-  for (const Transcript& transcript : ReadTranscripts(listPath)) {
+  std::size_t nbrRight = 0;
+  const auto count = [&](const Transcript& transcript, const Engine::Heard& heard) {
     const std::string name = transcript.path.substr(transcript.path.find_last_of('/') + 1);
-    ++nbrRecordings;
-    if (LeadsTo(engine.Recognise(transcript.path), name)) ++nbrRight;
-  }
-  std::printf("%zu recordings, %zu lead to their row alone\n", nbrRecordings, nbrRight);
+    if (LeadsTo(heard, name)) ++nbrRight;
+  };
+  const Engine::Total total = engine.RecogniseList(listPath, count);
+  std::printf("%zu recordings, %zu lead to their row alone\n", total.nbrRecordings, nbrRight);
+  if (!total.failures.empty()) throw std::runtime_error(total.failures);
 }
 
 void CountRightWords(Engine& engine, const std::string& listPath) {
-  std::size_t nbrRecordings = 0, nbrWords = 0, nbrErrors = 0;
-  double seconds = 0, cpuSeconds = 0;
-  for (const Transcript& transcript : ReadTranscripts(listPath)) {
-    const Engine::Heard heard = engine.Recognise(transcript.path);
+  std::size_t nbrWords = 0, nbrErrors = 0;
+  const auto count = [&](const Transcript& transcript, const Engine::Heard& heard) {
     std::vector<std::string> words;
     for (const NBestItem& word : WordsOf(heard)) words.push_back(*word.text);
     const std::size_t errors = tessal::testing::CountWordErrors(transcript.words, words);
@@ -130,16 +146,17 @@ void CountRightWords(Engine& engine, const std::string& listPath) {
       for (const std::string& word : words) std::printf(" %s", word.c_str());
       std::printf("\n");
     }
-    ++nbrRecordings;
     nbrWords += transcript.words.size();
     nbrErrors += errors;
-    seconds += heard.seconds;
-    cpuSeconds += heard.cpuSeconds;
-  }
-  std::printf("%zu recordings, %zu words, %zu errors: %.2f %% right\n", nbrRecordings, nbrWords,
-              nbrErrors,
+  };
+  const Engine::Total total = engine.RecogniseList(listPath, count);
+  if (nbrWords == 0) throw std::runtime_error(listPath + " doesn't say what is said");
+  std::printf("%zu recordings, %zu words, %zu errors: %.2f %% right\n", total.nbrRecordings,
+              nbrWords, nbrErrors,
               100 - 100.0 * static_cast<double>(nbrErrors) / static_cast<double>(nbrWords));
-  std::printf("%.4f seconds of one core for each second of audio\n", cpuSeconds / seconds);
+  std::printf("%.4f seconds of one core for each second of audio\n",
+              total.cpuSeconds / total.seconds);
+  if (!total.failures.empty()) throw std::runtime_error(total.failures);
 }
 
 }  // namespace
@@ -156,16 +173,9 @@ int main(int argc, char** argv) {
   };
   try {
     tessal::SearchFactory searches;
-    const auto grammar = Engine::Open(argv[2]);
-    const bool isTable =
-        tessal::BlockStreamReader(grammar, std::pmr::new_delete_resource()).Type() ==
-        tessal::BINBLOCKTABLECONTEXT_TYPE;
-    Engine engine(argv[1], searches, [&](tessal::Ref<tessal::AcMod> model) {
-      const tessal::BlockStreamReader stream(grammar, std::pmr::new_delete_resource());
-      Ref<tessal::ICtx> context = tessal::MakeCtxFactory().Create(stream, std::move(model));
-      // How many words may be heard in a sentence, right or wrong.
-      if (isTable) context->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
-      return context;
+    bool isTable = false;
+    Engine engine(argv[1], searches, [&](Ref<tessal::AcMod> model) {
+      return LoadGrammar(argv[2], std::move(model), isTable);
     });
     for (int i = 3; i < argc; ++i) {
       const std::string path = argv[i];

@@ -7,10 +7,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <exception>
-#include <fstream>
-#include <iterator>
 #include <memory>
-#include <sstream>
+#include <stdexcept>
 
 #include "examples/engine.h"
 #include "result/spelled_letters_result.h"
@@ -56,10 +54,13 @@ class Speller {
  public:
   explicit Speller(const std::string& path) : words_(ReadPronunciations(path)) {}
 
-  template <class Words>
-  std::string Spell(const Words& words) const {
+  std::string Spell(const std::vector<std::string>& words) const {
     std::string phones;
-    for (const std::string& word : words) phones += words_.at(word).front();
+    for (const std::string& word : words) {
+      const auto known = words_.find(word);
+      if (known == words_.end()) throw std::runtime_error("unknown word: " + word);
+      phones += known->second.front();
+    }
     return phones;
   }
   // The phones of the model that stand in some word.
@@ -82,12 +83,9 @@ class Speller {
 };
 
 Ref<tessal::SpellTree> MakeTree(const Speller& speller, const std::string& path) {
-  std::ifstream file(path);
   std::vector<std::string> names;
-  for (std::string line; std::getline(file, line);) {
-    std::istringstream words(line);
-    names.push_back(
-        speller.Spell(std::vector<std::string>(std::istream_iterator<std::string>(words), {})));
+  for (const std::string& line : ReadLines(path)) {
+    names.push_back(speller.Spell(SplitIntoWords(line)));
   }
   const auto tree = tessal::NewRef<tessal::SpellTree>(0u);
   tree->AddStrings(std::vector<std::string_view>(names.begin(), names.end()), {});
@@ -105,25 +103,24 @@ void Run(char** argv) {
   });
   tessal::SpellTreeSearch names;
   names.SetSpellTree(MakeTree(speller, argv[3]));
-  std::size_t nbrRecordings = 0, nbrFound = 0;
-  double seconds = 0, cpuSeconds = 0;
-  for (const Transcript& transcript : ReadTranscripts(argv[4])) {
-    const Engine::Heard heard = engine.Recognise(transcript.path);
+  std::size_t nbrFound = 0;
+  const auto count = [&](const Transcript& transcript, const Engine::Heard& heard) {
+    const std::string said = speller.Spell(transcript.words);
     names.Reset();
     for (const Ref<tessal::IResult>& result : heard.results) {
       const auto* const letters = result->As<tessal::SpelledLettersResult>();
       names.AddSpelledLetters(letters->BorrowSegments(), letters->GetScale());
     }
     const auto best = names.FetchResults(false, true, 3);
-    const std::string said = speller.Spell(transcript.words);
     nbrFound += std::ranges::any_of(best, [&](const auto& name) { return name.text == said; });
-    ++nbrRecordings;
-    seconds += heard.seconds;
-    cpuSeconds += heard.cpuSeconds;
-  }
-  std::printf("%zu recordings, %zu among the best three: %.2f %% right\n", nbrRecordings, nbrFound,
-              100.0 * static_cast<double>(nbrFound) / static_cast<double>(nbrRecordings));
-  std::printf("%.4f seconds of one core for each second of audio\n", cpuSeconds / seconds);
+  };
+  const Engine::Total total = engine.RecogniseList(argv[4], count);
+  std::printf("%zu recordings, %zu among the best three: %.2f %% right\n", total.nbrRecordings,
+              nbrFound,
+              100.0 * static_cast<double>(nbrFound) / static_cast<double>(total.nbrRecordings));
+  std::printf("%.4f seconds of one core for each second of audio\n",
+              total.cpuSeconds / total.seconds);
+  if (!total.failures.empty()) throw std::runtime_error(total.failures);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdio>
 #include <exception>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <random>
@@ -140,8 +141,28 @@ std::vector<std::vector<PhoneTrainer::Word>> Pronounce(const std::vector<Transcr
     }
     if (said.empty()) std::printf("%s: the list has no words for it\n", transcript.path.c_str());
   }
+  if (std::ranges::all_of(all, &std::vector<PhoneTrainer::Word>::empty)) {
+    throw std::runtime_error("a list of recordings must say what is said in them");
+  }
   for (const char phone : unheard) std::printf("No recording has the phone %c\n", phone);
   return all;
+}
+
+// Higher frequencies tell more, where all recordings have them.
+std::uint32_t ChooseRate(const std::vector<Recording>& recordings) {
+  const auto isNarrow = [](const Recording& recording) {
+    return recording.samplingFrequency < 16000;
+  };
+  const auto nbrNarrow = static_cast<std::size_t>(std::ranges::count_if(recordings, isNarrow));
+  if (nbrNarrow == 0) return 16000;
+  if (nbrNarrow != recordings.size()) {
+    const Recording& first = *std::ranges::find_if(recordings, isNarrow);
+    std::printf("%s has only %u Hz, so the model is made for 8000.\n", first.path.c_str(),
+                first.samplingFrequency);
+    std::printf("Without such recordings (%zu of %zu) it would hear better.\n", nbrNarrow,
+                recordings.size());
+  }
+  return 8000;
 }
 
 void Train(const std::string& modelPath, const std::string& wordsPath,
@@ -158,10 +179,7 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   for (const Transcript& transcript : transcripts) {
     originals.push_back(ReadRecording(transcript.path));
   }
-  // Higher frequencies tell more, where all recordings have them.
-  const bool isWide = std::ranges::all_of(
-      originals, [](const Recording& recording) { return recording.samplingFrequency >= 16000; });
-  const std::uint32_t hz = isWide ? 16000 : 8000;
+  const std::uint32_t hz = ChooseRate(originals);
   std::vector<Samples> recordings;
   double seconds = 0;
   for (const Recording& recording : originals) {
@@ -171,33 +189,41 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
 
   ModelSpec model = tessal::testing::MakeUntrainedModel(hz);
   const std::vector<std::byte> tables = MeasureTables(hz, recordings);
-  WriteFile(modelPath + ".fx", tables);
+  // What was there before stays until all is done: the two files belong together.
+  const std::string newModel = modelPath + ".new", newTables = modelPath + ".fx.new";
+  WriteFile(newTables, tables);
   PhoneTrainer trainer(phones);
   std::vector<Run> runs = MakeRuns(transcripts);
   tessal::testing::InParallel(runs.size(), [&](std::size_t i) {
     ListenTo(model, tables, recordings, std::mt19937(static_cast<unsigned>(i)), runs[i]);
   });
+  std::size_t nbrAdded = 0;
   for (Run& run : runs) {
     for (std::size_t i = 0; i < run.numbers.size(); ++i) {
       const std::size_t number = run.numbers[i];
-      if (said[number].empty() || run.clean[i].empty()) continue;
+      if (said[number].empty()) continue;
+      ++nbrAdded;
       trainer.Add(transcripts[number].path, std::move(run.clean[i]), std::move(run.noisy[i]),
                   said[number]);
     }
   }
   trainer.Train(kNbrComponents);
-  for (const std::string& path : trainer.ListRefused()) {
-    std::printf("%s: too short for its words\n", path.c_str());
+  const std::vector<std::string> refused = trainer.ListRefused();
+  for (const std::string& path : std::set(refused.begin(), refused.end())) {
+    std::printf("%s: too little speech for its words\n", path.c_str());
   }
+  if (refused.size() == nbrAdded) throw std::runtime_error("no recording fits its words");
   trainer.FillIn(model);
   // Grammars name the model for which they were made, so each needs a name of its own.
   const std::string_view means(reinterpret_cast<const char*>(model.means.data()),
                                model.means.size());
   model.identity =
       "trained from recordings " + std::to_string(std::hash<std::string_view>()(means));
-  WriteFile(modelPath, tessal::testing::BuildModel(model));
-  std::printf("Trained %zu phones from %zu recordings, %.1f minutes.\n", phones.size(),
-              recordings.size(), seconds / 60);
+  WriteFile(newModel, tessal::testing::BuildModel(model));
+  std::filesystem::rename(newTables, modelPath + ".fx");
+  std::filesystem::rename(newModel, modelPath);
+  std::printf("Trained %zu phones from %zu recordings, %.1f minutes, at %u Hz.\n", phones.size(),
+              recordings.size(), seconds / 60, hz);
 }
 
 }  // namespace
