@@ -142,8 +142,8 @@ class SingleThreadRec final : public IRecognizer,
   void SetLogger(EventLogger* logger);
 
   // --- runs ---
-  // Each processes one utterance, or with kFxContinuous all of the audio. A failure ends the run; the
-  // next one knows nothing of it. `recording`, if there is one, keeps what the searches get.
+  // Each processes one utterance, or with kFxContinuous all of the audio. A failure ends the run;
+  // the next one knows nothing of it. `recording`, if there is one, keeps what the searches get.
   void ProcessAudio(const SingleThreadRecAudioCallbacks& audio, void* user,
                     RecordedAudio* recording = nullptr);
   void ProcessRecording(RecordedAudio& recording);
