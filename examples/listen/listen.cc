@@ -1,13 +1,16 @@
 // Listens for commands, and prints each that it hears.
 //
-//     arecord -f S16_LE -r 8000 | listen MODEL WORDS
+//     arecord -f S16_LE -r 16000 | listen MODEL WORDS
 //
-// MODEL and MODEL.fx come from train_model, WORDS has the commands: a word a line, and its phones.
+// It tells first which rate the model wants: some want 8000. MODEL and MODEL.fx come from
+// train_model, WORDS has the commands: a word a line, and its phones.
 // Five can be said at a time; one that was heard leaves the list, and the next takes its place.
+#include <cctype>
 #include <cstdio>
 #include <exception>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 
@@ -23,14 +26,15 @@ using tessal::Ref;
 Ref<tessal::RandomReader> Open(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   if (!file) throw std::runtime_error("can't read " + path);
-  const std::string bytes((std::istreambuf_iterator<char>(file)), {});
-  const auto view = std::as_bytes(std::span(bytes));
+  std::ostringstream bytes;
+  bytes << file.rdbuf();
+  const auto view = std::as_bytes(std::span(bytes.view()));
   return tessal::fst::MakeBufferReader({view.begin(), view.end()});
 }
 
 // What the engine asks of us, and what it tells.
 struct Host {
-  std::int16_t block[160];  // 20 ms: what is left of it when an utterance ends is lost
+  std::int16_t block[160];  // 20 ms at most: what is left of it when an utterance ends is lost
   bool isOver = false;
   tessal::SingleThreadRec* recognizer = nullptr;
   std::string heard;
@@ -68,16 +72,22 @@ void Listen(const std::string& modelPath, const std::string& wordsPath) {
   const auto commands = tessal::NewRef<tessal::ListContext>(model, tessal::ListIds::Spellings, 32);
   std::ifstream words(wordsPath);
   if (!words) throw std::runtime_error("can't read " + wordsPath);
+  if (words.peek() == 0xEF) words.ignore(3);  // a mark that some editors write
   std::string word, phones;
   const auto addNextWord = [&] {
     const std::string last = word;  // other ways to say it are left out here
     do {
-      if (!(words >> word >> phones)) return;
+      if (!(words >> word) || !std::getline(words, phones)) return;
     } while (word == last);
+    std::erase_if(phones, [](unsigned char c) { return std::isspace(c) != 0; });
     const tessal::TranscriptionItem item{tessal::TranscriptionType::Text, phones, {}};
-    commands->AddEntries({{{.spelling = word, .userId = {}, .items = {&item, 1}}}});
+    if (!commands->AddEntries({{{.spelling = word, .userId = {}, .items = {&item, 1}}}}).complete) {
+      throw std::runtime_error("the model doesn't know the phones of " + word);
+    }
     std::printf("You can say %s.\n", word.c_str());
   };
+  const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
+  std::printf("The model wants %u samples a second: arecord -f S16_LE -r %u\n", hz, hz);
   for (int i = 0; i != 5; ++i) addNextWord();
   commands->Commit();
 
@@ -90,11 +100,11 @@ void Listen(const std::string& modelPath, const std::string& wordsPath) {
   host.recognizer = &recognizer;
   recognizer.AddCtx(commands);
   tessal::AudioType type;
-  type.SetPCM16(model->BorrowFeatureInfo().samplingFrequency,
-                model->BorrowFeatureInfo().frameShiftMs);
+  type.SetPCM16(hz, model->BorrowFeatureInfo().frameShiftMs);
   recognizer.SetAudioType(type);
   recognizer.SetParam(tessal::kFxEndpointing, 1);
   recognizer.SetParam(tessal::kFxEndSilenceMs, 500);  // without it, utterances never end
+  recognizer.SetParam(tessal::kFxSensitivity, 100);   // words said alone may be short and quick
   while (!host.isOver) {
     host.heard.clear();
     recognizer.ProcessAudio(Host::kAudio, &host);
