@@ -11,13 +11,13 @@
 
 #include "audio/frontend/fx.h"
 #include "audio/sub_sampler.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
 #include "interleaved.h"
 #include "platform/vector_clones.h"
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "testing/allocation_counter.h"
-#include "testing/fx_config_builder.h"
-#include "testing/model_builder.h"
 #include "testing/test_sound.h"
 
 namespace tessal::bench {
@@ -100,10 +100,10 @@ constexpr std::size_t kShift = 192;
 class FrontEnd {
  public:
   FrontEnd(bool hasAll, const Samples& samples)
-      : samples_(samples), fx_(fst::MakeBufferReader(testing::BuildFxConfig({{{}}}))) {
-    testing::ModelSpec spec;
+      : samples_(samples), fx_(fst::MakeBufferReader(authoring::BuildFxConfig({{{}}}))) {
+    authoring::ModelSpec spec;
     spec.frontEnd.frameShift = kShift;
-    const Ref<AcMod> model = testing::LoadModel(spec);
+    const Ref<AcMod> model = authoring::LoadModel(spec);
     fx_.SetFxConfig(model->BorrowFxNNSections());
     if (hasAll) {
       fx_.SetParam(kFxOutputMask, kAll);
@@ -136,10 +136,10 @@ class FrontEnd {
 class Graph {
  public:
   Graph(bool hasAll, const Samples& samples)
-      : samples_(samples), graph_(FxRate::Hz16000, testing::MakeFxConfigData({})) {
-    testing::ModelSpec spec;
+      : samples_(samples), graph_(FxRate::Hz16000, authoring::MakeFxConfigData({})) {
+    authoring::ModelSpec spec;
     spec.frontEnd.frameShift = kShift;
-    graph_.Configure(testing::LoadModel(spec)->BorrowFxNNSections().FetchDescriptor());
+    graph_.Configure(authoring::LoadModel(spec)->BorrowFxNNSections().FetchDescriptor());
     graph_.SelectOutputs(hasAll ? FrontEnd::kAll : FrontEnd::kDefault, {});
     graph_.SetReadsSamples(hasAll);
     graph_.Start();

@@ -13,10 +13,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/scoring/dist_calc_factory.h"
 #include "distance/scoring/dist_calc_nn.h"
 #include "float_mixtures.h"
-#include "testing/model_builder.h"
 
 namespace tessal::bench {
 namespace {
@@ -122,17 +122,17 @@ Row CalculatorRow(std::string name, std::uint32_t nbrFrames, DistCalc& calculato
 }
 
 // One group of one state, so that nothing but what is asked for is scored.
-void AskForNothing(testing::ModelSpec& spec) {
+void AskForNothing(authoring::ModelSpec& spec) {
   spec.groups = {{1}};
   spec.groupStates = {{{.group = 0}}};
 }
 
-void MeasureType1(const char* title, int rounds, const testing::RandomMixtures& mixtures) {
-  testing::ModelSpec spec;
+void MeasureType1(const char* title, int rounds, const authoring::RandomMixtures& mixtures) {
+  authoring::ModelSpec spec;
   spec.type = 1;
   mixtures.FillIn(spec);
   AskForNothing(spec);
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
   const Frames frames = DrawFrames(model->GetHeader());
 
   const FloatMixtures floats(model->GetHeader());
@@ -161,8 +161,8 @@ void MeasureType1(const char* title, int rounds, const testing::RandomMixtures& 
 }
 
 void MeasureType0() {
-  const testing::RandomMixtures mixtures(1, kStates, kComponents, 24);
-  testing::ModelSpec spec;
+  const authoring::RandomMixtures mixtures(1, kStates, kComponents, 24);
+  authoring::ModelSpec spec;
   mixtures.FillIn(spec);
   AskForNothing(spec);
   std::vector<Owned<DistCalc>> calculators;
@@ -170,7 +170,7 @@ void MeasureType0() {
   Frames frames;
   for (const std::uint16_t mode : {0, 2, 4}) {
     spec.modeWord = mode;
-    const Ref<AcMod> model = testing::LoadModel(spec);
+    const Ref<AcMod> model = authoring::LoadModel(spec);
     if (frames.empty()) frames = DrawFrames(model->GetHeader());
     calculators.push_back(DistCalcFactory_Create(model, kTypeOfHeader, nullptr, kMemory));
     rows.push_back(
@@ -196,7 +196,7 @@ void MeasureType2() {
                    allWeights.first(std::size_t{inputs} * outputs),
                    allBiases.first(outputs)};
   };
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.type = 2;
   spec.featureDim = kInputs;
   spec.nbrDirectStates = kStates;
@@ -216,7 +216,7 @@ void MeasureType2() {
   for (const bool singleOutputs : {false, true}) {
     spec.networkInfo = NNInfo{.batchSize = kMaxWindow, .scoresSingleOutputs = singleOutputs};
     calculators.push_back(
-        DistCalcFactory_Create(testing::LoadModel(spec), kTypeOfHeader, &inputs, kMemory));
+        DistCalcFactory_Create(authoring::LoadModel(spec), kTypeOfHeader, &inputs, kMemory));
     rows.push_back(CalculatorRow(singleOutputs ? "one output at a time" : "the whole layer at once",
                                  kNetworkFrames, *calculators.back(), frames));
   }
@@ -228,7 +228,7 @@ void MeasureType2() {
 
 int main() {
   using namespace tessal;
-  testing::RandomMixtures mixtures(1, bench::kStates, bench::kComponents, 39);
+  authoring::RandomMixtures mixtures(1, bench::kStates, bench::kComponents, 39);
   bench::MeasureType1("Mixtures with precisions, 39 dimensions", 30, mixtures);
   // Components as training gives them lie near each other, so that several of them count.
   for (std::size_t i = 0; i < mixtures.means.size(); i++) {

@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "float_front_end.h"
 #include "fxnet/graph/front_end_graph.h"
 #include "interleaved.h"
-#include "testing/fx_config_builder.h"
 #include "testing/model_sections.h"
 #include "testing/test_sound.h"
 
@@ -138,8 +138,8 @@ class Chain {
 class Listener {
  public:
   Listener(std::uint32_t features, bool isSpeech, std::span<const std::int16_t> samples)
-      : graph_(kRate, testing::MakeFxConfigData({})), samples_(samples) {
-    testing::FrontEndSpec model;
+      : graph_(kRate, authoring::MakeFxConfigData({})), samples_(samples) {
+    authoring::FrontEndSpec model;
     model.frameShift = kShift;
     graph_.Configure(testing::ReadModelSections(model));
     graph_.SelectOutputs(features, {});
@@ -210,7 +210,7 @@ std::unique_ptr<FxModule> MakeNormaliser(const FxConfigData& data) {
 // With a model's matrix, for all values of a frame.
 std::unique_ptr<FxModule> MakeTransform() {
   constexpr std::uint16_t kNbrInputs = 102, kNbrOutputs = 34;
-  testing::FrontEndSpec model;
+  authoring::FrontEndSpec model;
   model.lda.emplace();
   model.lda->nbrOutputs = kNbrOutputs;
   model.lda->firstShift = 8;
@@ -355,7 +355,7 @@ void MeasureFrontEnds(const Sounds& sounds) {
 
 void RunAll() {
   const Sounds sounds;
-  const FxConfigData data = testing::MakeFxConfigData({});
+  const FxConfigData data = authoring::MakeFxConfigData({});
   Path path(data, sounds.speech.samples());
   MeasureModules(path);
   CompareCepstra(data, sounds.speech.samples());

@@ -9,9 +9,9 @@
 #include <numeric>
 #include <stdexcept>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
 #include "file_callbacks.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -50,11 +50,11 @@ class ModelFile {
   static std::vector<std::byte> Mixtures(std::uint16_t type) {
     const std::size_t bytesPerState = kComponents * kFeatureDim * (type == 1 ? 2 : 1);
     const auto states = static_cast<std::uint32_t>(kFileSize / bytesPerState);
-    const testing::RandomMixtures mixtures(1, states, kComponents, kFeatureDim);
-    testing::ModelSpec model;
+    const authoring::RandomMixtures mixtures(1, states, kComponents, kFeatureDim);
+    authoring::ModelSpec model;
     model.type = type;
     mixtures.FillIn(model);
-    return testing::BuildModel(model);
+    return authoring::BuildModel(model);
   }
 
   static std::vector<std::byte> Network() {
@@ -63,7 +63,7 @@ class ModelFile {
     const std::vector<std::int16_t> weights(std::size_t{hidden} * kOutputs, 77);
     const std::vector<std::int32_t> biases(std::max(hidden, kOutputs), 5);
     const std::span allWeights(weights);
-    testing::ModelSpec model;
+    authoring::ModelSpec model;
     model.type = 2;
     model.featureDim = kInputs;
     model.nbrDirectStates = kOutputs;
@@ -72,7 +72,7 @@ class ModelFile {
         {kInputs, hidden, NNActivation::Relu, 8, allWeights.first(std::size_t{hidden} * kInputs),
          std::span(biases).first(hidden)},
         {hidden, kOutputs, NNActivation::Linear, 8, allWeights, std::span(biases).first(kOutputs)}};
-    return testing::BuildModel(model);
+    return authoring::BuildModel(model);
   }
 
   std::filesystem::path path_;

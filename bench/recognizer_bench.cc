@@ -7,6 +7,8 @@
 #include <random>
 #include <thread>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "feature_search.h"
 #include "recognizer/recognizer.h"
 #include "recognizer/shm/mthread_buf_reader.h"
@@ -17,8 +19,6 @@
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
 #include "testing/fst_workloads.h"
-#include "testing/grammar_builder.h"
-#include "testing/model_builder.h"
 #include "testing/phrase_task.h"
 
 namespace tessal::testing {

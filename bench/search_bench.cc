@@ -18,12 +18,12 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/lex_tree_builder.h"
 #include "feature_search.h"
 #include "run_benchmarks.h"
 #include "search/lextree/lex_tree_decoder.h"
 #include "search/search_factory.h"
 #include "search_workload.h"
-#include "testing/lex_tree_builder.h"
 
 namespace tessal {
 namespace {
@@ -33,7 +33,7 @@ namespace {
 // and is chosen so that as many units live.
 void LexTree(benchmark::State& state, const Task& task, std::uint32_t maxActive) {
   const Workload& workload = WorkloadOf(task);
-  const Ref<LexTreeContext> grammar = testing::MakeLexTree(workload.model, workload.spec);
+  const Ref<LexTreeContext> grammar = authoring::MakeLexTree(workload.model, workload.spec);
   grammar->Params().SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
   SearchInputs inputs(workload);
   std::uint64_t nbrLive = 0;
@@ -66,12 +66,12 @@ void LexTree(benchmark::State& state, const Task& task, std::uint32_t maxActive)
 void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches) {
   constexpr std::uint32_t kNbrQuestions = 3;
   constexpr std::uint32_t kNbrComponents = 16;
-  testing::ModelSpec spec;
-  const testing::RandomMixtures mixtures(1, (kNbrPhones * kUnitsPerPhone) << kNbrQuestions,
-                                         kNbrComponents, spec.featureDim);
+  authoring::ModelSpec spec;
+  const authoring::RandomMixtures mixtures(1, (kNbrPhones * kUnitsPerPhone) << kNbrQuestions,
+                                           kNbrComponents, spec.featureDim);
   const Workload workload = MakeGrammar(task, MakeModel(kNbrQuestions, mixtures, spec));
   const PhoneticTree& tree = workload.model->BorrowPhoneticTree();
-  const AudioType type = testing::FeatureTypeOf(*workload.model);
+  const AudioType type = authoring::FeatureTypeOf(*workload.model);
   std::mt19937 random(1);
   std::vector<std::vector<std::byte>> vectors;
   const std::vector<std::string>& said = workload.phrases[random() % workload.phrases.size()];

@@ -12,15 +12,15 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "plain_search.h"
 #include "result/n_best_result.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/fst_result_builder.h"
 #include "testing/decoder_setup.h"
 #include "testing/fst_workloads.h"
-#include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 #include "testing/word_errors.h"
 
 namespace tessal {
@@ -58,7 +58,7 @@ struct Workload {
   Ref<AcMod> model;
   Ref<SimpleFstContext> grammar;
   Ref<SimpleFstContext> uncompiled;
-  testing::GrammarSpec spec;
+  authoring::GrammarSpec spec;
   std::vector<std::vector<std::string>> phrases;
   std::vector<Utterance> utterances;
   std::uint32_t nbrFrames = 0;
@@ -66,8 +66,8 @@ struct Workload {
 
 // Letters are phones. Each has three units of its own for each of the first `nbrQuestions` bits of
 // the letter before it.
-inline Ref<AcMod> MakeModel(std::uint32_t nbrQuestions, const testing::RandomMixtures& mixtures,
-                            testing::ModelSpec spec) {
+inline Ref<AcMod> MakeModel(std::uint32_t nbrQuestions, const authoring::RandomMixtures& mixtures,
+                            authoring::ModelSpec spec) {
   spec.phones.clear();
   for (char letter = 'a'; letter <= 'z'; ++letter) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");
@@ -111,13 +111,13 @@ inline Ref<AcMod> MakeModel(std::uint32_t nbrQuestions, const testing::RandomMix
   tree.answers = answers;
   tree.roots = roots;
   tree.nodes = nodes;
-  return testing::LoadModel(spec);
+  return authoring::LoadModel(spec);
 }
 
 // For scores from tables, the mixtures don't matter.
 inline Ref<AcMod> MakeModel() {
-  testing::ModelSpec spec;
-  const testing::RandomMixtures mixtures(1, kNbrPhones * kUnitsPerPhone, 1, spec.featureDim);
+  authoring::ModelSpec spec;
+  const authoring::RandomMixtures mixtures(1, kNbrPhones * kUnitsPerPhone, 1, spec.featureDim);
   return MakeModel(0, mixtures, spec);
 }
 
@@ -150,7 +150,7 @@ inline Workload MakeGrammar(const Task& task, Ref<AcMod> model) {
   const std::vector<std::string> texts =
       fst::LexiconWords(task.nbrWords == 1 ? task.nbrPhrases : std::min(task.nbrPhrases, 4000u));
   Workload made;
-  testing::GrammarSpec& spec = made.spec;
+  authoring::GrammarSpec& spec = made.spec;
   for (const std::string& text : texts) spec.words.push_back({text, {text}});
   for (std::uint32_t i = 0; i < task.nbrPhrases; ++i) {
     std::vector<std::string>& phrase = made.phrases.emplace_back(1, texts[i % texts.size()]);
@@ -160,8 +160,8 @@ inline Workload MakeGrammar(const Task& task, Ref<AcMod> model) {
   }
   spec.isLoop = task.isLoop;
   made.model = std::move(model);
-  made.grammar = testing::MakeGrammar(made.model, spec);
-  made.uncompiled = testing::MakeGrammar(made.model, spec);
+  made.grammar = authoring::MakeGrammar(made.model, spec);
+  made.uncompiled = authoring::MakeGrammar(made.model, spec);
   for (const auto& grammar : {made.grammar, made.uncompiled}) {
     grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
   }

@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/word_list_builder.h"
 #include "run_benchmarks.h"
 #include "search/tree/tree_decoder.h"
 #include "search_workload.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -32,7 +32,7 @@ std::vector<std::string> Hear(TreeDP& search, TreeContext& list) {
 
 void Tree(benchmark::State& state, std::uint32_t treeType) {
   const Workload& workload = WorkloadOf(kPhrases);
-  const Ref<TreeContext> list = testing::MakeWordList(workload.model, workload.spec, 0, treeType);
+  const Ref<TreeContext> list = authoring::MakeWordList(workload.model, workload.spec, 0, treeType);
   list->Params().SetParam(ZR_CTX_PARAM_MAXACTIVE, kMaxActive);
   SearchInputs inputs(workload);
   std::uint64_t nbrNodes = 0;

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "context/list/list_context.h"
 #include "run_benchmarks.h"
 #include "testing/fst_workloads.h"
-#include "testing/model_builder.h"
 #include "treectx/words/tree_context.h"
 
 namespace tessal::testing {

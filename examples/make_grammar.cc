@@ -12,18 +12,18 @@
 #include <stdexcept>
 #include <string>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/lex_tree_builder.h"
+#include "authoring/word_list_builder.h"
 #include "examples/recordings.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
-#include "testing/grammar_builder.h"
-#include "testing/lex_tree_builder.h"
-#include "testing/word_list_builder.h"
 
 namespace {
 
 void Make(const std::string& grammarPath, const std::string& modelPath,
           const std::string& wordsPath, const std::string& phrasesPath, const std::string& kind) {
   const tessal::Ref<tessal::AcMod> model = LoadModel(modelPath);
-  tessal::testing::GrammarSpec spec;
+  tessal::authoring::GrammarSpec spec;
   for (const auto& [word, ways] : ReadPronunciations(wordsPath)) spec.words.push_back({word, ways});
   for (const std::string& line : ReadLines(phrasesPath)) {
     if (line == "...") {
@@ -34,18 +34,18 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
   }
   if (spec.phrases.empty()) throw std::runtime_error("no phrases in " + phrasesPath);
   const auto write = [&](tessal::IArchivable& grammar) {
-    WriteFile(grammarPath, tessal::testing::ArchiveToBytes(grammar));
+    WriteFile(grammarPath, tessal::authoring::ArchiveToBytes(grammar));
   };
   if (kind.empty()) {
-    write(*tessal::testing::MakeGrammar(model, spec));
+    write(*tessal::authoring::MakeGrammar(model, spec));
   } else if (kind == "lextree") {
-    write(*tessal::testing::MakeLexTree(model, spec));
+    write(*tessal::authoring::MakeLexTree(model, spec));
   } else if (kind == "letters") {
-    write(
-        *tessal::NewRef<tessal::WrappedLexTreeContext>(tessal::testing::MakeLexTree(model, spec)));
+    write(*tessal::NewRef<tessal::WrappedLexTreeContext>(
+        tessal::authoring::MakeLexTree(model, spec)));
   } else if (kind == "list") {
     if (spec.isLoop) throw std::runtime_error("a word list has no \"...\"");
-    write(*tessal::testing::MakeWordList(model, spec));
+    write(*tessal::authoring::MakeWordList(model, spec));
   } else {
     throw std::runtime_error("no such kind of grammar: " + kind);
   }

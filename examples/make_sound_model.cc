@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "testing/phone_trainer.h"
+#include "authoring/phone_trainer.h"
 
 namespace {
 
@@ -56,7 +56,7 @@ Frame Speak(const Sound& sound, std::mt19937& random) {
 
 // Twice the components, then a few rounds in which each frame goes to the nearest one.
 void Estimate(const std::vector<std::vector<Frame>>& framesOfSounds,
-              tessal::testing::MixtureEstimator& mixtures) {
+              tessal::authoring::MixtureEstimator& mixtures) {
   for (int round = 0; round < 15; ++round) {
     for (std::size_t sound = 0; sound < framesOfSounds.size(); ++sound) {
       for (const Frame& frame : framesOfSounds[sound]) mixtures.Add(sound, frame);
@@ -93,13 +93,13 @@ int main(int argc, char** argv) {
     std::vector<Frame>& ofSound = frames.emplace_back();
     for (int i = 0; i < kTrainingFrames; ++i) ofSound.push_back(Speak(sound, random));
   }
-  tessal::testing::MixtureEstimator mixtures(frames.size(), kBands);
+  tessal::authoring::MixtureEstimator mixtures(frames.size(), kBands);
   Estimate(frames, mixtures);
-  tessal::testing::ModelSpec spec;
+  tessal::authoring::ModelSpec spec;
   spec.identity = "sounds";
   spec.infoStrings = {"A few sounds"};
   mixtures.FillIn(spec);
-  const std::vector<std::byte> stream = tessal::testing::BuildModel(spec);
+  const std::vector<std::byte> stream = tessal::authoring::BuildModel(spec);
   std::fwrite(stream.data(), 1, stream.size(), model);
   WriteNewFrames(sounds, random);
   const bool written = std::fclose(model) == 0 && std::fclose(sounds) == 0;

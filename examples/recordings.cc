@@ -14,9 +14,9 @@
 #include <utility>
 
 #include "audio/sub_sampler.h"
+#include "authoring/chain_recorder.h"
 #include "fst/stored_reader.h"
 #include "platform/bytes.h"
-#include "testing/chain_recorder.h"
 
 namespace {
 
@@ -143,7 +143,7 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
   const std::size_t frame = std::max<std::size_t>(type.GetFrameShift(), 1);
   padded.resize((padded.size() + frame - 1) / frame * frame);
 
-  tessal::testing::ChainRecorder recorder;
+  tessal::authoring::ChainRecorder recorder;
   tessal::SubSampler converter;
   converter.SetOutputRate(samplingFrequency);
   converter.SetConsumer(recorder);
@@ -156,7 +156,7 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
         recording.path + " has " + std::to_string(recording.samplingFrequency) +
         " Hz, which can't be made the " + std::to_string(samplingFrequency) + " Hz of the model");
   }
-  tessal::testing::PushAll(converter, type, padded);
+  tessal::authoring::PushAll(converter, type, padded);
   std::vector<std::int16_t> samples;
   for (const std::vector<std::byte>& bytes : recorder.frames) {
     for (std::size_t i = 0; i < bytes.size(); i += 2) {

@@ -19,16 +19,16 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "authoring/ear.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/in_parallel.h"
+#include "authoring/phone_trainer.h"
 #include "examples/recordings.h"
-#include "testing/ear.h"
-#include "testing/fx_config_builder.h"
-#include "testing/in_parallel.h"
-#include "testing/phone_trainer.h"
 
 namespace {
 
-using tessal::testing::ModelSpec;
-using tessal::testing::PhoneTrainer;
+using tessal::authoring::ModelSpec;
+using tessal::authoring::PhoneTrainer;
 using Samples = std::vector<std::int16_t>;
 
 // Played slower, a voice is that of a larger speaker. Front ends get used to voice and room, and
@@ -56,19 +56,19 @@ Samples ChangeSpeed(const Samples& samples, double speed) {
 // A few hundred recordings tell enough about the features of speech.
 std::vector<std::byte> MeasureTables(std::uint32_t hz, const std::vector<Samples>& recordings) {
   const tessal::FxRate rate = hz == 16000 ? tessal::FxRate::Hz16000 : tessal::FxRate::Hz8000;
-  tessal::testing::PriorEstimator statistics(rate);
+  tessal::authoring::PriorEstimator statistics(rate);
   for (std::size_t i = 0; i < recordings.size(); i += 1 + recordings.size() / 500) {
     statistics.Add(AddQuiet(hz, recordings[i]));
   }
-  return tessal::testing::BuildFxConfig({{{.rate = rate, .priors = statistics.Finish()}}});
+  return tessal::authoring::BuildFxConfig({{{.rate = rate, .priors = statistics.Finish()}}});
 }
 
 // What a new front end makes of sounds. It gets used to them, as that of a device does.
 std::vector<PhoneTrainer::Frames> Listen(const ModelSpec& model,
                                          const std::vector<std::byte>& tables,
                                          const std::vector<Samples>& sounds) {
-  tessal::testing::Ear ear(tessal::testing::LoadModel(model),
-                           tessal::OpenMemoryReader(tables, std::pmr::new_delete_resource()));
+  tessal::authoring::Ear ear(tessal::authoring::LoadModel(model),
+                             tessal::OpenMemoryReader(tables, std::pmr::new_delete_resource()));
   ear.frontEnd().SetParam(tessal::kFxSensitivity, kSensitivity);
   std::vector<PhoneTrainer::Frames> heard;
   for (const Samples& sound : sounds) heard.push_back(ear.Listen(sound));
@@ -187,14 +187,14 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
     seconds += static_cast<double>(recordings.back().size()) / hz;
   }
 
-  ModelSpec model = tessal::testing::MakeUntrainedModel(hz);
+  ModelSpec model = tessal::authoring::MakeUntrainedModel(hz);
   const std::vector<std::byte> tables = MeasureTables(hz, recordings);
   // What was there before stays until all is done: the two files belong together.
   const std::string newModel = modelPath + ".new", newTables = modelPath + ".fx.new";
   WriteFile(newTables, tables);
   PhoneTrainer trainer(phones);
   std::vector<Run> runs = MakeRuns(transcripts);
-  tessal::testing::InParallel(runs.size(), [&](std::size_t i) {
+  tessal::authoring::InParallel(runs.size(), [&](std::size_t i) {
     ListenTo(model, tables, recordings, std::mt19937(static_cast<unsigned>(i)), runs[i]);
   });
   std::size_t nbrAdded = 0;
@@ -219,7 +219,7 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
                                model.means.size());
   model.identity =
       "trained from recordings " + std::to_string(std::hash<std::string_view>()(means));
-  WriteFile(newModel, tessal::testing::BuildModel(model));
+  WriteFile(newModel, tessal::authoring::BuildModel(model));
   std::filesystem::rename(newTables, modelPath + ".fx");
   std::filesystem::rename(newModel, modelPath);
   std::printf("Trained %zu phones from %zu recordings, %.1f minutes, at %u Hz.\n", phones.size(),

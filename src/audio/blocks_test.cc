@@ -15,13 +15,13 @@
 #include "audio/splitter.h"
 #include "audio/sub_sampler.h"
 #include "audio/time_logger.h"
+#include "authoring/chain_recorder.h"
 #include "platform/error.h"
-#include "testing/chain_recorder.h"
 
 namespace tessal {
 namespace {
 
-using testing::ChainRecorder;
+using authoring::ChainRecorder;
 
 std::vector<std::int16_t> MakeSine(double hz, std::uint32_t rate, std::size_t count, double level) {
   std::vector<std::int16_t> samples;
@@ -228,7 +228,7 @@ std::vector<std::int16_t> ConvertSine(double hz, std::uint32_t from, std::uint32
   type.SetPCM16(from, 10);
   sampler.SetAudioType(type);
   sampler.Start();
-  testing::PushAll(sampler, type, MakeSine(hz, from, from / 2, 16000));
+  authoring::PushAll(sampler, type, MakeSine(hz, from, from / 2, 16000));
   rate = recorder.type.GetSamplingFrequency();
   sampler.Close();
   sampler.ReleaseConsumer();
@@ -313,7 +313,7 @@ TEST(SubSamplerTest, ForgetsWhatItCouldNotDo) {
   sampler.SetAudioType(type);
   EXPECT_THROW(sampler.SetAudioType(withoutRate), InternalError);
   sampler.Start();
-  testing::PushAll(sampler, type, samples);
+  authoring::PushAll(sampler, type, samples);
   EXPECT_EQ(recorder.frames.size(), 10u);
   sampler.Close();
   sampler.ReleaseConsumer();
@@ -493,7 +493,7 @@ TEST(ChainBlockTest, BlocksRecoverFromFailuresOfTheirConsumers) {
       try {
         block.PassParam(1, 2);
         block.SetFrameOffset(3);
-        testing::PushAll(block, type, samples);
+        authoring::PushAll(block, type, samples);
       } catch (const ChainRecorder::Failure&) {
         block.Stop();
         throw;

@@ -14,11 +14,11 @@
 #include "audio/source/audio_source.h"
 #include "audio/splitter.h"
 #include "audio/sub_sampler.h"
+#include "authoring/chain_recorder.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
-#include "testing/chain_recorder.h"
 #include "testing/event_names.h"
-#include "testing/fx_config_builder.h"
-#include "testing/model_builder.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -28,13 +28,13 @@ using Samples = std::vector<std::int16_t>;
 
 struct Chain {
   Chain() {
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     mixtures.FillIn(spec);
     spec.frontEnd.frameShift = 192;
     spec.frontEnd.lda.emplace();
     spec.frontEnd.lda->nbrOutputs = kDims;
     spec.frontEnd.lda->weights.assign(kDims * 103, 20);
-    model = testing::LoadModel(spec);
+    model = authoring::LoadModel(spec);
     frontEnd.SetFxConfig(model->BorrowFxNNSections());
     splitter.AddConsumer(consumer);
     splitter.AddConsumer(other);
@@ -120,12 +120,12 @@ struct Chain {
     if (result.ended) source.EndOfData();
   }
 
-  static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
-  const Ref<RandomReader> tables = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+  static inline const authoring::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+  const Ref<RandomReader> tables = fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs));
   static constexpr std::uint16_t kDims = 24;
-  const testing::RandomMixtures mixtures{1, 6, 1, kDims};
+  const authoring::RandomMixtures mixtures{1, 6, 1, kDims};
   Ref<AcMod> model;
-  testing::ChainRecorder consumer, other;
+  authoring::ChainRecorder consumer, other;
   Splitter splitter{2, Splitter::EndMode::GoOn};
   BackendFeatureExtractor backEnd{tables};
   Fx frontEnd{tables, {.timeoutMs = 2500}};

@@ -5,20 +5,20 @@
 #include <map>
 #include <set>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "fst/flat.h"
 #include "platform/error.h"
-#include "testing/grammar_builder.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
 Ref<AcMod> SmallModel() {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.wordPenalty = 40;
-  const testing::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  return testing::LoadModel(spec);
+  return authoring::LoadModel(spec);
 }
 
 // What the network says, with the phones by which it says it.
@@ -41,11 +41,11 @@ std::multiset<std::string> Sentences(FstContext& context) {
   return sentences;
 }
 
-const testing::GrammarSpec kSpec = {
+const authoring::GrammarSpec kSpec = {
     {{"yes", {"ab"}, 7}, {"no", {"ba", "bb"}, 8}}, {"yes", "no yes"}, false, {-5, 3}};
 
 TEST(SimpleFstContextTest, ShowsWhatItWasMadeOf) {
-  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
   EXPECT_EQ(Sentences(*context), (std::multiset<std::string>{"0yes1", "10no0yes1", "11no0yes1"}));
   EXPECT_EQ(context->FetchString(2), "no");
   EXPECT_EQ(context->FetchString(3), std::nullopt);
@@ -65,7 +65,7 @@ TEST(SimpleFstContextTest, ShowsWhatItWasMadeOf) {
 }
 
 TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
-  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
   const auto weights = [&] {
     std::multiset<fst::Weight> found;
     const SearchFst network = context->FetchSearchFst();
@@ -102,7 +102,7 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
 }
 
 TEST(SimpleFstContextTest, ResetsAllParametersOrNone) {
-  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
   IConfig& config = context->Config();
   config.SetParam(ZR_CTX_PARAM_BEAM, 1234);
   config.SetParam(kFstCacheSize, 10);
@@ -119,7 +119,7 @@ TEST(SimpleFstContextTest, ResetsAllParametersOrNone) {
 }
 
 TEST(SimpleFstContextTest, ComputesTheSizeOfTheSearch) {
-  const Ref<SimpleFstContext> context = testing::MakeGrammar(SmallModel(), kSpec);
+  const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
   IConfig& config = context->Config();
   EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 10000u);
   // Whether it has been searched or not.
@@ -136,7 +136,7 @@ TEST(SimpleFstContextTest, ComputesTheSizeOfTheSearch) {
   config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
   EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), 100u) << "at least";
 
-  const Ref<SimpleFstContext> second = testing::MakeGrammar(SmallModel(), kSpec);
+  const Ref<SimpleFstContext> second = authoring::MakeGrammar(SmallModel(), kSpec);
   compile(*second);
   second->SetParentCtx(context);
   config.SetParam(ZR_CTX_PARAM_MAXACTIVE, 20000);

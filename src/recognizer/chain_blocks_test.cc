@@ -4,6 +4,7 @@
 #include "audio/backend/backend_feature_extractor.h"
 #include "audio/frontend/fx.h"
 #include "audio/sub_sampler.h"
+#include "authoring/fx_config_builder.h"
 #include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
@@ -11,7 +12,6 @@
 #include "recognizer/jumpback_buffer.h"
 #include "recognizer/record_playback_tap.h"
 #include "testing/ctx_double.h"
-#include "testing/fx_config_builder.h"
 #include "testing/scripted_searches.h"
 
 namespace tessal {
@@ -120,7 +120,7 @@ std::string Push(ChainBlock& block, int first, int end) {
 
 // So that whoever joins a chain by hand knows the next call.
 TEST(ChainBlockTest, TellsWhatIsMissing) {
-  const auto tables = fst::MakeBufferReader(testing::BuildFxConfig({}));
+  const auto tables = fst::MakeBufferReader(authoring::BuildFxConfig({}));
   Fx frontEnd(tables);
   BackendFeatureExtractor backEnd(tables);
   SubSampler converter;
@@ -177,8 +177,8 @@ class GateTest : public ::testing::Test {
  protected:
   // The gate's recogniser is through at frame 20.
   explicit GateTest() {
-    static const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
-    tables_ = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+    static const authoring::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+    tables_ = fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs));
   }
   // What the chain above hears, and after it what the consumer does, of 30 frames that end with
   // speech; the host fetches the phrase in time.

@@ -30,7 +30,7 @@ TEST(MatcherOnSound, HearsWhatAGrammarOfTheMatchesHears) {
   const Ref<AcMod> model = task.MakeModel();
   const std::string expected = hear(*model, task.MakeGrammar(model, true));
 
-  const auto words = testing::MakeGrammar(
+  const auto words = authoring::MakeGrammar(
       model,
       {.words = {{"on", {"on"}}, {"kat", {"kat"}}}, .phrases = {"on", "kat"}, .isLoop = true});
   const auto matcher = testing::MakeMatcher(*words, model);

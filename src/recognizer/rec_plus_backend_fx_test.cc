@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "authoring/fx_config_builder.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
 #include "platform/timing_events.h"
 #include "recognizer/record_playback_tap.h"
 #include "search/search_factory.h"
 #include "testing/ctx_double.h"
-#include "testing/fx_config_builder.h"
 #include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
 #include "testing/scripted_searches.h"
@@ -73,7 +73,7 @@ TEST_F(RecPlusBackendFXTest, RepeatsTheFramesForTheSecondSearch) {
 TEST_F(RecPlusBackendFXTest, EndsWhenItIsToldSoAmongRepeatedFrames) {
   const std::string expected = Hear(1, true);
   RecordedAudio features;
-  testing::ChainRecorder nobody;
+  authoring::ChainRecorder nobody;
   RecordPlaybackTap tap;
   tap.SetRecording(features);
   tap.SetConsumer(nobody);
@@ -142,8 +142,8 @@ TEST(RecPlusBackendFXFrames, AreThoseOfTheUtterance) {
   testing::ScriptedSearches searches;
   const auto grammar = NewRef<CtxDouble>();
   searches.scripts[grammar.get()] = {"a", {.finishesAt = 150}};
-  const testing::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
-  RecPlusBackendFX recognizer(searches, fst::MakeBufferReader(testing::BuildFxConfig(specs)));
+  const authoring::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
+  RecPlusBackendFX recognizer(searches, fst::MakeBufferReader(authoring::BuildFxConfig(specs)));
   recognizer.KeepInputFrames();
   recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
   recognizer.AddCtx(grammar);

@@ -6,6 +6,12 @@
 #include <functional>
 #include <map>
 
+#include "authoring/chain_recorder.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/grammar_builder.h"
+#include "authoring/lex_tree_builder.h"
+#include "authoring/model_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/fst_context.h"
 #include "context/layered_fst_context.h"
 #include "context/layers/wake_up_words.h"
@@ -18,15 +24,9 @@
 #include "search/plugin_context.h"
 #include "search/search_factory.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
-#include "testing/chain_recorder.h"
-#include "testing/fx_config_builder.h"
-#include "testing/grammar_builder.h"
-#include "testing/lex_tree_builder.h"
-#include "testing/model_builder.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
 #include "testing/spoken_phones.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -37,13 +37,13 @@ class RecognizerSearchTest : public ::testing::Test, protected testing::SpokenPh
 
 TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
   const auto grammar =
-      testing::MakeGrammar(model_, {.words = {{"one", {"on"}},
-                                              {"two", {"to", "tos"}},
-                                              {"as", {"as"}},
-                                              {"cat", {"kat"}},
-                                              {"tall", {"tal"}}},
-                                    .phrases = {"one cat", "two cat", "as tall", "tall"},
-                                    .isLoop = true});
+      authoring::MakeGrammar(model_, {.words = {{"one", {"on"}},
+                                                {"two", {"to", "tos"}},
+                                                {"as", {"as"}},
+                                                {"cat", {"kat"}},
+                                                {"tall", {"tal"}}},
+                                      .phrases = {"one cat", "two cat", "as tall", "tall"},
+                                      .isLoop = true});
   grammar->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
@@ -90,12 +90,12 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
 // words.
 TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
   spec_.AddWakeUpSymbols();
-  model_ = testing::LoadModel(spec_);
-  const testing::GrammarSpec phrases{
+  model_ = authoring::LoadModel(spec_);
+  const authoring::GrammarSpec phrases{
       .words = {{"two", {"to"}, 11}, {"cat", {"kat", "ka"}, 12}, {"tall", {"tal"}, 13}},
       .phrases = {"two cat", "cat two", "tall", "tall cat two"}};
-  const auto grammar = testing::MakeGrammar(model_, phrases);
-  const Ref<TreeContext> list = testing::MakeWordList(model_, phrases);
+  const auto grammar = authoring::MakeGrammar(model_, phrases);
+  const Ref<TreeContext> list = authoring::MakeWordList(model_, phrases);
   list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
@@ -142,13 +142,13 @@ TEST_F(RecognizerSearchTest, ResultsDontDependOnTheKindOfGrammar) {
   spec_.referenceState = spec_.garbageState = 1;
   spec_.anySpeechState = 2;
   spec_.AddWakeUpSymbols();
-  model_ = testing::LoadModel(spec_);
-  const testing::GrammarSpec phrases{
+  model_ = authoring::LoadModel(spec_);
+  const authoring::GrammarSpec phrases{
       .words = {{"two", {"to"}, 11}, {"cat", {"kat", "ka"}, 12}, {"tall", {"tal"}, 13}},
       .phrases = {"two cat", "cat two", "tall", "tall cat two", "two tall", "tall two"}};
-  const Ref<ICtx> grammars[] = {testing::MakeGrammar(model_, phrases),
-                                testing::MakeWordList(model_, phrases),
-                                testing::MakeLexTree(model_, phrases)};
+  const Ref<ICtx> grammars[] = {authoring::MakeGrammar(model_, phrases),
+                                authoring::MakeWordList(model_, phrases),
+                                authoring::MakeLexTree(model_, phrases)};
   using Words = std::vector<std::array<std::uint32_t, 5>>;
   std::size_t nbrCompared = 0;
   for (const char* const said :
@@ -196,11 +196,11 @@ TEST_F(RecognizerSearchTest, ResultsDontDependOnTheKindOfGrammar) {
 
 TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
   spec_.AddWakeUpSymbols();
-  model_ = testing::LoadModel(spec_);
+  model_ = authoring::LoadModel(spec_);
   const Ref<LexTreeContext> tree =
-      testing::MakeLexTree(model_, {.words = {{"O", {"o"}}, {"K", {"ka"}}, {"L", {"el"}}},
-                                    .phrases = {"O", "K", "L"},
-                                    .isLoop = true});
+      authoring::MakeLexTree(model_, {.words = {{"O", {"o"}}, {"K", {"ka"}}, {"L", {"el"}}},
+                                      .phrases = {"O", "K", "L"},
+                                      .isLoop = true});
   const auto letters = NewRef<WrappedLexTreeContext>(tree);
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
@@ -234,8 +234,8 @@ TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
 // Somebody keeps talking. The only moment to change the grammar is when a result has come.
 TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
   spec_.AddWakeUpSymbols();
-  model_ = testing::LoadModel(spec_);
-  const Ref<LexTreeContext> grammar = testing::MakeLexTree(
+  model_ = authoring::LoadModel(spec_);
+  const Ref<LexTreeContext> grammar = authoring::MakeLexTree(
       model_, {.words = {{"two", {"to"}, 11}, {"cat", {"kat"}, 12}}, .phrases = {"two cat"}});
   grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 100);
   const TranscriptionItem item{TranscriptionType::Text, "tal", {}};
@@ -287,11 +287,11 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
 // and both use the same calculator.
 TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
   const auto make = [this](bool isBackward) {
-    const auto grammar = testing::MakeGrammar(
+    const auto grammar = authoring::MakeGrammar(
         model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
                  .phrases = {"two", "cat", "tall"},
                  .isLoop = true});
-    if (isBackward) testing::TurnRound(*grammar);
+    if (isBackward) authoring::TurnRound(*grammar);
     EXPECT_EQ(grammar->GetDecodingStrategy(), isBackward ? 1u : 0u);
     return grammar;
   };
@@ -327,10 +327,10 @@ TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
 // Searches that take two frames at a time have them scored for as many frames ahead as there is
 // room for. An odd frame at the end doesn't matter.
 TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
-  const auto grammar =
-      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
-                                    .phrases = {"two", "cat", "tall"},
-                                    .isLoop = true});
+  const auto grammar = authoring::MakeGrammar(
+      model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+               .phrases = {"two", "cat", "tall"},
+               .isLoop = true});
   for (const ParamId id : {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE}) {
     grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
   }
@@ -370,7 +370,7 @@ TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
 // scored ahead. When the grammar's result ends its work, the next utterance knows nothing of it.
 TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
   const auto grammar =
-      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}});
+      authoring::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}});
   for (const ParamId id : {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE}) {
     grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
   }
@@ -450,7 +450,8 @@ TEST_F(RecognizerSearchTest, CancelsPluginsThatHearNothing) {
       .pfsleep = [](void*) -> std::uint32_t { return 0; }};
   int nbrCancels = 0;
   Recognizer recognizer(searches_);
-  recognizer.AddCtx(testing::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
+  recognizer.AddCtx(
+      authoring::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
   recognizer.AddCtx(NewRef<PluginContext>(functions, &nbrCancels));
   recognizer.Open();
   recognizer.SetAudioType(type_);
@@ -465,8 +466,8 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
                      .startScore = 1000,
                      .group = 0,
                      .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
-  const Ref<AcMod> model = testing::LoadModel(spec_);
-  const auto grammar = testing::MakeGrammar(
+  const Ref<AcMod> model = authoring::LoadModel(spec_);
+  const auto grammar = authoring::MakeGrammar(
       model, {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two cat", "cat"}});
   Recognizer recognizer(searches_);
   recognizer.AddCtx(grammar);
@@ -492,8 +493,8 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
 // However coarse the scores of the model are, and whichever search gives the result.
 TEST_F(RecognizerSearchTest, TellsSpeechOnAnyScale) {
   spec_.AddWakeUpSymbols();
-  const testing::GrammarSpec phrases{.words = {{"two", {"to"}, 11}, {"cat", {"kat"}, 12}},
-                                     .phrases = {"two cat", "cat"}};
+  const authoring::GrammarSpec phrases{.words = {{"two", {"to"}, 11}, {"cat", {"kat"}, 12}},
+                                       .phrases = {"two cat", "cat"}};
   for (const std::uint16_t shift : {0, 3}) {
     spec_.scoreShift = shift;
     spec_.phoneLoop = {.boundaryState = 1,
@@ -501,11 +502,11 @@ TEST_F(RecognizerSearchTest, TellsSpeechOnAnyScale) {
                        .startScore = 1000u >> shift,
                        .group = 0,
                        .groups = {{{1}, {2}, {3}, {4}, {5}, {6}, {7}, {8}}}};
-    const Ref<AcMod> model = testing::LoadModel(spec_);
-    const Ref<ICtx> list = testing::MakeWordList(model, phrases);
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
+    const Ref<ICtx> list = authoring::MakeWordList(model, phrases);
     list->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
-    const Ref<ICtx> grammars[] = {testing::MakeGrammar(model, phrases),
-                                  testing::MakeLexTree(model, phrases), list};
+    const Ref<ICtx> grammars[] = {authoring::MakeGrammar(model, phrases),
+                                  authoring::MakeLexTree(model, phrases), list};
     for (const Ref<ICtx>& grammar : grammars) {
       Recognizer recognizer(searches_);
       recognizer.AddCtx(grammar);
@@ -525,11 +526,11 @@ TEST_F(RecognizerSearchTest, TellsSpeechOnAnyScale) {
 TEST_F(RecognizerSearchTest, LearnsTheSameHoweverManyFramesAreScoredTogether) {
   std::vector<std::vector<std::uint8_t>> expected;
   for (const ParamValue batchSize : {1u, 4u, 24u}) {
-    const Ref<AcMod> model = testing::LoadModel(spec_);
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
     Recognizer recognizer(searches_);
     recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
     recognizer.AddCtx(
-        testing::MakeGrammar(model, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
+        authoring::MakeGrammar(model, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
     recognizer.Open();
     recognizer.SetAudioType(type_);
     std::vector<std::vector<std::uint8_t>> learnt;
@@ -545,10 +546,10 @@ TEST_F(RecognizerSearchTest, LearnsTheSameHoweverManyFramesAreScoredTogether) {
 
 // A voice whose features are a little smaller than those of the model fits better and better.
 TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
-  const auto grammar =
-      testing::MakeGrammar(model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
-                                    .phrases = {"two", "cat", "tall"},
-                                    .isLoop = true});
+  const auto grammar = authoring::MakeGrammar(
+      model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+               .phrases = {"two", "cat", "tall"},
+               .isLoop = true});
   const auto scoresOf = [&](ParamValue mode) {
     const Ref<AcMod> model = model_;
     Recognizer recognizer(searches_);
@@ -578,20 +579,20 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
 
 // A gate with a real grammar: "abc", a pause, and what the consumer is to hear.
 TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones = {"#", "a", "b", "c", "d", "..."};
   spec.rules = {{" . ", " "}, {" # ... # ", " ... "}};
-  const testing::RandomMixtures mixtures(1, 6, 1, kDims);
+  const authoring::RandomMixtures mixtures(1, 6, 1, kDims);
   mixtures.FillIn(spec);
   spec.groups = {{1, 2, 3, 4, 5, 6}};
   spec.groupStates = {{{.group = 0, .offset = 80}}};
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
   const auto grammar = NewRef<LayeredFstContext>(model, WuwType{WuwType::BeforePause, false, false},
                                                  std::nullopt, std::nullopt);
   SearchFactory searches;
-  const testing::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
-  GateRec gate(searches, fst::MakeBufferReader(testing::BuildFxConfig(specs)));
-  testing::ChainRecorder consumer;
+  const authoring::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
+  GateRec gate(searches, fst::MakeBufferReader(authoring::BuildFxConfig(specs)));
+  authoring::ChainRecorder consumer;
   EXPECT_FALSE(gate.CheckCtx(*grammar));
   gate.SetCtx(grammar);
   EXPECT_THROW(gate.Arm(), StateError);  // without phrases it would never open
@@ -600,7 +601,7 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
   grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
   gate.SetConsumer(consumer);
   gate.Open();
-  gate.SetAudioType(testing::FeatureTypeOf(*model));
+  gate.SetAudioType(authoring::FeatureTypeOf(*model));
   for (const auto& [said, nbrHeard] : {std::pair("#abc####", 16u), {"#acb####", 0u}}) {
     SCOPED_TRACE(said);
     consumer.frames.clear();

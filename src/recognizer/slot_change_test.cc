@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
 #include "context/fst_context.h"
 #include "context/layers/host_slots.h"
 #include "platform/error.h"
 #include "search/all_contexts.h"
 #include "testing/full_grammar.h"
-#include "testing/grammar_builder.h"
 #include "testing/matcher_host.h"
 #include "testing/spoken_phones.h"
 
@@ -46,9 +46,9 @@ class SlotChangeTest : public ::testing::Test, protected testing::SpokenPhones {
     return data;
   }
   Ref<SimpleFstContext> MakeWords(const std::vector<std::string>& words) const {
-    testing::GrammarSpec spec{.words = {}, .phrases = words};
+    authoring::GrammarSpec spec{.words = {}, .phrases = words};
     for (const std::string& word : words) spec.words.push_back({word, {word}});
-    return testing::MakeGrammar(model_, spec);
+    return authoring::MakeGrammar(model_, spec);
   }
   void Fill(const Ref<ICtx>& guest) {
     grammar_->QueryInterface<ICtxHostSlots>()->AddGuest("town", guest, false);

@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "authoring/grammar_builder.h"
 #include "context/fst_context.h"
 #include "platform/error.h"
 #include "recognizer/recognizer.h"
@@ -19,7 +20,6 @@
 #include "tablectx/fuzzy_match_host_context.h"
 #include "tablectx/table_ctx.h"
 #include "testing/full_grammar.h"
-#include "testing/grammar_builder.h"
 #include "testing/spoken_phones.h"
 
 namespace tessal {
@@ -209,7 +209,7 @@ TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
 TEST_F(TableSearchTest, TheGrammarStaysUntilTheRowsAreFound) {
   BecomeNetwork();  // mixtures get used to the background
   const auto makeTowns = [this](const char* town) -> Ref<ICtx> {
-    return testing::MakeGrammar(model_, {.words = {{town, {town}}}, .phrases = {town}});
+    return authoring::MakeGrammar(model_, {.words = {{town, {town}}}, .phrases = {town}});
   };
   const Ref<ICtx> host = MakeHost("<dish>:<food>", MakeTable({"food"}, {{"tost"}, {"kala"}}));
   auto& slots = *host->QueryInterface<ICtxHostSlots>();

@@ -13,6 +13,11 @@
 #include <tuple>
 #include <vector>
 
+#include "authoring/ear.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/grammar_builder.h"
+#include "authoring/phone_trainer.h"
+#include "authoring/word_list_builder.h"
 #include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
@@ -20,14 +25,9 @@
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "recognizer/user_word_confusion.h"
 #include "search/search_factory.h"
-#include "testing/ear.h"
-#include "testing/fx_config_builder.h"
-#include "testing/grammar_builder.h"
 #include "testing/matcher_host.h"
-#include "testing/phone_trainer.h"
 #include "testing/spoken_phones.h"
 #include "testing/test_sound.h"
-#include "testing/word_list_builder.h"
 #include "treectx/user_word_context.h"
 #include "treectx/words/tree_context.h"
 
@@ -51,18 +51,18 @@ class Voices {
  public:
   // The model also knows how speech sounds to a front end that has heard some already.
   Voices() {
-    testing::PriorEstimator statistics(FxRate::Hz8000);
+    authoring::PriorEstimator statistics(FxRate::Hz8000);
     for (std::size_t i = 0; i < testing::GetSpokenPhrases().size(); ++i) {
       statistics.Add(Say(i).samples());
     }
     tables = fst::MakeBufferReader(
-        testing::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
+        authoring::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
 
     std::set<char> phones;
     for (const auto& [word, way] : kDigits) phones.insert(way.begin(), way.end());
-    testing::PhoneTrainer trainer(phones);
+    authoring::PhoneTrainer trainer(phones);
     const auto all = testing::GetSpokenPhrases();
-    testing::Ear used(testing::LoadModel(untrained_), tables);
+    authoring::Ear used(authoring::LoadModel(untrained_), tables);
     for (std::size_t n = 0; n < 2 * all.size(); ++n) {
       const std::size_t i = n % all.size();
       const auto digit = kDigits.find(all[i].text);
@@ -72,9 +72,9 @@ class Voices {
                   {{std::string(digit->second)}});
     }
     trainer.Train(8);
-    testing::ModelSpec trained = untrained_;
+    authoring::ModelSpec trained = untrained_;
     trainer.FillIn(trained);
-    model = testing::LoadModel(trained);
+    model = authoring::LoadModel(trained);
   }
 
   static testing::TestSound Say(std::size_t phrase) {
@@ -92,7 +92,7 @@ class Voices {
   }
 
   Utterance Listen(std::size_t phrase) const {
-    testing::Ear ear(testing::LoadModel(untrained_), tables);
+    authoring::Ear ear(authoring::LoadModel(untrained_), tables);
     std::vector<std::vector<std::byte>> frames = ear.Listen(Say(phrase).samples());
     return {std::move(frames), ear.type()};
   }
@@ -101,7 +101,7 @@ class Voices {
   Ref<RandomReader> tables;
 
  private:
-  const testing::ModelSpec untrained_ = testing::MakeUntrainedModel(kHz);
+  const authoring::ModelSpec untrained_ = authoring::MakeUntrainedModel(kHz);
 };
 
 class UserWordTest : public ::testing::Test {
@@ -195,12 +195,12 @@ std::uint32_t GetConfusion(const UserWordResult& word, const Ref<ICtx>& context)
 
 // The same for a grammar whose matches a host knows.
 std::uint32_t GetConfusionWithHost(const UserWordResult& word, const Ref<AcMod>& model,
-                                   const testing::GrammarSpec& spec) {
+                                   const authoring::GrammarSpec& spec) {
   testing::MatcherHost host;
-  for (const testing::GrammarWord& match : spec.words) {
+  for (const authoring::GrammarWord& match : spec.words) {
     host.matches.push_back({{match.text, match.pronunciations}});
   }
-  const auto matcher = testing::MakeMatcher(*testing::MakeGrammar(model, spec), model);
+  const auto matcher = testing::MakeMatcher(*authoring::MakeGrammar(model, spec), model);
   host.Serve(*matcher);
   return GetConfusion(word, matcher);
 }
@@ -209,19 +209,19 @@ TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
   for (const auto& [said, phones] : kDigits) {
     const Ref<UserWordResult> word = Learn(said, 1);
     ASSERT_TRUE(word);
-    testing::GrammarSpec same, others;
+    authoring::GrammarSpec same, others;
     for (const auto& [text, way] : kDigits) {
-      testing::GrammarSpec& spec = text == said ? same : others;
+      authoring::GrammarSpec& spec = text == said ? same : others;
       spec.words.push_back({std::string(text), {std::string(way)}});
       spec.phrases.emplace_back(text);
     }
-    const std::uint32_t ofSame = GetConfusion(*word, testing::MakeGrammar(voices_->model, same));
+    const std::uint32_t ofSame = GetConfusion(*word, authoring::MakeGrammar(voices_->model, same));
     const std::uint32_t ofOthers =
-        GetConfusion(*word, testing::MakeGrammar(voices_->model, others));
+        GetConfusion(*word, authoring::MakeGrammar(voices_->model, others));
     EXPECT_GT(ofSame, ofOthers + 30) << said;
     // Whatever searches them: the scores of some have another scale.
-    EXPECT_NEAR(ofSame, GetConfusion(*word, testing::MakeWordList(voices_->model, same)), 5);
-    EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(voices_->model, others)), 5);
+    EXPECT_NEAR(ofSame, GetConfusion(*word, authoring::MakeWordList(voices_->model, same)), 5);
+    EXPECT_NEAR(ofOthers, GetConfusion(*word, authoring::MakeWordList(voices_->model, others)), 5);
     EXPECT_NEAR(ofOthers, GetConfusionWithHost(*word, voices_->model, others), 5);
   }
 }
@@ -313,7 +313,7 @@ TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
 // Words are heard the same whether they are all that is said, or part of a sentence. Behind them is
 // silence, which is no part of them.
 TEST_F(UserWordTest, WordsOfASentenceEndBeforeTheSilence) {
-  testing::GrammarSpec digits;
+  authoring::GrammarSpec digits;
   for (const auto& [text, phones] : kDigits) {
     digits.words.push_back({std::string(text), {std::string(phones)}});
   }
@@ -322,7 +322,7 @@ TEST_F(UserWordTest, WordsOfASentenceEndBeforeTheSilence) {
       SCOPED_TRACE(text);
       NBestItem heard[2];
       for (const std::uint32_t option : {0u, TREECTX_OPT_PLACEHOLDER}) {
-        const Ref<TreeContext> list = testing::MakeWordList(voices_->model, digits, option);
+        const Ref<TreeContext> list = authoring::MakeWordList(voices_->model, digits, option);
         list->Params().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
         const Ref<IResult> result = Recognise(list, text, voice);
         ASSERT_TRUE(result);
@@ -341,8 +341,8 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
   const Ref<UserWordResult> word = Learn("one", 1);
   ASSERT_TRUE(word);
   AcMod& model = *voices_->model;
-  const testing::GrammarSpec digits{.words = {{"one", {"wun"}}, {"nine", {"nAn"}}},
-                                    .phrases = {"one", "nine"}};
+  const authoring::GrammarSpec digits{.words = {{"one", {"wun"}}, {"nine", {"nAn"}}},
+                                      .phrases = {"one", "nine"}};
   const auto state = [&model](ICtx& context) {
     MemoryOutputStream learnt, profile;
     model.ArchiveAdaptation(learnt);
@@ -356,8 +356,9 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
     };
     return std::tuple(bytes(learnt), bytes(profile), values);
   };
-  const Ref<ICtx> list = testing::MakeWordList(voices_->model, digits);
-  for (const Ref<ICtx>& context : {Ref<ICtx>(testing::MakeGrammar(voices_->model, digits)), list}) {
+  const Ref<ICtx> list = authoring::MakeWordList(voices_->model, digits);
+  for (const Ref<ICtx>& context :
+       {Ref<ICtx>(authoring::MakeGrammar(voices_->model, digits)), list}) {
     context->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, 1234);
     context->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 700);
     const auto before = state(*context);
@@ -377,9 +378,9 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
   model.RemoveUser();
   EXPECT_EQ(state(*list), before);
 
-  testing::ModelSpec another;
+  authoring::ModelSpec another;
   another.identity = "another";
-  const Ref<ICtx> foreign = NewRef<UserWordContext>(testing::LoadModel(another));
+  const Ref<ICtx> foreign = NewRef<UserWordContext>(authoring::LoadModel(another));
   EXPECT_THROW(FetchConfusionResult(*word, foreign), ArgError);
 }
 
@@ -396,8 +397,8 @@ TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
   spec_.userWordBoundaryState = spec_.silenceState = kSilence;
   spec_.wordPhones = {1, 2, 3, 4, 5, 6, 7, 8};
   BecomeNetwork();
-  const testing::GrammarSpec others{.words = {{"kala", {"k a l a"}}, {"salat", {"s a l a t"}}},
-                                    .phrases = {"kala", "salat"}};
+  const authoring::GrammarSpec others{.words = {{"kala", {"k a l a"}}, {"salat", {"s a l a t"}}},
+                                      .phrases = {"kala", "salat"}};
   for (const std::string said : {"tost", "oslo", "neta"}) {
     SCOPED_TRACE(said);
     Recognizer recognizer(searches_);
@@ -410,7 +411,7 @@ TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
 
     // Three frames of a phone are its state twice; the very last one is left out.
     std::vector<std::uint16_t> expected;
-    testing::GrammarSpec same{.words = {{said, {""}}}, .phrases = {said}};
+    authoring::GrammarSpec same{.words = {{said, {""}}}, .phrases = {said}};
     for (const char letter : said) {
       const std::string phone(1, letter);
       const auto number = std::ranges::find(spec_.phones, phone) - spec_.phones.begin();
@@ -423,11 +424,11 @@ TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
     ASSERT_TRUE(heard);
     EXPECT_TRUE(std::ranges::equal(heard->phones, expected));
 
-    EXPECT_EQ(GetConfusion(*word, testing::MakeGrammar(model_, same)), 100u);
-    EXPECT_EQ(GetConfusion(*word, testing::MakeWordList(model_, same)), 100u);
-    const std::uint32_t ofOthers = GetConfusion(*word, testing::MakeGrammar(model_, others));
+    EXPECT_EQ(GetConfusion(*word, authoring::MakeGrammar(model_, same)), 100u);
+    EXPECT_EQ(GetConfusion(*word, authoring::MakeWordList(model_, same)), 100u);
+    const std::uint32_t ofOthers = GetConfusion(*word, authoring::MakeGrammar(model_, others));
     EXPECT_LT(ofOthers, 60u);
-    EXPECT_NEAR(ofOthers, GetConfusion(*word, testing::MakeWordList(model_, others)), 2);
+    EXPECT_NEAR(ofOthers, GetConfusion(*word, authoring::MakeWordList(model_, others)), 2);
   }
 }
 

@@ -8,18 +8,19 @@
 #include <string>
 #include <vector>
 
+#include "authoring/lex_tree_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/list/list_context.h"
 #include "platform/block_stream.h"
 #include "testing/hear.h"
 #include "testing/icf_writer.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
-#include "testing/word_list_builder.h"
 #include "treectx/icf/icf_compiler.h"
 
 namespace tessal {
 namespace {
 
+using namespace authoring;
 using namespace testing;
 
 GrammarSpec MakeRandomGrammar(std::mt19937& random) {

@@ -6,8 +6,8 @@
 #include <limits>
 #include <random>
 
+#include "authoring/model_builder.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -19,7 +19,7 @@ constexpr std::uint32_t kBoundary = 1;
 // Tries every way to cut the utterance into chains and pauses.
 struct AllCuts {
   const MatrixScores::Matrix& scores;
-  const testing::PhoneLoopSpec& groups;
+  const authoring::PhoneLoopSpec& groups;
   std::uint32_t firstUnit;    // of phone 0
   std::size_t framesBetween;  // of pause between two chains, at least
 
@@ -55,18 +55,18 @@ struct AllCuts {
 };
 
 TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones = {"a", "e", "k", "#"};
   spec.nbrDirectStates = 4;
-  const testing::RandomMixtures mixtures(1, 4, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 4, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  EXPECT_FALSE(PhoneLoopDP::IsOfferedBy(*testing::LoadModel(spec)));
+  EXPECT_FALSE(PhoneLoopDP::IsOfferedBy(*authoring::LoadModel(spec)));
   spec.phoneLoop = {.boundaryState = kBoundary,
                     .entryPenalty = 30,
                     .startScore = 7,
                     .group = 1,
                     .groups = {{{2}}, {{0, 1}, {2}, {1, 2, 0}}}};
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
   ASSERT_TRUE(PhoneLoopDP::IsOfferedBy(*model));
 
   std::mt19937 random(5);

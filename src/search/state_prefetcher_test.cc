@@ -4,11 +4,11 @@
 
 #include <set>
 
+#include "authoring/model_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/simple_fst_context.h"
 #include "testing/ctx_double.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -51,13 +51,13 @@ TEST(StatePrefetcherTest, ComputesWhatTheGrammarsHaveNow) {
 }
 
 TEST(StatePrefetcherTest, KnowsWordListsToo) {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones = {"a", "b", "c", "#"};
   spec.AddWakeUpSymbols();
-  const testing::RandomMixtures mixtures(1, 5, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 5, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  const auto list =
-      testing::MakeWordList(testing::LoadModel(spec), {.words = {{"ac", {"ac"}}}, .phrases = {}});
+  const auto list = authoring::MakeWordList(authoring::LoadModel(spec),
+                                            {.words = {{"ac", {"ac"}}}, .phrases = {}});
   testing::MatrixScores scores({std::vector<Score>(6, 5)});
   StatePrefetcher prefetcher(scores);
   prefetcher.AddContext(*list);

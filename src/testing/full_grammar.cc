@@ -6,11 +6,11 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "authoring/model_builder.h"
 #include "context/layers/fst_update.h"
 #include "context/list/list_context.h"
 #include "context/simple_fst_context.h"
 #include "fst/packed/packed_fst.h"
-#include "testing/model_builder.h"
 #include "testing/phrases.h"
 
 namespace tessal::testing {
@@ -59,13 +59,13 @@ std::shared_ptr<FieldInfo> MakeFieldInfo(
 
 const Ref<AcMod>& LetterModel() {
   static const Ref<AcMod> model = [] {
-    ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.phones.clear();
     for (const char letter : kLetters) spec.phones.emplace_back(1, letter);
-    const RandomMixtures mixtures(1, static_cast<std::uint32_t>(kLetters.size()), 1,
-                                  spec.featureDim);
+    const authoring::RandomMixtures mixtures(1, static_cast<std::uint32_t>(kLetters.size()), 1,
+                                             spec.featureDim);
     mixtures.FillIn(spec);
-    return LoadModel(spec);
+    return authoring::LoadModel(spec);
   }();
   return model;
 }

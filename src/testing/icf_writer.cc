@@ -57,7 +57,7 @@ void WriteTexts(const IcfSpec& spec, BlockStreamWriter& writer) {
 
 }  // namespace
 
-IcfSpec MakeIcf(const AcMod& model, const GrammarSpec& spec, bool hasRules) {
+IcfSpec MakeIcf(const AcMod& model, const authoring::GrammarSpec& spec, bool hasRules) {
   IcfSpec icf;
   icf.nodes.push_back({".START", 0xFFFFFFFF, {{model.BorrowPhoneticTree().pausePhone}}});
   std::uint32_t first = 0;
@@ -76,7 +76,7 @@ IcfSpec MakeIcf(const AcMod& model, const GrammarSpec& spec, bool hasRules) {
     std::uint32_t last = first;
     std::istringstream texts(phrase);
     for (std::string text; texts >> text;) {
-      const auto word = std::ranges::find(spec.words, text, &GrammarWord::text);
+      const auto word = std::ranges::find(spec.words, text, &authoring::GrammarWord::text);
       if (word == spec.words.end()) throw std::runtime_error("Unknown word: " + text);
       IcfNode node{text, word->userId.value_or(0xFFFFFFFF)};
       for (const std::string& way : word->pronunciations) {

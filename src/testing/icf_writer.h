@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
 #include "distance/model/ac_mod.h"
-#include "testing/grammar_builder.h"
 
 namespace tessal::testing {
 
@@ -36,7 +36,7 @@ struct IcfSpec {
 // All phrases of a grammar. With rules, they stand in the rule "<phrases>" of the grammar "g",
 // which the start rule "<start>" calls, and the rule may follow itself where the grammar is a loop.
 // Throws std::runtime_error for a word that isn't in the grammar.
-IcfSpec MakeIcf(const AcMod& model, const GrammarSpec& spec, bool hasRules);
+IcfSpec MakeIcf(const AcMod& model, const authoring::GrammarSpec& spec, bool hasRules);
 
 // The network alone, then the whole stream.
 std::vector<std::byte> WriteIcfNetwork(const IcfSpec& spec);

@@ -1,17 +1,17 @@
 // What a model says to the front end, read from sections that front_end_builder.h has written.
 #pragma once
 
+#include "authoring/front_end_builder.h"
 #include "distance/frontend/fxnn_sections.h"
 #include "platform/block_stream.h"
-#include "testing/front_end_builder.h"
 
 namespace tessal::testing {
 
-inline Ref<const FxNNDescriptor> ReadModelSections(const FrontEndSpec& spec) {
+inline Ref<const FxNNDescriptor> ReadModelSections(const authoring::FrontEndSpec& spec) {
   MemoryResource* const memory = std::pmr::get_default_resource();
   MemoryOutputStream out;
   BlockStreamWriter writer(out, memory, BINBLOCKFXNN_STREAMTYPE, 0x10000);
-  for (const BuiltSection& section : BuildFrontEndSections(spec)) {
+  for (const authoring::BuiltSection& section : authoring::BuildFrontEndSections(spec)) {
     writer.WriteSection(section.id, section.version, section.bytes);
   }
   writer.Close();

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "testing/model_builder.h"
+#include "authoring/model_builder.h"
 
 namespace tessal::testing {
 namespace {
@@ -41,7 +41,7 @@ class TreeWriter {
 }  // namespace
 
 Ref<AcMod> LoadNeighbourModel(std::string_view letters) {
-  ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones = {"."};
   for (const char letter : letters) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");
@@ -77,9 +77,9 @@ Ref<AcMod> LoadNeighbourModel(std::string_view letters) {
   tree.nodes = trees.nodes;
 
   const auto nbrUnits = static_cast<std::uint32_t>(2 + (letters.size() << 2 * kNbrBits));
-  const RandomMixtures mixtures(1, nbrUnits, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, nbrUnits, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  return LoadModel(spec);
+  return authoring::LoadModel(spec);
 }
 
 }  // namespace tessal::testing

@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "audio/frontend/fx.h"
+#include "authoring/chain_recorder.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "context/fst_context.h"
 #include "fst/stored_reader.h"
-#include "testing/chain_recorder.h"
-#include "testing/fx_config_builder.h"
-#include "testing/grammar_builder.h"
-#include "testing/model_builder.h"
 #include "testing/test_sound.h"
 
 namespace tessal::testing {
@@ -22,8 +22,8 @@ class PhraseTask {
   static constexpr std::uint16_t kDims = 24;
 
   PhraseTask() {
-    const FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
-    tables = fst::MakeBufferReader(BuildFxConfig(specs));
+    const authoring::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
+    tables = fst::MakeBufferReader(authoring::BuildFxConfig(specs));
     std::mt19937 random(1);
     spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
     mixtures_.FillIn(spec_);
@@ -41,7 +41,7 @@ class PhraseTask {
     sound.Pause(300);
     samples.assign(sound.samples().begin(), sound.samples().end());
     // Each phone sounds like another frame of the phrase.
-    ChainRecorder features;
+    authoring::ChainRecorder features;
     Listen(features, 0, *MakeModel());
     for (std::size_t i = 0; i < mixtures_.means.size(); ++i) {
       const auto& frame = features.frames[(i / kDims * 7 + 20) % features.frames.size()];
@@ -50,9 +50,9 @@ class PhraseTask {
   }
 
   // A fresh one: models learn.
-  Ref<AcMod> MakeModel() const { return LoadModel(spec_); }
+  Ref<AcMod> MakeModel() const { return authoring::LoadModel(spec_); }
   static Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, bool hasTwoPasses) {
-    const auto grammar = testing::MakeGrammar(
+    const auto grammar = authoring::MakeGrammar(
         std::move(model),
         {.words = {{"one", {"on"}}, {"cat", {"kat"}}}, .phrases = {"one cat", "cat one", "one"}});
     grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, hasTwoPasses ? 0 : 1);
@@ -69,7 +69,7 @@ class PhraseTask {
     fx.Open();
     fx.SetAudioType(type);
     fx.Start();
-    PushAll(fx, type, samples);
+    authoring::PushAll(fx, type, samples);
     fx.Close();
     fx.ReleaseConsumer();
   }
@@ -79,8 +79,8 @@ class PhraseTask {
   std::vector<std::int16_t> samples;
 
  private:
-  RandomMixtures mixtures_{1, 9, 2, kDims};
-  ModelSpec spec_;
+  authoring::RandomMixtures mixtures_{1, 9, 2, kDims};
+  authoring::ModelSpec spec_;
 };
 
 }  // namespace tessal::testing

@@ -9,10 +9,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "recognizer/recognizer.h"
 #include "search/search_factory.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 
 namespace tessal::testing {
 
@@ -26,8 +26,8 @@ class SpokenPhones {
     spec_.groups = {{1, 2, 3, 4, 5, 6, 7, 8, 9}};
     spec_.groupStates = {{{.group = 0, .offset = 80}}};  // words must beat any speech by so much
     random_.FillIn(spec_);
-    model_ = LoadModel(spec_);
-    type_ = FeatureTypeOf(*model_);
+    model_ = authoring::LoadModel(spec_);
+    type_ = authoring::FeatureTypeOf(*model_);
   }
 
  protected:
@@ -37,7 +37,7 @@ class SpokenPhones {
     spec_.groupStates.push_back(spec_.groupStates[0]);
     spec_.anySpeechState = 1;
     spec_.AddWakeUpSymbols();
-    model_ = LoadModel(spec_);
+    model_ = authoring::LoadModel(spec_);
   }
 
   // From now on, the model is a neural network in which the same is heard. Its only layer measures
@@ -61,8 +61,8 @@ class SpokenPhones {
     spec_.networkLayers = {
         {kDims, spec_.nbrDirectStates, NNActivation::Linear, kShift, weights_, biases_}};
     spec_.nnMap.assign(spec_.nbrDirectStates, 500);  // so that no score is negative
-    model_ = LoadModel(spec_);
-    type_ = FeatureTypeOf(*model_);
+    model_ = authoring::LoadModel(spec_);
+    type_ = authoring::FeatureTypeOf(*model_);
   }
 
   using Frames = std::vector<std::vector<std::byte>>;
@@ -155,8 +155,8 @@ class SpokenPhones {
     return result;
   }
 
-  ModelSpec spec_;
-  RandomMixtures random_{1, 9, 2, kDims};
+  authoring::ModelSpec spec_;
+  authoring::RandomMixtures random_{1, 9, 2, kDims};
   std::vector<std::int16_t> weights_;
   std::vector<std::int32_t> biases_;
   Ref<AcMod> model_;

@@ -5,21 +5,21 @@
 #include <random>
 
 #include "audio/frontend/fx.h"
+#include "authoring/chain_recorder.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
-#include "testing/chain_recorder.h"
-#include "testing/fx_config_builder.h"
-#include "testing/model_builder.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
 namespace {
 
-using testing::ChainRecorder;
+using authoring::ChainRecorder;
 
 Ref<AcMod> MakeModel() {
   std::mt19937 random(1);
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.featureDim = 12;
   spec.frontEnd.frameShift = 192;
   spec.frontEnd.lda.emplace();
@@ -28,13 +28,13 @@ Ref<AcMod> MakeModel() {
   for (int i = 0; i < 12 * 103; ++i) {
     spec.frontEnd.lda->weights.push_back(static_cast<std::int16_t>(random() % 121 - 60));
   }
-  return testing::LoadModel(spec);
+  return authoring::LoadModel(spec);
 }
 
 class BackendFeatureExtractorTest : public ::testing::Test {
  protected:
   BackendFeatureExtractorTest()
-      : tables_(fst::MakeBufferReader(testing::BuildFxConfig(kSpecs))), model_(MakeModel()) {
+      : tables_(fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs))), model_(MakeModel()) {
     type_.SetPCM16(16000, 12);
     testing::TestSound sound(16000, 2);
     sound.Pause(500);
@@ -53,12 +53,12 @@ class BackendFeatureExtractorTest : public ::testing::Test {
     fx.Open();
     fx.SetAudioType(type_);
     fx.Start();
-    testing::PushAll(fx, type_, samples_);
+    authoring::PushAll(fx, type_, samples_);
     fx.Close();
     fx.ReleaseConsumer();
   }
 
-  static inline const testing::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
+  static inline const authoring::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
   Ref<RandomReader> tables_;
   Ref<AcMod> model_;
   AudioType type_;
@@ -146,8 +146,8 @@ class AnyModelTest : public BackendFeatureExtractorTest {
   // Null: models can't be like that.
   Ref<AcMod> Make(const Kind& kind) {
     constexpr std::uint16_t kOutputs = 12;
-    testing::ModelSpec spec;
-    testing::FrontEndSpec& frontEnd = spec.frontEnd;
+    authoring::ModelSpec spec;
+    authoring::FrontEndSpec& frontEnd = spec.frontEnd;
     frontEnd.frameShift = 192;
     frontEnd.featureKinds = kind.features;
     frontEnd.extraOutput = kind.extra;
@@ -163,7 +163,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
       biases_.assign(size, 20000);
       layer.weights = weights_;
       layer.biases = biases_;
-      testing::FrontEndNetworkSpec& network = frontEnd.network.emplace();
+      authoring::FrontEndNetworkSpec& network = frontEnd.network.emplace();
       network.valuesPerFrame = values;
       network.leftContext = network.rightContext = 2;
       network.nbrOutputs = size;
@@ -180,7 +180,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
       size = kOutputs;
     }
     if (kind.hasFmmi) {
-      testing::FmmiSpec& fmmi = frontEnd.fmmi.emplace();
+      authoring::FmmiSpec& fmmi = frontEnd.fmmi.emplace();
       fmmi.valuesPerFrame = size;
       fmmi.nbrGaussians = 1;
       fmmi.means.assign(size, 100);
@@ -193,7 +193,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
     }
     spec.featureDim = size;
     try {
-      return testing::LoadModel(spec);
+      return authoring::LoadModel(spec);
     } catch (const DataError&) {
       return nullptr;
     }
@@ -303,7 +303,7 @@ TEST_F(AnyModelTest, GetsItsFeaturesOrAReason) {
       }
       if (isServed && IsTakenBy(*model, consumer.type)) {
         ++nbrServed;
-        testing::PushAll(fx, type_, sound.samples());
+        authoring::PushAll(fx, type_, sound.samples());
         EXPECT_EQ(consumer.frames.size(), 60u);
         for (const auto& frame : consumer.frames) {
           ASSERT_EQ(frame.size(), consumer.type.GetFrameSizeBytes());

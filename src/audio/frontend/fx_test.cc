@@ -14,19 +14,19 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/chain_recorder.h"
+#include "authoring/front_end_builder.h"
+#include "authoring/fx_config_builder.h"
+#include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
-#include "testing/chain_recorder.h"
-#include "testing/front_end_builder.h"
-#include "testing/fx_config_builder.h"
-#include "testing/model_builder.h"
 #include "testing/plain_bands.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
 namespace {
 
-using testing::ChainRecorder;
+using authoring::ChainRecorder;
 using testing::TestSound;
 
 constexpr std::uint32_t kMsPerFrame = 12;
@@ -39,12 +39,12 @@ class FxTest : public ::testing::Test {
   // A fresh one, for a model of this rate.
   void Make(std::uint32_t hz, Fx::Options options = {}) {
     Release();
-    tables_ = fst::MakeBufferReader(testing::BuildFxConfig(kSpecs));
+    tables_ = fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs));
     fx_.emplace(tables_, options);
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.frontEnd.samplingFrequency = hz;
     spec.frontEnd.frameShift = hz == 11000 ? 132 : hz / 1000 * kMsPerFrame;
-    model_ = testing::LoadModel(spec);
+    model_ = authoring::LoadModel(spec);
     fx_->SetFxConfig(model_->BorrowFxNNSections());
     fx_->SetConsumer(consumer_);
     fx_->Open();
@@ -72,7 +72,7 @@ class FxTest : public ::testing::Test {
     consumer_.log.clear();
     consumer_.frames.clear();
     fx_->Start();
-    std::vector<AudioEvent> events = testing::PushAll(*fx_, type_, samples);
+    std::vector<AudioEvent> events = authoring::PushAll(*fx_, type_, samples);
     return {consumer_.log, consumer_.frames, std::move(events)};
   }
   static std::uint32_t TimeOf(const Heard& heard, std::uint32_t bit, std::size_t which = 0) {
@@ -82,7 +82,7 @@ class FxTest : public ::testing::Test {
     return 0xFFFFFFFF;
   }
 
-  static inline const testing::FxConfigSpec kSpecs[] = {
+  static inline const authoring::FxConfigSpec kSpecs[] = {
       {.rate = FxRate::Hz8000}, {.rate = FxRate::Hz11000}, {.rate = FxRate::Hz16000}};
   Ref<RandomReader> tables_;
   ChainRecorder consumer_;
@@ -162,7 +162,7 @@ TEST_F(FxTest, FindsPhrasesAtAllRates) {
 class PlainCepstra {
  public:
   PlainCepstra(FxRate rate, std::span<const std::int16_t> samples)
-      : rate_(rate), window_(testing::MakeFxConfigData({.rate = rate}).window) {
+      : rate_(rate), window_(authoring::MakeFxConfigData({.rate = rate}).window) {
     const double pole = 1 - 2 * std::numbers::pi * 50 / HzOf(rate);
     double x1 = 0, y1 = 0;
     for (const double x : samples) {
@@ -351,7 +351,7 @@ TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
     fx_->ReleaseConsumer();
     fx_->SetConsumer(decider);
     fx_->Start();
-    testing::PushAll(*fx_, type_, sound.samples());
+    authoring::PushAll(*fx_, type_, sound.samples());
     EXPECT_EQ(fx_->GetState(), kFxReady);
     EXPECT_EQ(decider.log, "Start Start Notice3 ");
     if (fx_->GetState() == kFxRunning) fx_->Stop();
@@ -487,9 +487,9 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
   fx_->SetParam(kFxGain, 100);
   EXPECT_THROW(fx_->SetGain(0), ArgError);
   // A rate that it doesn't know leaves the model as it was.
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.frontEnd.samplingFrequency = 22050;
-  const Ref<AcMod> other = testing::LoadModel(spec);
+  const Ref<AcMod> other = authoring::LoadModel(spec);
   EXPECT_THROW(fx_->SetFxConfig(other->BorrowFxNNSections()), ArgError);
 }
 
@@ -503,10 +503,10 @@ TEST_F(FxTest, StaysAsItWasWhenAChangeIsRefused) {
   EXPECT_THROW(fx_->SetParam(kFxLowestHz, 9000), InconsistentError);
   checkNothingChanged();
   for (const std::uint32_t hz : {16000u, 8000u}) {
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.frontEnd.samplingFrequency = hz;
     spec.frontEnd.featureKinds = 5;  // nobody knows them
-    EXPECT_THROW(fx_->SetFxConfig(testing::LoadModel(spec)->BorrowFxNNSections()), InternalError);
+    EXPECT_THROW(fx_->SetFxConfig(authoring::LoadModel(spec)->BorrowFxNNSections()), InternalError);
     checkNothingChanged();
   }
 }
@@ -527,7 +527,7 @@ TEST_F(FxTest, WatchesTheClock) {
   fx_->SetParam(kFxEndpointing, 1);
   fx_->Start();
   fx_->Notify(Notice::CountNoFrames, 0);
-  const std::vector<AudioEvent> events = testing::PushAll(*fx_, type_, sound.samples());
+  const std::vector<AudioEvent> events = authoring::PushAll(*fx_, type_, sound.samples());
   EXPECT_TRUE(std::ranges::none_of(
       events, [](const AudioEvent& event) { return (event.bits & kEventTimeout) != 0; }));
 }

@@ -6,13 +6,13 @@
 #include <memory_resource>
 #include <set>
 
+#include "authoring/model_builder.h"
 #include "context/layered_fst_context.h"
 #include "context/layers/fst_cache.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/unit_expansion.h"
 #include "testing/compare_fst.h"
 #include "testing/full_grammar.h"
-#include "testing/model_builder.h"
 #include "testing/phrases.h"
 
 namespace tessal {
@@ -25,13 +25,13 @@ const std::vector<std::string> kPhones = {"a", "b", "c", "d", "...", "#"};
 
 const Ref<AcMod>& Model() {
   static const Ref<AcMod> model = [] {
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.phones = kPhones;
     spec.rules = {{" . ", " "}, {" # ... # ", " ... "}};
-    const testing::RandomMixtures mixtures(1, static_cast<std::uint32_t>(kPhones.size()), 1,
-                                           spec.featureDim);
+    const authoring::RandomMixtures mixtures(1, static_cast<std::uint32_t>(kPhones.size()), 1,
+                                             spec.featureDim);
     mixtures.FillIn(spec);
-    return testing::LoadModel(spec);
+    return authoring::LoadModel(spec);
   }();
   return model;
 }

@@ -15,19 +15,19 @@
 #include <thread>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/api/distance_computation.h"
 #include "distance/api/share_record.h"
 #include "distance/model/ac_mod.h"
 #include "distance/scoring/dist_calc_proxy.h"
 #include "tessal/tessal.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::ModelSpec;
-using testing::RandomMixtures;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 
 constexpr std::uint32_t kDim = 24;
 constexpr std::uint32_t kFeatureBytes = kDim + 1;
@@ -39,7 +39,7 @@ std::vector<std::byte> MixtureModel(std::uint16_t type) {
   const RandomMixtures mixtures(1, kStates - 1, 3, kDim);
   mixtures.FillIn(spec);
   spec.scoreShift = type == 1 ? 2 : 4;
-  return testing::BuildModel(spec);
+  return authoring::BuildModel(spec);
 }
 
 // A model whose scores come from a network of three layers, and the same scores in floating point.
@@ -78,7 +78,7 @@ class NetworkModel {
     }
     spec.nnMap = map_;
     spec.nnLists = lists_;
-    return testing::BuildModel(spec);
+    return authoring::BuildModel(spec);
   }
 
   std::uint64_t featureBytes() const { return kDim * GetSizeOfNNType(inputType_) + 1; }

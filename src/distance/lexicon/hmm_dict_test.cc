@@ -7,10 +7,10 @@
 #include <set>
 #include <string>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
 #include "distance/model/ac_mod_sections.h"
 #include "testing/fst_probes.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -26,9 +26,9 @@ constexpr PhoneId kNoPhone = ContextUnits::kNoPhone;
 constexpr PhoneId kBoundary = 4;  // "#"
 constexpr PhoneId kUnknown = 5;
 
-Ref<AcMod> Load(const testing::ModelSpec& spec) {
+Ref<AcMod> Load(const authoring::ModelSpec& spec) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
-  const auto bytes = testing::BuildModel(spec);
+  const auto bytes = authoring::BuildModel(spec);
   return AcMod::FromReader(OpenMemoryReader(bytes, memory), memory);
 }
 
@@ -75,8 +75,8 @@ Ref<AcMod> MakeModel() {
   tree.roots = roots;
   tree.nodes = nodes;
 
-  testing::ModelSpec spec;
-  const testing::RandomMixtures mixtures(1, 40, 1, 24);  // with the group state: units 0 to 40
+  authoring::ModelSpec spec;
+  const authoring::RandomMixtures mixtures(1, 40, 1, 24);  // with the group state: units 0 to 40
   mixtures.FillIn(spec);
   spec.phones = {"x", "a", "b", "c", "#"};
   spec.tree = tree;
@@ -84,8 +84,8 @@ Ref<AcMod> MakeModel() {
 }
 
 Ref<AcMod> ModelWithPhones(std::size_t count) {
-  testing::ModelSpec spec;
-  const testing::RandomMixtures mixtures(1, static_cast<std::uint32_t>(count), 1, 24);
+  authoring::ModelSpec spec;
+  const authoring::RandomMixtures mixtures(1, static_cast<std::uint32_t>(count), 1, 24);
   mixtures.FillIn(spec);
   spec.phones.clear();
   for (std::size_t i = 0; i < count; ++i) spec.phones.push_back("p" + std::to_string(i));
@@ -279,8 +279,8 @@ TEST(HMMDictTest, FindsTheBoundaryEntryWithoutAddingIt) {
   EXPECT_FALSE(HMMDict(ModelWithPhones(3).get()).FindBoundaryEntry().has_value());
 
   // A model may leave the names of its phones out.
-  testing::ModelSpec nameless;
-  const testing::RandomMixtures mixtures(1, 3, 1, 24);
+  authoring::ModelSpec nameless;
+  const authoring::RandomMixtures mixtures(1, 3, 1, 24);
   mixtures.FillIn(nameless);
   nameless.rawSections = {{ac_mod_sections::kPhoneSymbols, 0x10000, std::nullopt}};
   EXPECT_FALSE(HMMDict(Load(nameless).get()).FindBoundaryEntry().has_value());

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -31,11 +31,11 @@ std::vector<std::string> Words(const TranscriptionExpansion& expansion) {
 }
 
 TEST(TranscriptionExpansion, TakesRecordsAsFarAsTheyCanBeUsed) {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones = {"a", "b", "#"};  // phones 0, 1, 2
-  const testing::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 3, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
 
   const std::vector<PhoneId> phones = {3, 4};
   const TranscriptionItem ready{TranscriptionType::Phones, {}, phones};

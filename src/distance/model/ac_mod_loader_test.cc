@@ -3,22 +3,22 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
 #include "distance/model/ac_mod_sections.h"
 #include "platform/bytes.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
 namespace id = ac_mod_sections;
 
+using authoring::LoadModel;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
 using ::testing::IsEmpty;
-using testing::LoadModel;
-using testing::ModelSpec;
-using testing::RandomMixtures;
 using ::testing::SizeIs;
 
 TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
@@ -195,7 +195,7 @@ std::vector<std::byte> BytesOf(const ByteWriter& out) {
 
 // The bytes of a section as the builder writes it.
 std::vector<std::byte> SectionOf(const ModelSpec& spec, SectionId section) {
-  const std::vector<std::byte> model = testing::BuildModel(spec);
+  const std::vector<std::byte> model = authoring::BuildModel(spec);
   MemoryResource* const memory = std::pmr::new_delete_resource();
   const BlockStreamReader stream(OpenMemoryReader(model, memory), memory);
   const auto bytes = stream.OpenSection(section, 0)->bytes();

@@ -7,24 +7,24 @@
 #include <random>
 #include <thread>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod_sections.h"
 #include "distance/model/speaker_profile.h"
 #include "distance/phones/transcription_converter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
+using authoring::LoadModel;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::Each;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
 using ::testing::IsEmpty;
-using testing::LoadModel;
-using testing::ModelSpec;
 using ::testing::Not;
-using testing::RandomMixtures;
 using ::testing::SizeIs;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();

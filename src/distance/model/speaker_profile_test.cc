@@ -7,10 +7,10 @@
 #include <random>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -28,7 +28,7 @@ struct Model {
     means.resize(kStates * kDim);
     for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
     std::fill_n(means.begin(), kDim, std::uint8_t{255});
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.identity = identity;
     spec.featureDim = kDim;
     spec.scoreShift = 2;
@@ -39,7 +39,7 @@ struct Model {
     spec.nbrTransformSets = 2;
     spec.transformSetOfState = {0, 0, 0, 0, 1, 1};
     spec.adaptedStates = {0, kStates};
-    acMod = testing::LoadModel(spec, resource);
+    acMod = authoring::LoadModel(spec, resource);
   }
 
   // What a profile gets to know; tests may change it.

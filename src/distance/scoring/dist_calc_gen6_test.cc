@@ -8,15 +8,15 @@
 #include <random>
 #include <thread>
 
+#include "authoring/model_builder.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::LoadModel;
-using testing::ModelSpec;
+using authoring::LoadModel;
+using authoring::ModelSpec;
 
 using Vector = std::vector<std::uint8_t>;
 

@@ -8,16 +8,16 @@
 #include <set>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/scoring/dist_calc_proxy.h"
 #include "platform/error.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::LoadModel;
-using testing::ModelSpec;
-using testing::RandomMixtures;
+using authoring::LoadModel;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 
 using Vector = std::vector<std::uint8_t>;
 

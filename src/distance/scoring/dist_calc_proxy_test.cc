@@ -2,16 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include "authoring/model_builder.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::LoadModel;
-using testing::ModelSpec;
-using testing::RandomMixtures;
+using authoring::LoadModel;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 

@@ -7,21 +7,21 @@
 #include <thread>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/scoring/dist_calc_mixtures.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 #include "testing/score_windows.h"
 
 namespace tessal {
 namespace {
 
+using authoring::LoadModel;
+using authoring::ModelSpec;
+using authoring::RandomMixtures;
 using ::testing::Each;
 using ::testing::ElementsAreArray;
-using testing::LoadModel;
-using testing::ModelSpec;
 using ::testing::Not;
-using testing::RandomMixtures;
 
 using Vector = std::vector<std::uint8_t>;
 

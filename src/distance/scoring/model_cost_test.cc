@@ -4,18 +4,18 @@
 
 #include <functional>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ac_mod.h"
 #include "distance/model/ac_mod_sections.h"
 #include "distance/scoring/dist_calc_factory.h"
 #include "platform/bytes.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
 namespace id = ac_mod_sections;
-using testing::ModelSpec;
+using authoring::ModelSpec;
 
 constexpr std::size_t kMegabyte = std::size_t{1} << 20;
 
@@ -137,7 +137,7 @@ TEST(ModelCostTest, SmallFilesCostLittle) {
     Tables tables;
     tables.ShareMeans(4, 4, 24);
     c.make(tables);
-    const std::vector<std::byte> file = testing::BuildModel(tables.spec);
+    const std::vector<std::byte> file = authoring::BuildModel(tables.spec);
     testing::CountingResource memory;
     EXPECT_EQ(ScoreOneFrame(file, memory), !c.refused);
     EXPECT_LT(memory.peakBytes(), 48 * kMegabyte + 10 * file.size());

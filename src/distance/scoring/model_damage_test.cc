@@ -6,16 +6,16 @@
 #include <random>
 #include <vector>
 
+#include "authoring/model_builder.h"
 #include "distance/frontend/fxnn_sections.h"
 #include "distance/model/ac_mod.h"
 #include "distance/scoring/dist_calc_proxy.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::ModelSpec;
+using authoring::ModelSpec;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 
@@ -51,7 +51,7 @@ std::vector<std::byte> SmallModel(std::uint16_t type) {
   spec.rules = {{" # # ", " # "}, {" a b ", " b "}};
   spec.params = {{0x12345678, 9}};
 
-  const testing::RandomMixtures mixtures(type, 5, 3, 24);
+  const authoring::RandomMixtures mixtures(type, 5, 3, 24);
   const std::vector<std::int16_t> weights(4 * 24, 3);
   const std::vector<std::int32_t> biases(4, 100);
   const std::vector<std::uint8_t> counts(2 * 5, 1);
@@ -67,7 +67,7 @@ std::vector<std::byte> SmallModel(std::uint16_t type) {
     spec.componentCounts = counts;
     spec.paramSets = {{.dimStart = 0}, {.dimStart = 8, .mode = 2}};
   }
-  return testing::BuildModel(spec);
+  return authoring::BuildModel(spec);
 }
 
 void Score(const Ref<AcMod>& model, MemoryResource* memory) {

@@ -4,9 +4,9 @@
 #include <random>
 #include <thread>
 
+#include "authoring/model_builder.h"
 #include "distance/model/speaker_profile.h"
 #include "distance/scoring/dist_calc_factory.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -75,11 +75,11 @@ class SpeakerScoresTest : public ::testing::Test {
   std::vector<std::uint8_t> means_ = std::vector<std::uint8_t>(kStates * kDim);
   std::vector<std::uint8_t> counts_ = std::vector<std::uint8_t>(kStates, 1);
   std::vector<std::uint8_t> weights_ = std::vector<std::uint8_t>(kStates, 0);
-  testing::ModelSpec spec_;
+  authoring::ModelSpec spec_;
 };
 
 TEST_F(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
-  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const Ref<AcMod> model = authoring::LoadModel(spec_);
   const Speech speech(means_);
   const std::vector<std::uint32_t> before = Score(model, speech);
   model->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
@@ -95,8 +95,8 @@ TEST_F(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
 // While threads score with a model, they teach it together what one of them would alone.
 TEST_F(SpeakerScoresTest, ThreadsTeachOneModel) {
   constexpr int kThreads = 4, kUtterances = 20;
-  const Ref<AcMod> shared = testing::LoadModel(spec_);
-  const Ref<AcMod> own = testing::LoadModel(spec_);
+  const Ref<AcMod> shared = authoring::LoadModel(spec_);
+  const Ref<AcMod> own = authoring::LoadModel(spec_);
   const Speech speech(means_);
   const auto listen = [&speech](const Ref<AcMod>& model) {
     for (int i = 0; i < kUtterances; i++) {

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "fxnet/graph/front_end_graph.h"
 #include "platform/error.h"
-#include "testing/fx_config_builder.h"
 #include "testing/model_sections.h"
 #include "testing/test_sound.h"
 
@@ -59,11 +59,11 @@ struct Model {
   }
   std::vector<std::int16_t> weights;
   std::vector<std::int32_t> biases;
-  testing::FrontEndSpec spec;
+  authoring::FrontEndSpec spec;
 };
 
 Frames RunFrontEnd(const Model& model, std::uint32_t mask, std::span<const std::int16_t> samples) {
-  FrontEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  FrontEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
   graph.Configure(testing::ReadModelSections(model.spec));
   graph.SelectOutputs(mask, {});
   EndpointSettings settings;
@@ -134,7 +134,7 @@ TEST(BackEndGraphTest, GoesOnWhereTheFrontEndStopped) {
       for (auto& frame : expected) std::ranges::rotate(frame, frame.begin() + 1);
     }
     ASSERT_GT(expected.size(), 100u);
-    BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+    BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
     graph.Configure(testing::ReadModelSections(model.spec));
     for (const Entry& entry : kEntries) {
       SCOPED_TRACE(static_cast<int>(entry.stage));
@@ -154,7 +154,7 @@ TEST(BackEndGraphTest, GoesOnWhereTheFrontEndStopped) {
 
 TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {
   const Model model(Network::None);
-  BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
   graph.Configure(testing::ReadModelSections(model.spec));
   std::mt19937 random(1);
   std::normal_distribution<double> normal(0, 500);
@@ -185,7 +185,7 @@ TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {
 
 TEST(BackEndGraphTest, RefusesWhatDoesNotFit) {
   const Model model(Network::None);
-  BackEndGraph graph(kRate, testing::MakeFxConfigData({.rate = kRate}));
+  BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
   graph.Configure(testing::ReadModelSections(model.spec));
   const BackEndGraph::Input good{.components = {{12, 210}}, .stage = Stage::Deltas};
   graph.SetInput(good);

@@ -11,9 +11,9 @@
 #include <string>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
-#include "testing/fx_config_builder.h"
 #include "testing/model_sections.h"
 #include "testing/test_sound.h"
 
@@ -30,16 +30,16 @@ std::uint32_t FrameShiftOf(FxRate rate) {
   return rate == FxRate::Hz8000 ? 96 : rate == FxRate::Hz11000 ? 110 : 192;
 }
 
-testing::FrontEndSpec ModelOf(FxRate rate) {
-  testing::FrontEndSpec model;
+authoring::FrontEndSpec ModelOf(FxRate rate) {
+  authoring::FrontEndSpec model;
   model.samplingFrequency = HzOf(rate);
   model.frameShift = FrameShiftOf(rate);
   return model;
 }
 
 // With LDA and FMMI data.
-testing::FrontEndSpec TransformingModelOf(FxRate rate) {
-  testing::FrontEndSpec model = ModelOf(rate);
+authoring::FrontEndSpec TransformingModelOf(FxRate rate) {
+  authoring::FrontEndSpec model = ModelOf(rate);
   const std::size_t nbrInputs = rate == FxRate::Hz8000 ? 72 : rate == FxRate::Hz11000 ? 87 : 102;
   std::mt19937 random(1);
   model.lda.emplace();
@@ -48,7 +48,7 @@ testing::FrontEndSpec TransformingModelOf(FxRate rate) {
   for (std::size_t i = 0; i < 9 * (nbrInputs + 1); ++i) {
     model.lda->weights.push_back(static_cast<std::int16_t>(random() % 100 - 40));
   }
-  testing::FmmiSpec fmmi;
+  authoring::FmmiSpec fmmi;
   fmmi.valuesPerFrame = 9;
   fmmi.nbrGaussians = 1;
   fmmi.means.assign(9, 100);
@@ -69,11 +69,11 @@ class Listener {
   std::vector<std::vector<std::byte>> features;
 
   explicit Listener(FxRate rate) : Listener(rate, ModelOf(rate), kDefaultFeatures) {}
-  Listener(FxRate rate, const testing::FrontEndSpec& model, std::uint32_t mask)
+  Listener(FxRate rate, const authoring::FrontEndSpec& model, std::uint32_t mask)
       : Listener({.rate = rate}, model, mask, {}) {}
-  Listener(const testing::FxConfigSpec& tables, const testing::FrontEndSpec& model,
+  Listener(const authoring::FxConfigSpec& tables, const authoring::FrontEndSpec& model,
            std::uint32_t mask, const FrontEndGraph::FeatureOptions& options)
-      : graph(tables.rate, testing::MakeFxConfigData(tables)), rate_(tables.rate) {
+      : graph(tables.rate, authoring::MakeFxConfigData(tables)), rate_(tables.rate) {
     graph.Configure(testing::ReadModelSections(model));
     graph.SelectOutputs(mask, options);
     EndpointSettings settings;
@@ -291,7 +291,7 @@ TEST(FrontEndGraphTest, GoesOnInTheNextSession) {
 
 // Sessions are loaded before the model is known, so the noise that it asks for may be another.
 TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
-  testing::FrontEndSpec noisy = ModelOf(FxRate::Hz16000);
+  authoring::FrontEndSpec noisy = ModelOf(FxRate::Hz16000);
   noisy.noiseMode = 3;
   Listener plain(FxRate::Hz16000), other(FxRate::Hz16000, noisy, kDefaultFeatures);
   for (Listener* const listener : {&plain, &other}) {
@@ -363,7 +363,7 @@ TEST(FrontEndGraphTest, RefusesModelsThatCanNotBeServed) {
   Listener fresh(rate), listener(rate);
   fresh.Listen(sound.samples());
   const auto refuses = [&](auto change) {
-    testing::FrontEndSpec model = TransformingModelOf(rate);
+    authoring::FrontEndSpec model = TransformingModelOf(rate);
     model.noiseMode = 2;
     change(model);
     EXPECT_THROW(listener.graph.Configure(testing::ReadModelSections(model)), Error);
@@ -442,8 +442,8 @@ TEST(FrontEndGraphTest, GivesThePitchOfAVoice) {
 }
 
 // Its score is high where low bands are louder than high ones, as in voices but not in this noise.
-testing::FxConfigSpec WithDetector(std::vector<std::int16_t>& weights,
-                                   std::vector<std::int32_t>& biases) {
+authoring::FxConfigSpec WithDetector(std::vector<std::int16_t>& weights,
+                                     std::vector<std::int32_t>& biases) {
   constexpr std::uint32_t kFeatures = 35, kWindow = 19;
   weights.assign(2 * kWindow * kFeatures, 0);
   for (std::size_t frame = 7; frame < 12; ++frame) {
@@ -457,7 +457,7 @@ testing::FxConfigSpec WithDetector(std::vector<std::int16_t>& weights,
   layer.outputs = 2;
   layer.weights = weights;
   layer.biases = biases;
-  testing::FxConfigSpec tables;
+  authoring::FxConfigSpec tables;
   tables.detector.emplace();
   tables.detector->info.inputType = NNType::I8;
   tables.detector->layers = {layer};
@@ -467,7 +467,7 @@ testing::FxConfigSpec WithDetector(std::vector<std::int16_t>& weights,
 TEST(FrontEndGraphTest, FindsSpeechWithANetwork) {
   std::vector<std::int16_t> weights;
   std::vector<std::int32_t> biases;
-  const testing::FxConfigSpec tables = WithDetector(weights, biases);
+  const authoring::FxConfigSpec tables = WithDetector(weights, biases);
   Listener listener(tables, ModelOf(tables.rate), kDefaultFeatures | 1u << 25 | 1u << 26,
                     {.usesNetworkDetector = true});
   ASSERT_TRUE(listener.graph.HasNetworkDetector());
@@ -508,7 +508,7 @@ TEST(FrontEndGraphTest, HeedsWhatTheHostKnowsOfSpeech) {
 }
 
 // Tables of which nobody knows whether they make sense.
-testing::FxConfigSpec MakeAnyTables() {
+authoring::FxConfigSpec MakeAnyTables() {
   std::mt19937 random(1);
   const auto fill = [&random](auto& values, std::size_t size, int spread) {
     for (std::size_t i = 0; i < size; ++i) {
@@ -516,9 +516,9 @@ testing::FxConfigSpec MakeAnyTables() {
           static_cast<int>(random() % static_cast<unsigned>(2 * spread)) - spread));
     }
   };
-  testing::FxConfigSpec tables;
+  authoring::FxConfigSpec tables;
   tables.warpSelector.emplace();
-  testing::WarpSelectorSpec& warp = *tables.warpSelector;
+  authoring::WarpSelectorSpec& warp = *tables.warpSelector;
   warp.defaultClass = 1;
   warp.dimension = 12;
   fill(warp.fineWords, 20 * 12, 300);
@@ -544,7 +544,7 @@ testing::FxConfigSpec MakeAnyTables() {
 }
 
 TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
-  const testing::FxConfigSpec tables = MakeAnyTables();
+  const authoring::FxConfigSpec tables = MakeAnyTables();
   const FrontEndGraph::FeatureOptions options{.choosesBands = true};
   constexpr std::uint32_t kAlways = 1u << 13 | 1u << 19;  // the choice, and the relative pitch
   constexpr std::uint32_t kOne = 1u << 6 | kAlways, kSeveral = 0x780 | kAlways;
@@ -573,7 +573,7 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
 
 // When another speaker is noticed between two utterances, the usual pitch begins anew.
 TEST(FrontEndGraphTest, SpeakersHaveTheirOwnPitchFromTheFirstFrameOn) {
-  const testing::FxConfigSpec tables = MakeAnyTables();
+  const authoring::FxConfigSpec tables = MakeAnyTables();
   Listener listener(tables, ModelOf(tables.rate), 1u << 6 | 1u << 19, {.choosesBands = true});
   FrontEndGraph& graph = listener.graph;
   graph.SetBandChoice(14, true);

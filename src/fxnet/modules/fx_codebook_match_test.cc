@@ -5,8 +5,8 @@
 #include <random>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "platform/error.h"
-#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -16,9 +16,9 @@ constexpr std::uint16_t kRow = 33;
 constexpr std::uint16_t kShift = 4;
 
 // A codebook of spectra that stand in it as often as are averaged, so that the best ones agree.
-testing::CodebookSpec MakeCodebook(std::size_t nbrShapes, std::uint8_t threshold) {
+authoring::CodebookSpec MakeCodebook(std::size_t nbrShapes, std::uint8_t threshold) {
   std::mt19937 random(1);
-  testing::CodebookSpec spec;
+  authoring::CodebookSpec spec;
   spec.rowSize = kRow;
   spec.clusteredShift = spec.centreShift = spec.fullShift = kShift;
   spec.selectorThreshold = threshold;
@@ -39,8 +39,9 @@ testing::CodebookSpec MakeCodebook(std::size_t nbrShapes, std::uint8_t threshold
 TEST(FxCodebookMatchTest, RestoresTheBandsThatTelephonesLack) {
   constexpr std::size_t kShapes = 6;
   for (const std::uint8_t threshold : {0, 255}) {  // the clustered codebook, and the full one
-    const testing::CodebookSpec spec = MakeCodebook(kShapes, threshold);
-    FxCodebookMatch match(FxRate::Hz16000, testing::MakeFxConfigData({.codebook = spec}).codebook);
+    const authoring::CodebookSpec spec = MakeCodebook(kShapes, threshold);
+    FxCodebookMatch match(FxRate::Hz16000,
+                          authoring::MakeFxConfigData({.codebook = spec}).codebook);
     testing::ModuleHarness harness(match);
     match.Enable(nullptr);
     for (const bool isNarrow : {false, true}) {
@@ -69,7 +70,7 @@ TEST(FxCodebookMatchTest, RestoresTheBandsThatTelephonesLack) {
 
 TEST(FxCodebookMatchTest, RefusesCodebooksOfOtherBands) {
   FxCodebookMatch match(FxRate::Hz8000, nullptr);
-  const FxConfigData data = testing::MakeFxConfigData({.codebook = MakeCodebook(1, 0)});
+  const FxConfigData data = authoring::MakeFxConfigData({.codebook = MakeCodebook(1, 0)});
   EXPECT_THROW(match.Enable(data.codebook), DataError);
   match.Enable(nullptr);
 }

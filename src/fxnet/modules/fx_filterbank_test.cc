@@ -7,9 +7,9 @@
 #include <numbers>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_spectrum.h"
-#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
 #include "testing/plain_bands.h"
 #include "testing/test_sound.h"
@@ -22,7 +22,7 @@ constexpr double kOne = 1 << 25;
 // From samples to bands, beside the same in floating point: no scaled blocks, no fast transform.
 TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
-    const FxConfigData data = testing::MakeFxConfigData({.rate = rate});
+    const FxConfigData data = authoring::MakeFxConfigData({.rate = rate});
     FxAnalysisWindow window(rate, data.window);
     FxSpectrum spectrum(rate);
     FxFilterbank filterbank(rate, FxFilterbank::Outputs::Three);

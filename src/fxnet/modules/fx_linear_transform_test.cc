@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "authoring/front_end_builder.h"
 #include "platform/error.h"
-#include "testing/front_end_builder.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
 
@@ -18,7 +18,7 @@ constexpr std::uint32_t kFrame = 102, kBlock = 33;
 
 Ref<const LdaMatrix> MakeMatrix(std::uint16_t nbrOutputs, std::size_t nbrInputs,
                                 std::mt19937& random) {
-  testing::FrontEndSpec spec;
+  authoring::FrontEndSpec spec;
   spec.lda.emplace();
   spec.lda->nbrOutputs = nbrOutputs;
   spec.lda->firstShift = 7;

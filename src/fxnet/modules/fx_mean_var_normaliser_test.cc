@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "platform/error.h"
-#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -19,7 +19,7 @@ constexpr double kPriorWeight = 100, kPriorMoment = 1000.0 * 1000.0;
 
 struct Module {
   explicit Module(std::uint32_t type = 1)
-      : module(FxRate::Hz8000, testing::MakeFxConfigData({.rate = FxRate::Hz8000}).priors),
+      : module(FxRate::Hz8000, authoring::MakeFxConfigData({.rate = FxRate::Hz8000}).priors),
         harness(module) {
     module.SetModel(12, type);
     module.SetActive(true);
@@ -235,10 +235,10 @@ TEST(FxMeanVarNormaliserTest, LoadsOldSessions) {
 }
 
 TEST(FxMeanVarNormaliserTest, RefusesPriorsThatDoNotVary) {
-  testing::FxPriors priors = testing::MakeWidePriors(FxRate::Hz8000);
+  authoring::FxPriors priors = authoring::MakeWidePriors(FxRate::Hz8000);
   priors.means[7] = 1000;
   const FxConfigData data =
-      testing::MakeFxConfigData({.rate = FxRate::Hz8000, .priors = std::move(priors)});
+      authoring::MakeFxConfigData({.rate = FxRate::Hz8000, .priors = std::move(priors)});
   EXPECT_THROW(FxMeanVarNormaliser(FxRate::Hz8000, data.priors), DataError);
 }
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "authoring/front_end_builder.h"
 #include "platform/error.h"
-#include "testing/front_end_builder.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
 
@@ -48,7 +48,7 @@ struct Model {
   }
   std::vector<std::int16_t> weights;
   std::vector<std::int32_t> biases = {0, 100};
-  testing::FrontEndSpec spec;
+  authoring::FrontEndSpec spec;
 };
 
 struct Module {

@@ -7,11 +7,11 @@
 #include <random>
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_filterbank.h"
 #include "fxnet/modules/fx_spectrum.h"
 #include "platform/error.h"
-#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
 #include "testing/test_sound.h"
 
@@ -161,7 +161,7 @@ TEST(FxNoiseEstimatorTest, SuppressesLikeThePlainEstimator) {
 class BandSource {
  public:
   explicit BandSource(FxRate rate)
-      : data_(testing::MakeFxConfigData({.rate = rate})),
+      : data_(authoring::MakeFxConfigData({.rate = rate})),
         window_(rate, data_.window),
         spectrum_(rate),
         filterbank_(rate, FxFilterbank::Outputs::Three) {

@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "authoring/front_end_builder.h"
 #include "platform/error.h"
-#include "testing/front_end_builder.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
 
@@ -17,9 +17,9 @@ namespace {
 
 using Frame = std::vector<std::uint8_t>;
 
-testing::FmmiSpec MakeModel(std::uint16_t size, std::uint16_t nbrGaussians, std::uint16_t nbrLevels,
-                            std::mt19937& random) {
-  testing::FmmiSpec spec;
+authoring::FmmiSpec MakeModel(std::uint16_t size, std::uint16_t nbrGaussians,
+                              std::uint16_t nbrLevels, std::mt19937& random) {
+  authoring::FmmiSpec spec;
   spec.valuesPerFrame = size;
   spec.nbrGaussians = nbrGaussians;
   spec.projections = 2;
@@ -42,7 +42,7 @@ testing::FmmiSpec MakeModel(std::uint16_t size, std::uint16_t nbrGaussians, std:
 }
 
 // The definition, in floating point: no rings, no packed matrices, no tables of sums.
-std::vector<std::vector<double>> Expected(const testing::FmmiSpec& m,
+std::vector<std::vector<double>> Expected(const authoring::FmmiSpec& m,
                                           const std::vector<Frame>& frames) {
   const std::size_t size = m.valuesPerFrame;
   std::vector<std::vector<double>> projections;
@@ -100,8 +100,8 @@ std::vector<std::vector<double>> Expected(const testing::FmmiSpec& m,
   return result;
 }
 
-Ref<const FmmiData> Read(const testing::FmmiSpec& model) {
-  testing::FrontEndSpec spec;
+Ref<const FmmiData> Read(const authoring::FmmiSpec& model) {
+  authoring::FrontEndSpec spec;
   spec.fmmi = model;
   return testing::ReadModelSections(spec)->fmmi;
 }
@@ -112,7 +112,7 @@ TEST(FxPosteriorOffsetTransformTest, MovesFeaturesAsTheModelSays) {
   for (const std::uint16_t nbrLevels : {2, 4}) {
     // Matrices whose rows end within a byte, and with it.
     for (const std::uint16_t size : {5, 7, 12}) {
-      const testing::FmmiSpec model = MakeModel(size, 40, nbrLevels, random);
+      const authoring::FmmiSpec model = MakeModel(size, 40, nbrLevels, random);
       FxPosteriorOffsetTransform transform;
       testing::ModuleHarness harness(transform);
       transform.SetModel(Read(model), size);
@@ -150,7 +150,7 @@ TEST(FxPosteriorOffsetTransformTest, MovesFeaturesAsTheModelSays) {
 TEST(FxPosteriorOffsetTransformTest, RefusesTablesThatDoNotFit) {
   std::mt19937 random(2);
   FxPosteriorOffsetTransform transform;
-  testing::FmmiSpec model = MakeModel(5, 3, 2, random);
+  authoring::FmmiSpec model = MakeModel(5, 3, 2, random);
   EXPECT_THROW(transform.SetModel(Read(model), 6), DataError);
   transform.SetModel(Read(model), 5);
   model.contextLength = 16;

@@ -4,8 +4,8 @@
 
 #include <vector>
 
+#include "authoring/fx_config_builder.h"
 #include "platform/error.h"
-#include "testing/fx_config_builder.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -14,8 +14,8 @@ namespace {
 constexpr std::uint16_t kDimension = 12;
 
 // Two spectra: the first one suits class 2, the second class 4.
-testing::WarpSelectorSpec MakeTables() {
-  testing::WarpSelectorSpec spec;
+authoring::WarpSelectorSpec MakeTables() {
+  authoring::WarpSelectorSpec spec;
   spec.defaultClass = 1;
   spec.dimension = kDimension;
   spec.fineWords.assign(2 * kDimension, -1000);
@@ -28,9 +28,9 @@ testing::WarpSelectorSpec MakeTables() {
 
 struct Module {
   // `port`: where the bands come in.
-  explicit Module(std::size_t port = 2, const testing::WarpSelectorSpec& tables = MakeTables())
+  explicit Module(std::size_t port = 2, const authoring::WarpSelectorSpec& tables = MakeTables())
       : input(port),
-        module(FxRate::Hz16000, testing::MakeFxConfigData({.warpSelector = tables}).warpSelector),
+        module(FxRate::Hz16000, authoring::MakeFxConfigData({.warpSelector = tables}).warpSelector),
         harness(module) {
     module.SetModel(1, nullptr);
     module.SetActive(true);
@@ -80,7 +80,7 @@ TEST_P(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
 }
 
 TEST(FxWarpSelectorMemoryTest, KeepsTheSpeakerOverAShortNoise) {
-  testing::WarpSelectorSpec tables = MakeTables();
+  authoring::WarpSelectorSpec tables = MakeTables();
   for (auto& table : tables.scores) {
     for (std::uint8_t& score : table.values) score += 50;  // no layout suits the speaker perfectly
   }

@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "audio/time_logger.h"
+#include "authoring/in_parallel.h"
 #include "context/fst_ctx_params.h"
 #include "context/list/list_context.h"
 #include "platform/error.h"
@@ -12,7 +13,6 @@
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
-#include "testing/in_parallel.h"
 #include "testing/phrase_task.h"
 #include "testing/result_recorder.h"
 #include "testing/scripted_searches.h"
@@ -471,7 +471,7 @@ TEST_F(SingleThreadRecTest, SharesItsModelWithOtherThreads) {
   model_ = task_.MakeModel();
   std::vector<Ref<ICtx>> grammars;
   for (int i = 0; i < 4; ++i) grammars.push_back(task_.MakeGrammar(model_, true));
-  testing::InParallel(grammars.size(), [&](std::size_t i) {
+  authoring::InParallel(grammars.size(), [&](std::size_t i) {
     Host host(task_);
     SingleThreadRec recognizer(host.setup);
     host.recognizer = &recognizer;
@@ -522,11 +522,11 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
 TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
   Host host(task_);
   Make(host);
-  testing::ModelSpec spec;
-  testing::RandomMixtures mixtures(2, 9, 2, 24);
+  authoring::ModelSpec spec;
+  authoring::RandomMixtures mixtures(2, 9, 2, 24);
   mixtures.FillIn(spec);
   spec.frontEnd.noiseMode = 2;
-  const auto stranger = NewRef<CtxDouble>(CTXKIND_FST, testing::LoadModel(spec));
+  const auto stranger = NewRef<CtxDouble>(CTXKIND_FST, authoring::LoadModel(spec));
   EXPECT_FALSE(recognizer_->CheckCtx(*stranger));
   const std::uint32_t state = recognizer_->GetState();
   const auto expectRefusal = [](auto call) {

@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "context/fst_context.h"
 #include "context/layered_fst_context.h"
 #include "context/layers/fields.h"
@@ -23,9 +25,7 @@
 #include "search/search_factory.h"
 #include "testing/decoder_setup.h"
 #include "testing/full_grammar.h"
-#include "testing/grammar_builder.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 #include "testing/phrases.h"
 
 namespace tessal {
@@ -49,7 +49,7 @@ class FstSearchTest : public ::testing::Test {
     spec_.groupStates = {{{0}}, {{1}}, {{2}}};
     spec_.referenceState = 1;
     spec_.garbageState = 2;
-    model_ = testing::LoadModel(spec_);
+    model_ = authoring::LoadModel(spec_);
   }
 
   UnitId UnitOf(char phone) const {
@@ -69,13 +69,13 @@ class FstSearchTest : public ::testing::Test {
   }
 
   Ref<SimpleFstContext> MakeGrammar(std::vector<std::string> phrases, bool isLoop = false) {
-    return testing::MakeGrammar(model_, {.words = {{"one", {"on"}, 101},
-                                                   {"two", {"to"}, 102},
-                                                   {"ten", {"ten"}, 110},
-                                                   {"cat", {"kat"}, 200},
-                                                   {"tall", {"tal"}, 300}},
-                                         .phrases = std::move(phrases),
-                                         .isLoop = isLoop});
+    return authoring::MakeGrammar(model_, {.words = {{"one", {"on"}, 101},
+                                                     {"two", {"to"}, 102},
+                                                     {"ten", {"ten"}, 110},
+                                                     {"cat", {"kat"}, 200},
+                                                     {"tall", {"tal"}, 300}},
+                                           .phrases = std::move(phrases),
+                                           .isLoop = isLoop});
   }
 
   // Two searches where the grammar wants them.
@@ -119,8 +119,8 @@ class FstSearchTest : public ::testing::Test {
     return text;
   }
 
-  testing::ModelSpec spec_;
-  testing::RandomMixtures random_{1, 9, 1, 24};
+  authoring::ModelSpec spec_;
+  authoring::RandomMixtures random_{1, 9, 1, 24};
   Ref<AcMod> model_;
   SearchFactory factory_;
 };
@@ -221,7 +221,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
       Ref<NBestResult> results[2];
       for (const bool isBackward : {false, true}) {
         const auto grammar = MakeGrammar(phrases, true);
-        if (isBackward) testing::TurnRound(*grammar);
+        if (isBackward) authoring::TurnRound(*grammar);
         ASSERT_EQ(grammar->GetDecodingStrategy(), isBackward ? 1u : 0u);
         IConfig& config = grammar->Config();
         config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
@@ -285,7 +285,7 @@ TEST_F(FstSearchTest, WakeUpWordsEndInSilence) {
   for (const PhoneId pause : {8, 5}) {
     SCOPED_TRACE(pause);
     spec_.pausePhone = pause;
-    model_ = testing::LoadModel(spec_);
+    model_ = authoring::LoadModel(spec_);
     const auto grammar =
         NewRef<LayeredFstContext>(model_, WuwType{WuwType::BeforePause}, std::nullopt, "my");
     const std::string_view phrases[] = {"t.e_l"};

@@ -7,10 +7,10 @@
 #include <set>
 #include <string>
 
+#include "authoring/lex_tree_builder.h"
 #include "testing/allocation_counter.h"
 #include "testing/decoder_setup.h"
 #include "testing/hear.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
 #include "testing/reference_search.h"
@@ -18,7 +18,7 @@
 namespace tessal {
 namespace {
 
-using testing::GrammarSpec;
+using authoring::GrammarSpec;
 using testing::MatrixScores;
 using testing::SetupFor;
 
@@ -26,7 +26,7 @@ GrammarSpec MakeRandomGrammar(std::mt19937& random) {
   const auto below = [&](std::size_t limit) { return random() % limit; };
   GrammarSpec spec;
   for (int i = 0; i < 6; ++i) {
-    testing::GrammarWord word{std::string(1, static_cast<char>('p' + i)), {}};
+    authoring::GrammarWord word{std::string(1, static_cast<char>('p' + i)), {}};
     for (std::size_t n = 1 + below(2); n > 0; --n) {
       std::string& phones = word.pronunciations.emplace_back();
       for (std::size_t k = 1 + below(3); k > 0; --k) phones += static_cast<char>('a' + below(3));
@@ -57,8 +57,8 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
   for (std::uint32_t seed = 0; seed < 300 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
-    const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random),
-                                          static_cast<std::uint16_t>(seed % 7));
+    const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random),
+                                            static_cast<std::uint16_t>(seed % 7));
     ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
     ctx->Params().SetParam(kLexTreeFixedQuota, 1);
     ctx->Params().SetParam(kLexTreeLookaheadDepth, seed % 2 == 0 ? 20 : random() % 3);
@@ -70,7 +70,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
     }
     const fst::Weight penalty =
         static_cast<fst::Weight>(ctx->Config().GetParam(ZR_LISTCTX_PARAM_WORDPENALTY));
-    const testing::LexTreeFst fst = testing::WriteAsFst(*ctx, *model, penalty);
+    const authoring::LexTreeFst fst = authoring::WriteAsFst(*ctx, *model, penalty);
     const testing::ReferencePath best =
         testing::FindBestPath(*fst.network, *fst.dictionary, matrix);
     MatrixScores scores(matrix, 3);
@@ -119,7 +119,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
   for (std::uint32_t seed = 0; seed < 50 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
-    const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random));
+    const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random));
     ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
     ctx->Params().SetParam(kLexTreeFixedQuota, 1);
     const auto penalty =
@@ -160,7 +160,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
         search.ProcessFrame();
       }
       testing::Decode(search, scores);
-      const testing::LexTreeFst fst = testing::WriteAsFst(*ctx, *model, penalty);
+      const authoring::LexTreeFst fst = authoring::WriteAsFst(*ctx, *model, penalty);
       const std::int64_t best = testing::FindBestPath(*fst.network, *fst.dictionary, matrix).cost;
       const std::vector<LexTreeSentence> heard = search.FetchBest(1);
       ASSERT_EQ(heard.empty(), best < 0) << utterance;
@@ -177,7 +177,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
 TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
   std::mt19937 random(1);
-  const auto ctx = testing::MakeLexTree(model, MakeRandomGrammar(random));
+  const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random));
   MatrixScores::Matrix matrix(30);
   for (auto& row : matrix) {
     for (std::uint32_t i = 0; i < model->GetHeader().NbrStates(); ++i) {
@@ -219,7 +219,7 @@ TEST(LexTreeSearchTest, SurvivesAnyWordPenalty) {
   std::mt19937 random(1);
   GrammarSpec spec = MakeRandomGrammar(random);
   spec.isLoop = true;
-  const auto ctx = testing::MakeLexTree(model, spec);
+  const auto ctx = authoring::MakeLexTree(model, spec);
   MatrixScores scores(
       MatrixScores::Matrix(30, std::vector<Score>(model->GetHeader().NbrStates(), 100)));
   for (const ParamValue penalty : {0xFFFFu, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
@@ -258,7 +258,7 @@ TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
     spec.words.push_back({song, {song}});
     spec.phrases.push_back("play " + song);
   }
-  const auto ctx = testing::MakeLexTree(model, spec);
+  const auto ctx = authoring::MakeLexTree(model, spec);
   const WordNetwork& network = ctx->GetNetwork();
   NetworkWalk walk(network);
   std::vector<WordNetwork::NodeId> words = {network.GetStartNode()};
@@ -295,7 +295,7 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
     spec.words.push_back({word, {word}});
     spec.phrases.push_back(word);
   }
-  const auto ctx = testing::MakeLexTree(model, spec);
+  const auto ctx = authoring::MakeLexTree(model, spec);
   ctx->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, kLimit);
   const WordNetwork& network = ctx->GetNetwork();
   std::vector<WordNetwork::NodeId> words;

@@ -7,13 +7,14 @@
 #include <string>
 #include <vector>
 
-#include "testing/lex_tree_builder.h"
+#include "authoring/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {
 
+using namespace authoring;
 using namespace testing;
 using ::testing::ElementsAre;
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <utility>
 
+#include "authoring/lex_tree_builder.h"
 #include "platform/error.h"
 #include "testing/hear.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 
 namespace tessal {
@@ -22,7 +22,7 @@ using testing::Say;
 // was said.
 TEST(LexTreeSecondPassTest, HearsWordsBesideEachOther) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
-  const testing::GrammarSpec spec{
+  const authoring::GrammarSpec spec{
       .words = {{"one", {"a b c", "a b"}},
                 {"two", {"d e"}},
                 {"three", {"f", "g h"}},
@@ -35,7 +35,7 @@ TEST(LexTreeSecondPassTest, HearsWordsBesideEachOther) {
       {"#de#f#", "two three"}, {"#ab de abc#", "one two one"},
       {"#daf#", "four"}};
   for (std::uint16_t treeType = 0; treeType < 7; ++treeType) {
-    const Ref<LexTreeContext> ctx = testing::MakeLexTree(model, spec, treeType);
+    const Ref<LexTreeContext> ctx = authoring::MakeLexTree(model, spec, treeType);
     for (const auto& [said, words] : sentences) {
       SCOPED_TRACE(std::to_string(treeType) + said);
       testing::MatrixScores scores(Say(*model, said));

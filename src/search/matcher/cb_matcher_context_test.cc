@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "authoring/word_list_builder.h"
 #include "platform/error.h"
 #include "testing/full_grammar.h"
 #include "testing/phrases.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -55,7 +55,7 @@ TEST(CbMatcherContext, ComesBackFromItsStream) {
   const auto matcher = Load(Store(OneWord(), {3, 2, 7, 5}));
   EXPECT_THAT(matcher->BorrowUnitList(), ElementsAre(2, 7, 5));
   matcher->Config().SetParam(kNbrMatchedPaths, 4);
-  const auto again = Load(testing::ArchiveToBytes(*matcher));
+  const auto again = Load(authoring::ArchiveToBytes(*matcher));
   EXPECT_THAT(again->BorrowUnitList(), ElementsAre(2, 7, 5));
   EXPECT_EQ(again->Config().GetParam(kNbrMatchedPaths), 4u);
   EXPECT_EQ(again->Config().GetParam(kNbrPathsToMatch), 5u);
@@ -102,7 +102,7 @@ TEST(CbMatcherContext, SurvivesDamage) {
     } catch (const Error&) {
       continue;
     }
-    EXPECT_NO_THROW(Load(testing::ArchiveToBytes(*matcher))) << i;
+    EXPECT_NO_THROW(Load(authoring::ArchiveToBytes(*matcher))) << i;
     ++nbrLoaded;
     try {
       testing::PhrasesOf(*matcher, 20, 1000);
@@ -117,7 +117,7 @@ TEST(CbMatcherContext, MayHaveLettersAlone) {
   const auto letters = NewRef<CbMatcherContext>(testing::LetterModel(), std::vector<PhoneId>{2, 7});
   EXPECT_THAT(letters->BorrowUnitList(), ElementsAre(2, 7));
   EXPECT_THROW(letters->FetchSearchFst(), StateError);
-  EXPECT_THROW(testing::ArchiveToBytes(*letters), StateError);
+  EXPECT_THROW(authoring::ArchiveToBytes(*letters), StateError);
 }
 
 TEST(CbMatcherContext, TellsWhatCanBeDoneWithIt) {

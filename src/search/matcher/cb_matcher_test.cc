@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "context/word_transcription.h"
@@ -16,7 +17,6 @@
 #include "search/search_factory.h"
 #include "testing/decoder_setup.h"
 #include "testing/full_grammar.h"
-#include "testing/grammar_builder.h"
 #include "testing/hear.h"
 #include "testing/matcher_host.h"
 #include "testing/matrix_scores.h"
@@ -273,13 +273,13 @@ TEST_F(CbMatcherTest, HearsWordsBesideTheirNeighbours) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   const Ref<ICtx> commands =
       MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(stored, memory), memory), model);
-  const testing::GrammarSpec spec{.words = {{"anna", {"ana"}}, {"bob", {"bob"}}},
-                                  .phrases = {"anna", "bob"}};
-  const auto matcher = testing::MakeMatcher(*testing::MakeGrammar(model, spec), model);
+  const authoring::GrammarSpec spec{.words = {{"anna", {"ana"}}, {"bob", {"bob"}}},
+                                    .phrases = {"anna", "bob"}};
+  const auto matcher = testing::MakeMatcher(*authoring::MakeGrammar(model, spec), model);
   host_.Serve(*matcher);
   host_.matches = {{{"Anna", {"ana"}}}, {{"Bob", {"bob"}}}};
   commands->QueryInterface<ICtxHostSlots>()->AddGuest("what", matcher, false);
-  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", testing::MakeGrammar(model, spec),
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", authoring::MakeGrammar(model, spec),
                                                       false);
   for (const char* const said : {"#play#ana#now call#bob#", "#play#bob#now#call#ana#"}) {
     SCOPED_TRACE(said);

@@ -10,10 +10,10 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/lex_tree_builder.h"
 #include "search/search_factory.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
 #include "testing/decoder_setup.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "testing/spelled_letters.h"
 
@@ -25,11 +25,11 @@ using testing::MatrixScores;
 using testing::Sound;
 
 Ref<WrappedLexTreeContext> MakeLetters(const Ref<AcMod>& model) {
-  const testing::GrammarSpec spec{
+  const authoring::GrammarSpec spec{
       .words = {{"A", {"a"}, 10}, {"B", {"b"}, 20}, {"C", {"c"}, 30}, {"D", {"d"}, 40}},
       .phrases = {"A", "B", "C", "D"},
       .isLoop = true};
-  return NewRef<WrappedLexTreeContext>(testing::MakeLexTree(model, spec));
+  return NewRef<WrappedLexTreeContext>(authoring::MakeLexTree(model, spec));
 }
 
 // As a recogniser does it, in two passes.

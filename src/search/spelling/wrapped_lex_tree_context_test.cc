@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "authoring/lex_tree_builder.h"
+#include "authoring/word_list_builder.h"
 #include "platform/error.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -25,7 +25,7 @@ class WrappedLexTreeContextTest : public ::testing::Test {
   }
 
   const Ref<AcMod> model_ = testing::LoadNeighbourModel("abcd");
-  const Ref<LexTreeContext> tree_ = testing::MakeLexTree(
+  const Ref<LexTreeContext> tree_ = authoring::MakeLexTree(
       model_, {.words = {{"A", {"a"}, 10}, {"B", {"b", "b a"}, 20}, {"C", {"c"}, 30}},
                .phrases = {"A", "B", "C"},
                .isLoop = true});
@@ -34,7 +34,7 @@ class WrappedLexTreeContextTest : public ::testing::Test {
 TEST_F(WrappedLexTreeContextTest, HasASmallGrammarOfOneLetter) {
   auto context = NewRef<WrappedLexTreeContext>(tree_);
   // The same when it is saved and loaded.
-  const auto again = testing::ArchiveToBytes(*context);
+  const auto again = authoring::ArchiveToBytes(*context);
   for (int i = 0; i != 2; ++i) {
     const std::vector<WordPairContext::Word>& words = context->GetWordPairCtx().words();
     ASSERT_EQ(words.size(), 5u);
@@ -66,7 +66,7 @@ TEST_F(WrappedLexTreeContextTest, IsLoadedOnce) {
   context->LoadOnRecognizer();
   EXPECT_TRUE(context->GetEmbeddedCtx().IsLoadedOnRecognizer());
   EXPECT_THROW(context->LoadOnRecognizer(), ArgError);
-  EXPECT_THROW(testing::ArchiveToBytes(*context), StateError);
+  EXPECT_THROW(authoring::ArchiveToBytes(*context), StateError);
   context->UnloadFromRecognizer();
   EXPECT_FALSE(context->GetEmbeddedCtx().IsLoadedOnRecognizer());
   context->LoadOnRecognizer();
@@ -75,7 +75,7 @@ TEST_F(WrappedLexTreeContextTest, IsLoadedOnce) {
 // Every cut stream is refused. One that is otherwise damaged is too, or gives a grammar that can be
 // saved and loaded again.
 TEST_F(WrappedLexTreeContextTest, RefusesDamagedStreams) {
-  const auto stored = testing::ArchiveToBytes(*NewRef<WrappedLexTreeContext>(tree_));
+  const auto stored = authoring::ArchiveToBytes(*NewRef<WrappedLexTreeContext>(tree_));
   int nbrLoaded = 0;
   for (std::size_t i = 0; i < stored.size(); i += 7) {
     EXPECT_THROW(Load(std::span(stored).first(i)), Error) << i;
@@ -87,7 +87,7 @@ TEST_F(WrappedLexTreeContextTest, RefusesDamagedStreams) {
     } catch (const Error&) {
       continue;
     }
-    EXPECT_NO_THROW(Load(testing::ArchiveToBytes(*context))) << i;
+    EXPECT_NO_THROW(Load(authoring::ArchiveToBytes(*context))) << i;
     ++nbrLoaded;
   }
   EXPECT_GT(nbrLoaded, 10);

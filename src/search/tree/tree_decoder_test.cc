@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 
+#include "authoring/model_builder.h"
 #include "distance/utterance/confidence.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
@@ -15,7 +16,6 @@
 #include "testing/ctx_double.h"
 #include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 
 namespace tessal {
 namespace {
@@ -99,13 +99,13 @@ class TreeSearchTest : public ::testing::Test {
   static constexpr std::uint32_t kNbrStates = 12;
 
   void SetUp() override {
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.nbrDirectStates = kNbrStates - 1;
     mixtures_.FillIn(spec);
-    model_ = testing::LoadModel(spec);
+    model_ = authoring::LoadModel(spec);
   }
 
-  testing::RandomMixtures mixtures_{1, kNbrStates - 1, 1, 24};
+  authoring::RandomMixtures mixtures_{1, kNbrStates - 1, 1, 24};
   Ref<AcMod> model_;
 };
 

@@ -9,14 +9,14 @@
 #include <string_view>
 #include <utility>
 
+#include "authoring/model_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/list/list_context.h"
 #include "result/n_best_result.h"
 #include "search/search_factory.h"
 #include "testing/hear.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 #include "testing/neighbour_model.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
@@ -32,7 +32,7 @@ using testing::Say;
 // second search hears everything as it was said.
 TEST(TreeSecondPassTest, HearsWordsBesideEachOther) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
-  const testing::GrammarSpec spec{
+  const authoring::GrammarSpec spec{
       .words = {{"one", {"a b c", "a b"}},
                 {"two", {"d e"}},
                 {"three", {"f", "g h"}},
@@ -47,7 +47,7 @@ TEST(TreeSecondPassTest, HearsWordsBesideEachOther) {
                                                            {"#ab de abc#", "one two one"},
                                                            {"#daf#", "four"}};
   for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
-    const Ref<TreeContext> list = testing::MakeWordList(model, spec, 0, treeType);
+    const Ref<TreeContext> list = authoring::MakeWordList(model, spec, 0, treeType);
     for (const auto& [said, words] : sentences) {
       SCOPED_TRACE(std::to_string(treeType) + said);
       MatrixScores scores(Say(*model, said));
@@ -58,18 +58,18 @@ TEST(TreeSecondPassTest, HearsWordsBesideEachOther) {
 
 // With a model that doesn't ask for neighbours, a tree and a grammar hear exactly the same.
 TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
-  testing::ModelSpec spec;
+  authoring::ModelSpec spec;
   spec.phones.clear();
   for (char letter = 'a'; letter <= 'z'; ++letter) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");
   spec.AddWakeUpSymbols();
-  const testing::RandomMixtures mixtures(1, 28, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 28, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
 
   std::mt19937 random(1);
   const auto grammar = NewRef<ListContext>(model, ListIds::Spellings, 32u);
-  testing::GrammarSpec words;
+  authoring::GrammarSpec words;
   while (words.words.size() < 1000) {
     std::string word;
     for (std::size_t i = 3 + random() % 4; i > 0; --i) {
@@ -77,7 +77,7 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
       if (!word.ends_with(letter)) word.push_back(letter);  // twice would cost the same as once
     }
     if (word.size() < 3 ||
-        std::ranges::find(words.words, word, &testing::GrammarWord::text) != words.words.end()) {
+        std::ranges::find(words.words, word, &authoring::GrammarWord::text) != words.words.end()) {
       continue;
     }
     words.words.push_back({word, {word}});
@@ -86,7 +86,7 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
     ASSERT_TRUE(grammar->AddEntries({&entry, 1}).complete);
   }
   grammar->Commit();
-  const Ref<TreeContext> list = testing::MakeWordList(model, words);
+  const Ref<TreeContext> list = authoring::MakeWordList(model, words);
   for (const Ref<ICtx>& context : {Ref<ICtx>(grammar), Ref<ICtx>(list)}) {
     context->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
   }

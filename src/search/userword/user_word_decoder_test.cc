@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
+#include "authoring/model_builder.h"
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
 #include "search/userword/user_word_result_builder.h"
-#include "testing/model_builder.h"
 #include "treectx/user_word_context.h"
 
 namespace tessal {
@@ -67,7 +67,7 @@ class UserWordDecoderTest : public ::testing::Test {
   static DecoderSetup SetupFor(const Ref<AcMod>& model, const FrameArray& frames) {
     DecoderSetup setup;
     setup.context = NewRef<UserWordContext>(model);
-    setup.audioType = testing::FeatureTypeOf(*model);
+    setup.audioType = authoring::FeatureTypeOf(*model);
     setup.frames = &frames;
     return setup;
   }
@@ -80,10 +80,10 @@ class UserWordDecoderTest : public ::testing::Test {
                                                 {-128, 0, kA, 1, 0},
                                                 {-128, 0, kABeforeB, 1, 0},
                                                 {-128, 0, kB, 1, 0}};
-  testing::RandomMixtures mixtures_{1, 4, 1, kDims};
+  authoring::RandomMixtures mixtures_{1, 4, 1, kDims};
   std::vector<std::int16_t> weights_;
   std::vector<std::int32_t> biases_;
-  testing::ModelSpec spec_;
+  authoring::ModelSpec spec_;
 };
 
 // Frames come one by one, as they are spoken.
@@ -104,7 +104,7 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
   for (std::uint16_t& unit : units) unit |= UserWordResult::kUnitOfUserWord;
   for (const bool isNetwork : {false, true}) {
     if (isNetwork) BecomeNetwork();
-    const Ref<AcMod> model = testing::LoadModel(spec_);
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
     FrameArray frames(said.itemSize(), std::pmr::new_delete_resource());
     UswDP decoder(SetupFor(model, frames));
     // Another utterance leaves nothing behind, and whoever builds a result twice gets the same.
@@ -131,7 +131,7 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
 }
 
 TEST_F(UserWordDecoderTest, LetsGoOfTheModel) {
-  const Ref<AcMod> model = testing::LoadModel(spec_);
+  const Ref<AcMod> model = authoring::LoadModel(spec_);
   const FrameArray frames = MakeFrames({0, 100});
   {
     UswDP decoder(SetupFor(model, frames));
@@ -150,18 +150,18 @@ TEST_F(UserWordDecoderTest, NeedsPhonesThatHaveUnits) {
   const std::vector<std::uint8_t> noTrees(treesPerPhone_.size());
   const FrameArray frames = MakeFrames({0, 100});
   for (const bool namesPhones : {false, true}) {
-    testing::ModelSpec spec = spec_;
+    authoring::ModelSpec spec = spec_;
     if (namesPhones) {
       spec.tree->treesPerPhone = noTrees;
     } else {
       spec.wordPhones.clear();
     }
-    EXPECT_THROW(UswDP(SetupFor(testing::LoadModel(spec), frames)), NotSupportedError);
+    EXPECT_THROW(UswDP(SetupFor(authoring::LoadModel(spec), frames)), NotSupportedError);
   }
 }
 
 TEST(UserWordContextTest, HasParametersAndOneRecognizer) {
-  UserWordContext context(testing::LoadModel({}));
+  UserWordContext context(authoring::LoadModel({}));
   IConfig& config = context.Config();
   EXPECT_EQ(config.GetParam(kUserWordMinSpeechMs), 240u);
   for (const auto& [value, isValid] :

@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "authoring/model_builder.h"
 #include "context/fst_context.h"
 #include "distance/utterance/tag_result.h"
 #include "result/n_best_result.h"
@@ -12,7 +13,6 @@
 #include "testing/allocation_counter.h"
 #include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
-#include "testing/model_builder.h"
 #include "testing/reference_search.h"
 
 namespace tessal {
@@ -28,13 +28,13 @@ constexpr std::uint32_t kShown = WordPairContext::kIsShown;
 class WordPairSearchTest : public ::testing::Test {
  protected:
   void MakeModel(bool maySkipUnits, std::uint16_t scoreShift = 0) {
-    testing::ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.scoreShift = scoreShift;
     spec.phones = {"a", "e", "k", "l", "n", "o", "s", "#"};
     spec.nbrDirectStates = 8;
     spec.maySkipUnits = maySkipUnits;
     mixtures_.FillIn(spec);
-    model_ = testing::LoadModel(spec);
+    model_ = authoring::LoadModel(spec);
     firstUnit_ = static_cast<UnitId>(model_->GetHeader().nbrGroupStates);
   }
 
@@ -48,7 +48,7 @@ class WordPairSearchTest : public ::testing::Test {
     return matrix;
   }
 
-  testing::RandomMixtures mixtures_{1, 8, 1, 24};
+  authoring::RandomMixtures mixtures_{1, 8, 1, 24};
   Ref<AcMod> model_;
   UnitId firstUnit_ = 0;
   SearchFactory factory_;

@@ -5,9 +5,9 @@
 
 #include <functional>
 
+#include "authoring/grammar_builder.h"
 #include "testing/allocation_counter.h"
 #include "testing/compiled_table.h"
-#include "testing/grammar_builder.h"
 
 namespace tessal {
 namespace {
@@ -365,7 +365,7 @@ TEST_F(FuzzyMatchCtxCplTest, WordsHintAtDomains) {
 }
 
 TEST_F(FuzzyMatchCtxCplTest, TakesAnotherGrammarThatHearsTheWords) {
-  const auto grammar = testing::MakeGrammar(
+  const auto grammar = authoring::MakeGrammar(
       TableModel(), {.words = {{"one\uFFFDa", {"ab"}}, {"gone\uFFFDb", {"ba"}}, {"please", {"ae"}}},
                      .phrases = {"one\uFFFDa please", "gone\uFFFDb"}});
   MemoryResource* const memory = std::pmr::new_delete_resource();

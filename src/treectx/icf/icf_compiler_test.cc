@@ -9,20 +9,21 @@
 #include <string>
 #include <vector>
 
+#include "authoring/lex_tree_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/layered_fst_context.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/rules.h"
 #include "context/list/list_context.h"
 #include "fst/toolkit/minimize.h"
 #include "testing/icf_writer.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "testing/phrases.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
 
+using namespace authoring;
 using namespace testing;
 using ::testing::ElementsAre;
 using Units = std::vector<UnitId>;

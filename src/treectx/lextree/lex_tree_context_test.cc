@@ -12,14 +12,15 @@
 #include <string>
 #include <vector>
 
+#include "authoring/lex_tree_builder.h"
 #include "testing/fst_probes.h"
-#include "testing/lex_tree_builder.h"
 #include "testing/neighbour_model.h"
 #include "treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {
 
+using namespace authoring;
 using namespace testing;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;

@@ -8,8 +8,8 @@
 #include <random>
 #include <set>
 
+#include "authoring/word_list_builder.h"
 #include "platform/error.h"
-#include "testing/word_list_builder.h"
 #include "treectx/spelling/spell_tree_search.h"
 
 namespace tessal {
@@ -78,11 +78,11 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
       if (source.Below(5) == 0) {
         const Ref<SpellTree> other = MakeTree(32);
         for (int i = 0; i < 60; ++i) add(*other);
-        tree->ApplyUpdate(Open(testing::ArchiveToBytes(*other)), nullptr);
+        tree->ApplyUpdate(Open(authoring::ArchiveToBytes(*other)), nullptr);
       } else if (source.Below(5) == 0) {
-        const Bytes stored = testing::ArchiveToBytes(*tree);
+        const Bytes stored = authoring::ArchiveToBytes(*tree);
         tree = Load(stored);
-        EXPECT_EQ(testing::ArchiveToBytes(*tree), stored);
+        EXPECT_EQ(authoring::ArchiveToBytes(*tree), stored);
       } else {
         add(*tree);
       }
@@ -146,7 +146,7 @@ TEST(SpellTreeTest, HasAStoredForm) {
   Add(*tree, "ab", 7);
   const std::string_view last = "ace";
   tree->AddStrings({&last, 1}, {});
-  const Bytes stored = testing::ArchiveToBytes(*tree);
+  const Bytes stored = authoring::ArchiveToBytes(*tree);
   const BlockStreamReader stream(Open(stored), std::pmr::new_delete_resource());
   const auto bytesOf = [&](SectionId id) {
     std::vector<int> bytes;
@@ -171,7 +171,7 @@ TEST(SpellTreeTest, HasAStoredForm) {
         const Ref<SpellTree> read = Load(damaged);
         Add(*read, "abx", 3);
         (void)read->FindPartialName("a", true, true);
-        (void)testing::ArchiveToBytes(*read);
+        (void)authoring::ArchiveToBytes(*read);
       } catch (const Error&) {
       }
     }
@@ -227,11 +227,12 @@ TEST(SpellTreeTest, RefusesWhatItCantHold) {
   const std::vector<std::string_view> names = {longest, "b", tooLong, "c"};
   EXPECT_THROW(tree->AddStrings(names, {}), LimitError);
   EXPECT_EQ(tree->FindPartialName("", false, false).size(), 2u);  // those before it
-  EXPECT_EQ(Load(testing::ArchiveToBytes(*tree))->ClassifyName(longest), SpellTree::NameKind::Name);
+  EXPECT_EQ(Load(authoring::ArchiveToBytes(*tree))->ClassifyName(longest),
+            SpellTree::NameKind::Name);
   for (const std::string_view bad : {"", "\xFF"}) {
     EXPECT_THROW(tree->AddStrings({&bad, 1}, {}), DataError);
   }
-  const Bytes stored = testing::ArchiveToBytes(*tree);
+  const Bytes stored = authoring::ArchiveToBytes(*tree);
   EXPECT_THROW(MakeTree(64)->ApplyUpdate(Open(stored), nullptr), NotSupportedError);
   tree->EndEdit();
   EXPECT_THROW(tree->AddStrings({&names[1], 1}, {}), StateError);

@@ -5,17 +5,17 @@
 
 #include <sstream>
 
+#include "authoring/word_list_builder.h"
 #include "platform/error.h"
 #include "testing/neighbour_model.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
 
-using testing::ArchiveToBytes;
-using testing::LoadWordList;
-using testing::MakeWordList;
-using testing::WaysOf;
+using authoring::ArchiveToBytes;
+using authoring::LoadWordList;
+using authoring::MakeWordList;
+using authoring::WaysOf;
 
 const Ref<AcMod>& Model() {
   static const Ref<AcMod> model = testing::LoadNeighbourModel("abcde");
@@ -25,8 +25,8 @@ const Ref<AcMod>& Model() {
 // A word and a phrase of two others.
 const std::vector<std::byte>& StoredList() {
   static const std::vector<std::byte> bytes = [] {
-    const testing::GrammarSpec grammar = {{{"x", {"a c"}, 7}, {"y", {"a"}, 8}, {"z", {"c"}, 9}},
-                                          {"x", "y z"}};
+    const authoring::GrammarSpec grammar = {{{"x", {"a c"}, 7}, {"y", {"a"}, 8}, {"z", {"c"}, 9}},
+                                            {"x", "y z"}};
     return ArchiveToBytes(*MakeWordList(Model(), grammar));
   }();
   return bytes;
@@ -185,7 +185,7 @@ TEST(TreeContextPartsTest, AreRefusedBeforeTheFirstByteWhenTooLarge) {
 
 // Asks for everything that a search or a host may ask for.
 void Use(TreeContext& list) {
-  for (const testing::WordTreeWay& way : WaysOf(list.GetTree())) {
+  for (const authoring::WordTreeWay& way : WaysOf(list.GetTree())) {
     for (const std::uint16_t entry : way.entries) {
       ASSERT_FALSE(list.GetHmmDict()[entry].units().empty());
     }

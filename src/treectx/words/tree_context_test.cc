@@ -7,19 +7,19 @@
 #include <random>
 #include <set>
 
+#include "authoring/model_builder.h"
+#include "authoring/word_list_builder.h"
 #include "testing/allocation_counter.h"
-#include "testing/model_builder.h"
 #include "testing/neighbour_model.h"
-#include "testing/word_list_builder.h"
 
 namespace tessal {
 namespace {
 
+using authoring::GrammarSpec;
+using authoring::MakeWordList;
+using authoring::WaysOf;
+using authoring::WordTreeWay;
 using ::testing::ElementsAre;
-using testing::GrammarSpec;
-using testing::MakeWordList;
-using testing::WaysOf;
-using testing::WordTreeWay;
 
 // "a" is phone 1.
 constexpr PhoneId kPause = 6;
@@ -87,7 +87,7 @@ std::vector<HeardWay> ExpectedWays(const GrammarSpec& grammar, std::uint32_t tre
     std::vector<HeardWay> ways = {{}};
     std::istringstream texts(phrase);
     for (std::string text; texts >> text;) {
-      const auto word = std::ranges::find(grammar.words, text, &testing::GrammarWord::text);
+      const auto word = std::ranges::find(grammar.words, text, &authoring::GrammarWord::text);
       std::vector<HeardWay> longer;
       for (const HeardWay& way : ways) {
         for (const std::string& said : word->pronunciations) {
@@ -112,7 +112,7 @@ GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::siz
   GrammarSpec grammar;
   for (std::uint32_t i = 0; i < 30; ++i) {
     const std::uint32_t id = i % 7 == 3 ? 0xFFFFFFFF : firstId + i;
-    testing::GrammarWord word{"w" + std::to_string(i), {}, id};
+    authoring::GrammarWord word{"w" + std::to_string(i), {}, id};
     for (std::size_t n = 1 + random() % 3; n > 0; --n) {
       std::string& said = word.pronunciations.emplace_back();
       for (std::size_t length = 1 + random() % 4; length > 0; --length) {
@@ -133,9 +133,9 @@ GrammarSpec RandomGrammar(std::mt19937& random, std::size_t nbrPhrases, std::siz
   return grammar;
 }
 
-std::vector<std::byte> Save(TreeContext& list) { return testing::ArchiveToBytes(list); }
+std::vector<std::byte> Save(TreeContext& list) { return authoring::ArchiveToBytes(list); }
 Ref<TreeContext> Load(std::span<const std::byte> bytes) {
-  return testing::LoadWordList(bytes, Model());
+  return authoring::LoadWordList(bytes, Model());
 }
 
 TEST(TreeContextTest, HasEveryWayToSayItsPhrasesAndNoOther) {
@@ -278,7 +278,7 @@ TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
   const std::uint32_t roots[] = {0, 0, 0, 0};
   const PhoneticTreeNode nodes[] = {{-128, 0, 1, 1, 0}};
   const std::vector<std::uint8_t> answers(10);
-  testing::ModelSpec spec;  // "a", "b", "#"
+  authoring::ModelSpec spec;  // "a", "b", "#"
   spec.AddWakeUpSymbols();
   PhoneticTree& tree = spec.tree.emplace();
   tree.nbrPhones = tree.pausePhone = 2;
@@ -289,9 +289,9 @@ TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
   tree.answers = answers;
   tree.roots = roots;
   tree.nodes = nodes;
-  const testing::RandomMixtures mixtures(1, 1, 1, spec.featureDim);
+  const authoring::RandomMixtures mixtures(1, 1, 1, spec.featureDim);
   mixtures.FillIn(spec);
-  const Ref<AcMod> model = testing::LoadModel(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
 
   const Ref<TreeContext> list = MakeWordList(model, {{{"x", {"a b a"}}}, {}});
   const std::vector<WordTreeWay> ways = WaysOf(list->GetTree());
@@ -302,9 +302,9 @@ TEST(TreeContextTest, LeavesOutPhonesThatAreNeverHeard) {
   const TreeCtxWord word{"silent", 0, {&item, 1}};
   EXPECT_EQ(list->AddStrings({&word, 1}), (TranscriptionStatus{false, 0, std::nullopt}));
 
-  testing::ModelSpec silent;  // without states
+  authoring::ModelSpec silent;  // without states
   silent.AddWakeUpSymbols();
-  EXPECT_THROW(TreeContext(testing::LoadModel(silent)), DataError);
+  EXPECT_THROW(TreeContext(authoring::LoadModel(silent)), DataError);
 }
 
 // Merging.
@@ -377,7 +377,7 @@ TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
   std::mt19937 random(3);
   const GrammarSpec grammar = RandomGrammar(random, 20, 1);
   GrammarSpec more = grammar;
-  for (testing::GrammarWord& word : more.words) {
+  for (authoring::GrammarWord& word : more.words) {
     if (random() % 2 == 0) word.pronunciations.push_back("e d c b a");
     *word.userId += 100;
   }
@@ -477,7 +477,7 @@ TEST(TreeContextTest, SaysHowLargeItsSearchIs) {
   EXPECT_EQ(sizeOf(*growing), 135u + 5);
 
   // Every way to say seven phones: more paths than are counted.
-  testing::GrammarWord word{"x", {""}};
+  authoring::GrammarWord word{"x", {""}};
   for (int length = 0; length < 7; ++length) {
     std::vector<std::string> longer;
     for (const std::string& said : word.pronunciations) {

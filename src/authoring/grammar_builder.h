@@ -9,7 +9,7 @@
 #include "context/simple_fst_context.h"
 #include "distance/model/ac_mod.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 struct GrammarWord {
   std::string text;
@@ -33,4 +33,4 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec);
 // The same grammar for a search that begins at the end of the utterance.
 void TurnRound(SimpleFstContext& grammar);
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/front_end_builder.h"
+#include "authoring/front_end_builder.h"
 
 #include <span>
 #include <utility>
@@ -6,7 +6,7 @@
 #include "distance/frontend/fxnn_sections.h"
 #include "platform/bytes.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 template <class T>
@@ -170,4 +170,4 @@ std::vector<BuiltSection> BuildFrontEndSections(const FrontEndSpec& spec) {
   return sections;
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-// The ends of audio chains in tests: a consumer that writes everything down, and a source.
+// The ends of audio chains: a consumer that writes everything down, and a source.
 #pragma once
 
 #include <cstring>
@@ -9,7 +9,7 @@
 #include "audio/chain.h"
 #include "platform/block_stream.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // Ends when it is told that the audio did.
 class ChainRecorder final : public AudioConsumer {
@@ -92,4 +92,4 @@ inline std::vector<AudioEvent> PushAll(AudioConsumer& consumer, const AudioType&
   return events;
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

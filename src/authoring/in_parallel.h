@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // Calls work(i) for each i below `count`, in several threads, and returns when all are done. What
 // one of them throws ends its thread, and comes out here.
@@ -24,4 +24,4 @@ void InParallel(std::size_t count, const Work& work) {
   for (std::future<void>& thread : threads) thread.get();
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/grammar_builder.h"
+#include "authoring/grammar_builder.h"
 
 #include <cstring>
 #include <map>
@@ -9,7 +9,7 @@
 #include "distance/lexicon/transcription_expansion.h"
 #include "fst/flat.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 using Symbols = std::vector<std::uint16_t>;
@@ -150,4 +150,4 @@ void TurnRound(SimpleFstContext& grammar) {
   grammar.SetFst(builder.Finish());
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/model_builder.h"
+#include "authoring/model_builder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,7 +12,7 @@
 #include "distance/model/variance_codes.h"
 #include "platform/bytes.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 namespace id = ac_mod_sections;
@@ -475,4 +475,4 @@ void RandomMixtures::FillIn(ModelSpec& spec) const {
   if (spec.type == 1) spec.varianceCodes = varianceCodes;
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -13,14 +13,14 @@
 #include <utility>
 #include <vector>
 
+#include "authoring/front_end_builder.h"
 #include "distance/model/ac_mod.h"
 #include "distance/phones/phonetic_tree.h"
 #include "distance/utterance/audio_type.h"
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
-#include "testing/front_end_builder.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 struct GroupStateEntry {
   std::uint16_t group = 0;
@@ -153,4 +153,4 @@ struct RandomMixtures {
   std::uint32_t featureDim_;
 };
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/model_builder.h"
+#include "authoring/model_builder.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 
 #include "distance/model/variance_codes.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 // What a dimension adds to a component's distance, in units of 4 / ln 2 for each nat, is the
@@ -40,4 +40,4 @@ TEST(ModelBuilderTest, WakeUpTextsHaveTheirSymbols) {
 }
 
 }  // namespace
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

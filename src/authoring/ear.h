@@ -7,9 +7,9 @@
 
 #include "audio/backend/backend_feature_extractor.h"
 #include "audio/frontend/fx.h"
-#include "testing/chain_recorder.h"
+#include "authoring/chain_recorder.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // A front end and a back end that hear one utterance after the other, and get used to voice and
 // room, as those of a device do.
@@ -48,4 +48,4 @@ class Ear {
   AudioType samples_;
 };
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

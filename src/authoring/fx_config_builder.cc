@@ -1,4 +1,4 @@
-#include "testing/fx_config_builder.h"
+#include "authoring/fx_config_builder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,7 +7,7 @@
 
 #include "platform/bytes.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 using FeatureBit = FrontEndGraph::FeatureBit;
@@ -156,4 +156,4 @@ FxPriors PriorEstimator::Finish() const {
   return priors;
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

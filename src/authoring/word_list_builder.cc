@@ -1,11 +1,11 @@
-#include "testing/word_list_builder.h"
+#include "authoring/word_list_builder.h"
 
 #include <algorithm>
 #include <map>
 #include <sstream>
 #include <stdexcept>
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 void Collect(const WordTree& tree, WordTree::NodeId node, std::vector<std::uint16_t>& entries,
@@ -81,4 +81,4 @@ std::vector<WordTreeWay> WaysOf(const WordTree& tree) {
   return ways;
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

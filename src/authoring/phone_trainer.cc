@@ -1,4 +1,4 @@
-#include "testing/phone_trainer.h"
+#include "authoring/phone_trainer.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,9 +6,9 @@
 #include <limits>
 #include <numeric>
 
-#include "testing/in_parallel.h"
+#include "authoring/in_parallel.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 // Front ends make features of about this variance.
@@ -453,4 +453,4 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   }
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

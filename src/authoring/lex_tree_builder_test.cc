@@ -1,12 +1,18 @@
-#include "testing/lex_tree_builder.h"
+#include "authoring/lex_tree_builder.h"
 
 #include <gtest/gtest.h>
 
 #include "testing/neighbour_model.h"
 #include "testing/reference_search.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
+
+using testing::FindBestPath;
+using testing::LoadNeighbourModel;
+using testing::MatrixScores;
+using testing::ReferencePath;
+using testing::ReferenceWord;
 
 TEST(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
   const Ref<AcMod> model = LoadNeighbourModel("abcdef");
@@ -48,4 +54,4 @@ TEST(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
 }
 
 }  // namespace
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

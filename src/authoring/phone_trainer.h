@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "testing/model_builder.h"
+#include "authoring/model_builder.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // For each state some typical vectors, each with the spread of the vectors round it.
 //
@@ -143,4 +143,4 @@ class PhoneTrainer {
   std::vector<PhoneticTreeNode> nodes_;
 };
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -9,11 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
 #include "fst/flat.h"
-#include "testing/grammar_builder.h"
 #include "treectx/lextree/lex_tree_context.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // The grammar "grammar" with all phrases in the rule "phrases", with texts and user ids. Throws
 // std::runtime_error for a word that isn't in the list or can't be pronounced.
@@ -47,4 +47,4 @@ struct LexTreeFst {
 // for each word, pronunciation and word that may follow.
 LexTreeFst WriteAsFst(ILexTreeCtx& grammar, const AcMod& model, fst::Weight wordPenalty = 0);
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/lex_tree_builder.h"
+#include "authoring/lex_tree_builder.h"
 
 #include <algorithm>
 #include <map>
@@ -6,7 +6,7 @@
 #include <sstream>
 #include <stdexcept>
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 using NodeId = WordNetwork::NodeId;
@@ -152,4 +152,4 @@ LexTreeFst WriteAsFst(ILexTreeCtx& grammar, const AcMod& model, fst::Weight word
   return {builder.Finish(), std::move(dictionary)};
 }
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,14 +1,14 @@
-#include "testing/front_end_builder.h"
+#include "authoring/front_end_builder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <numeric>
 
+#include "authoring/model_builder.h"
 #include "distance/frontend/fxnn_sections.h"
-#include "testing/model_builder.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
 
 using ::testing::ElementsAre;
@@ -121,4 +121,4 @@ TEST(FrontEndBuilderTest, ModelsTellTheFrontEndWhatTheBuilderGot) {
 }
 
 }  // namespace
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -15,10 +15,10 @@
 #include <span>
 #include <vector>
 
+#include "authoring/front_end_builder.h"
 #include "fxnet/graph/front_end_graph.h"
-#include "testing/front_end_builder.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // Of features with their derivatives, in the order in which they are normalised.
 struct FxPriors {
@@ -64,4 +64,4 @@ class PriorEstimator {
   std::uint64_t nbrFrames_ = 0;
 };
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -9,7 +9,7 @@
 #include "platform/block_stream.h"
 #include "platform/neural_net.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 struct LdaSpec {
   std::uint32_t identity = 1;
@@ -94,4 +94,4 @@ struct BuiltSection {
 };
 std::vector<BuiltSection> BuildFrontEndSections(const FrontEndSpec& spec);
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

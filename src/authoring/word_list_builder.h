@@ -5,10 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "testing/grammar_builder.h"
+#include "authoring/grammar_builder.h"
 #include "treectx/words/tree_context.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 
 // The phrases of a grammar, or its words when it has none, as a list with texts; without a user id
 // of its own a word gets its place in `spec.words`. `options` and `treeType` are those of
@@ -31,4 +31,4 @@ struct WordTreeWay {
 // Sorted; a way that two leaves end stands there twice.
 std::vector<WordTreeWay> WaysOf(const WordTree& tree);
 
-}  // namespace tessal::testing
+}  // namespace tessal::authoring

@@ -1,4 +1,4 @@
-#include "testing/fx_config_builder.h"
+#include "authoring/fx_config_builder.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +11,12 @@
 #include "testing/model_sections.h"
 #include "testing/test_sound.h"
 
-namespace tessal::testing {
+namespace tessal::authoring {
 namespace {
+
+using testing::GetSpokenPhrases;
+using testing::ReadModelSections;
+using testing::TestSound;
 
 constexpr FxRate kRate = FxRate::Hz8000;
 constexpr std::size_t kShift = 96;
@@ -100,4 +104,4 @@ TEST(FxConfigBuilderTest, DamagedDataIsRefused) {
 }
 
 }  // namespace
-}  // namespace tessal::testing
+}  // namespace tessal::authoring
