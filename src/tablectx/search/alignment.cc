@@ -31,4 +31,8 @@ std::int64_t ChainCosts::FindLastFrame(const FuzzySearchItem& item) const {
   return tessal::FindLastFrame(item, table_);
 }
 
+std::int64_t ChainCosts::FindFirstFrame(const FuzzySearchItem& item) const {
+  return tessal::FindFirstFrame(item, table_);
+}
+
 }  // namespace tessal

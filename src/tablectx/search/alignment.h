@@ -14,7 +14,6 @@
 #include <memory_resource>
 #include <optional>
 #include <span>
-#include <tuple>
 #include <vector>
 
 #include "tablectx/fuzzy_search_ctx.h"
@@ -25,6 +24,7 @@ namespace tessal {
 class Aligner {
  public:
   using Items = std::span<const FuzzySearchItem>;
+  using ItemList = std::span<const FuzzySearchItem* const>;
 
   // Of the best chains.
   struct Scores {
@@ -35,8 +35,9 @@ class Aligner {
   virtual ~Aligner() = default;
 
   virtual bool HasHost() const = 0;
-  // Looks for the best chains of `items` and the words that are in every row.
-  virtual Scores Align(std::span<const FuzzySearchItem* const> items) = 0;
+  // Looks for the best chains of some words of rows and the words that are in every row. `words`:
+  // ascending indexes into the list of all words of rows.
+  virtual Scores Align(std::span<const std::uint32_t> words) = 0;
   // The best chains that were found last, `withRow` or any; the simplest 1000, if there are more.
   // REQUIRES: there are some.
   virtual std::vector<Items> FetchChains(bool withRow) = 0;
@@ -57,6 +58,8 @@ class ChainCosts {
   std::int64_t GetLeast() const noexcept { return costsChanges_ ? 1 : 0; }
   // What begins behind this frame doesn't overlap `item`.
   std::int64_t FindLastFrame(const FuzzySearchItem& item) const;
+  // No word that ends before this frame overlaps `item`.
+  std::int64_t FindFirstFrame(const FuzzySearchItem& item) const;
 
   // What stands before and behind the utterance.
   const FuzzySearchItem& start() const noexcept { return start_; }
@@ -71,13 +74,6 @@ class ChainCosts {
   const FuzzySearchItem start_{.word = &before_};
   const FuzzySearchItem end_{.word = &behind_};
 };
-
-// How words stand in an utterance.
-inline auto OrderOf(const FuzzySearchItem& item) {
-  const FuzzySearchWord& word = *item.word;
-  return std::tie(word.startFrame, word.endFrame, word.firstPassWordId, word.wordId, item.cellKey,
-                  item.indexedWord);
-}
 
 // Whether a chain with these neighbours is less simple.
 inline bool IsChange(const FuzzySearchItem& a, const FuzzySearchItem& b) {

@@ -1,4 +1,15 @@
 // The best sentences that the words of each block make.
+//
+// What a block is worth is found out step by step. Each step takes longer than the one before, and
+// may only lower the score:
+//
+//     what its words explain at best                 (collection.h)
+//     what the best sentence of them is worth        (alignment.h)
+//     what the places of its words cost at least     (least_penalty.h)
+//     what they cost in each row                     (row_scorer.h)
+//
+// The next step is always that of the block that may still be the best one. So nothing better is
+// overlooked, and most blocks never get beyond the first step.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -18,6 +29,7 @@ namespace tessal {
 struct CandidateGroup {
   RowPartition::BlockId block = RowPartition::kOutside;  // kOutside: no row
   std::uint32_t nbrRows = 0;
+  std::uint32_t wordSet = 0;
   std::int32_t blockScore = 0;
   std::int32_t score = 0;  // of each chain
   std::int32_t limit = 0;  // no row of the block has a better score
@@ -27,7 +39,6 @@ struct CandidateGroup {
 };
 using CandidateGroups = std::pmr::vector<CandidateGroup>;
 
-// Makes groups of the best blocks first, and of others only if somebody asks.
 class CandidateGrouper {
  public:
   // All of them must stay as they are while this one is used. Blocks must come in the order of
@@ -36,12 +47,10 @@ class CandidateGrouper {
                    Aligner& aligner, const FuzzySettings& settings,
                    std::pmr::memory_resource* arena);
 
-  // Those within the beam from the best one that is left; that with the highest limit first.
-  CandidateGroups MakeNext();
-  // No row of the blocks that are left has a better score.
-  std::int64_t GetBestScore() const noexcept {
-    return blocks_.empty() ? INT64_MIN : blocks_.front().score;
-  }
+  // The groups with the highest limits that are left, the best one first: those within the beam from
+  // it, until they have `nbrRows` rows. Only those with limits above `worst`, and once there were
+  // many, not below `best`. Empty: there are no more.
+  CandidateGroups MakeNext(std::int64_t worst, std::int64_t best, std::size_t nbrRows);
 
  private:
   using Items = Aligner::Items;
@@ -49,25 +58,29 @@ class CandidateGrouper {
   struct Sentences {
     std::optional<std::int64_t> any;      // nothing: there is no sentence
     std::optional<std::int64_t> withRow;  // that has a word of a row
-    std::span<const Items> chains{};      // the best of those
+    std::span<const Items> chains{};      // the best of those; empty: not looked for yet
+    std::int64_t hostPenalty = 0;         // what words that aren't in rows cost there at least
   };
 
   void AddBlock(const CollectedBlock& block);
-  Sentences Align(const CollectedBlock& block);
+  Aligner::Scores Align(std::uint32_t wordSet);
+  Sentences FindSentences(const CollectedBlock& block);
   std::span<const Items> FetchChains(bool withRow);
-  void AddGroup(RowPartition::BlockId id, const CollectedBlock& block, std::int64_t score,
-                std::span<const Items> chains);
-  void DropWorst();
+  void SetChains(CandidateGroup& group);
+  void Open(const CandidateGroup& group);
+  static void DropEquals(std::int64_t limit, CandidateGroups& groups);
 
   FuzzyCollection& collection_;
-  std::span<const CollectedBlock> blocks_;  // that are left
+  std::span<const CollectedBlock> blocks_;  // that nobody has looked at
   Aligner& aligner_;
   const FuzzySettings& settings_;
   std::pmr::memory_resource* arena_;
-  CandidateGroups groups_;
+  std::vector<CandidateGroup> open_;  // a heap, by limit; without chains, that may become lower
   boost::unordered_flat_map<std::uint32_t, Sentences> sentences_;  // by set of words
-  std::vector<const FuzzySearchItem*> items_;
-  std::int64_t bestScore_ = INT64_MIN;  // of a group with rows
+  std::vector<std::uint32_t> items_;
+  std::optional<std::uint32_t> aligned_;  // the latest set of words that was
+  std::size_t nbrChains_ = 0;
+  std::size_t nbrGroups_ = 0;  // that were given away
   bool hasRowlessGroup_ = false;
 };
 

@@ -8,14 +8,28 @@ namespace tessal {
 
 using enum FuzzyWordKind;
 
-Aligner::Scores ChainAligner::Align(std::span<const FuzzySearchItem* const> items) {
+namespace {
+
+bool IsEarlier(const FuzzySearchItem* a, const FuzzySearchItem* b) {
+  return OrderOf(*a) < OrderOf(*b);
+}
+
+}  // namespace
+
+ChainAligner::ChainAligner(const HeardWords& words, const IFuzzySearchCtx& table, ItemList rowItems,
+                           Items extraItems, bool costsChanges, std::pmr::memory_resource* arena)
+    : costs_(words, table, costsChanges), rowItems_(rowItems), arena_(arena) {
+  for (const FuzzySearchItem& item : extraItems) extraItems_.push_back(&item);
+  std::ranges::stable_sort(extraItems_, IsEarlier);
+}
+
+Aligner::Scores ChainAligner::Align(std::span<const std::uint32_t> words) {
   graph_.Clear();
   items_.assign(1, &costs_.start());
-  items_.insert(items_.end(), items.begin(), items.end());
-  for (const FuzzySearchItem& item : extraItems_) items_.push_back(&item);
-  std::stable_sort(
-      items_.begin() + 1, items_.end(),
-      [](const FuzzySearchItem* a, const FuzzySearchItem* b) { return OrderOf(*a) < OrderOf(*b); });
+  for (const std::uint32_t word : words) items_.push_back(rowItems_[word]);
+  items_.insert(items_.end(), extraItems_.begin(), extraItems_.end());
+  std::inplace_merge(items_.begin() + 1, items_.end() - std::ssize(extraItems_), items_.end(),
+                     IsEarlier);
   items_.push_back(&costs_.end());
 
   found_.assign(items_.size(), {});

@@ -12,13 +12,13 @@ namespace tessal {
 
 class ChainAligner final : public Aligner {
  public:
-  // All of them must stay as they are while this one is used. `extraItems` are in every row.
-  ChainAligner(const HeardWords& words, const IFuzzySearchCtx& table, Items extraItems,
-               bool costsChanges, std::pmr::memory_resource* arena)
-      : costs_(words, table, costsChanges), extraItems_(extraItems), arena_(arena) {}
+  // All of them must stay as they are while this one is used. `rowItems` come by frames;
+  // `extraItems` are in every row.
+  ChainAligner(const HeardWords& words, const IFuzzySearchCtx& table, ItemList rowItems,
+               Items extraItems, bool costsChanges, std::pmr::memory_resource* arena);
 
   bool HasHost() const override { return false; }
-  Scores Align(std::span<const FuzzySearchItem* const> items) override;
+  Scores Align(std::span<const std::uint32_t> words) override;
   std::vector<Items> FetchChains(bool withRow) override;
 
  private:
@@ -31,7 +31,8 @@ class ChainAligner final : public Aligner {
   Found ChooseFollower(std::uint32_t at);
 
   const ChainCosts costs_;
-  const Items extraItems_;
+  const ItemList rowItems_;
+  std::vector<const FuzzySearchItem*> extraItems_;  // by frames
   std::pmr::memory_resource* arena_;
 
   // Of the last call.

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <optional>
 #include <tuple>
 
 #include "platform/wrap.h"
+#include "tablectx/search/coverage.h"
 
 namespace tessal {
 namespace {
@@ -41,7 +43,7 @@ FuzzyCollection::FuzzyCollection(const HeardWords& words, IFuzzySearchCtx& table
       lists_(1, List(), arena),
       domainItems_(arena),
       wordSets_(1, WordSet(), arena),
-      coverage_(words),
+      penalty_(settings.penalty),
       leastPenalty_(settings.penalty) {}
 
 std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
@@ -58,31 +60,40 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   }
   MoveHitDomains();
   Activate();
+  SortItems();
   const std::vector<std::uint32_t> nbrRows = partition_.CountRows();
 
   const std::vector<std::uint32_t> wordSets = FindWordSets();
-  for (const FuzzySearchItem& item : extraItems_) coverage_.Add(item);
-  coverage_.Keep();
-  for (std::uint32_t i = 0; i != wordSets_.size(); ++i) wordSets_[i].score = CoverageOf(i);
   std::pmr::vector<CollectedBlock> blocks(arena_);
   for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
     const std::int32_t blockScore = partition_.GetScore(id);
     if (nbrRows[id] == 0 || blockScore == IFuzzySearchCtx::kExcluded) continue;
     bestBlockScore_ = std::max(bestBlockScore_, blockScore);
-    const std::int32_t score = AddScores(blockScore, wordSets_[wordSets[id]].score);
-    blocks.push_back({id, nbrRows[id], wordSets[id], blockScore, score});
+    blocks.push_back({id, nbrRows[id], wordSets[id], blockScore});
   }
+  ScoreBlocks(blocks);
   std::ranges::stable_sort(blocks, std::greater(), &CollectedBlock::score);
   return blocks;
 }
 
-void FuzzyCollection::FetchItems(std::uint32_t wordSet,
-                                 std::vector<const FuzzySearchItem*>& items) const {
+void FuzzyCollection::SortItems() {
+  for (const FuzzySearchItem& item : items_) byFrames_.push_back(&item);
+  std::ranges::stable_sort(byFrames_, [](const FuzzySearchItem* a, const FuzzySearchItem* b) {
+    return OrderOf(*a) < OrderOf(*b);
+  });
+  places_.resize(items_.size());
+  for (std::uint32_t i = 0; i != byFrames_.size(); ++i) {
+    places_[static_cast<std::size_t>(byFrames_[i] - items_.data())] = i;
+  }
+}
+
+void FuzzyCollection::FetchItems(std::uint32_t wordSet, std::vector<std::uint32_t>& items) const {
   items.clear();
   for (; wordSet != kNoWords; wordSet = wordSets_[wordSet].rest) {
     const List& list = lists_[wordSets_[wordSet].list];
-    for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) items.push_back(&items_[i]);
+    items.insert(items.end(), places_.begin() + list.firstItem, places_.begin() + list.endItem);
   }
+  std::ranges::sort(items);
 }
 
 std::int64_t FuzzyCollection::FindLeastPenalty(RowPartition::BlockId block,
@@ -271,13 +282,32 @@ std::vector<std::uint32_t> FuzzyCollection::FindWordSets() {
   return sets;
 }
 
-std::int32_t FuzzyCollection::CoverageOf(std::uint32_t wordSet) {
-  coverage_.Clear();
-  for (; wordSet != kNoWords; wordSet = wordSets_[wordSet].rest) {
-    const List& list = lists_[wordSets_[wordSet].list];
-    for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) coverage_.Add(items_[i]);
+// What a list explains is found out once, since most sets have many lists. Each word that isn't in a
+// row costs a penalty, wherever it stands.
+void FuzzyCollection::ScoreBlocks(std::span<CollectedBlock> blocks) const {
+  const Coverage coverage(words_);
+  Coverage::Part ofExtraItems = coverage.MakePart();
+  for (const FuzzySearchItem& item : extraItems_) coverage.AddWord(item, penalty_, ofExtraItems);
+  std::vector<Coverage::Part> ofLists;
+  for (const List& list : lists_) {
+    Coverage::Part& part = ofLists.emplace_back(coverage.MakePart());
+    for (std::uint32_t i = list.firstItem; i != list.endItem; ++i) {
+      coverage.AddWord(items_[i], items_[i].kind == FUZZYWORD_ROW ? 0 : penalty_, part);
+    }
   }
-  return Saturate<std::int32_t>(coverage_.GetScore());
+  std::vector<std::optional<std::int32_t>> scores(wordSets_.size());
+  Coverage::Part all;
+  for (CollectedBlock& block : blocks) {
+    std::optional<std::int32_t>& score = scores[block.wordSet];
+    if (!score) {
+      all = ofExtraItems;
+      for (std::uint32_t set = block.wordSet; set != kNoWords; set = wordSets_[set].rest) {
+        Coverage::Join(ofLists[wordSets_[set].list], all);
+      }
+      score = Saturate<std::int32_t>(coverage.GetScore(all));
+    }
+    block.score = AddScores(block.blockScore, *score);
+  }
 }
 
 }  // namespace tessal

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/coverage.h"
 #include "tablectx/search/fuzzy_settings.h"
 #include "tablectx/search/heard_words.h"
 #include "tablectx/search/least_penalty.h"
@@ -35,8 +34,11 @@ class FuzzyCollection {
   // All blocks that may be found, the best one first.
   std::pmr::vector<CollectedBlock> CollectCandidates();
 
-  // The words in the rows of a block, and those that tell their domain.
-  void FetchItems(std::uint32_t wordSet, std::vector<const FuzzySearchItem*>& items) const;
+  // What all lists tell of the rows, by frames.
+  std::span<const FuzzySearchItem* const> GetItems() const noexcept { return byFrames_; }
+  // Which of these are the words in the rows of a block, and those that tell their domain; in their
+  // order.
+  void FetchItems(std::uint32_t wordSet, std::vector<std::uint32_t>& items) const;
   // What the places of a chain's words cost in any row of a block at least.
   std::int64_t FindLeastPenalty(RowPartition::BlockId block,
                                 std::span<const FuzzySearchItem> chain);
@@ -60,7 +62,6 @@ class FuzzyCollection {
   struct WordSet {
     std::uint32_t rest = kNoWords;
     std::uint32_t list = kNoList;
-    std::int32_t score = 0;
   };
   static constexpr std::uint32_t kNoList = 0;
   static constexpr std::uint32_t kNoWords = 0;
@@ -73,9 +74,10 @@ class FuzzyCollection {
   void MoveHitDomains();
   void Activate();
   std::uint32_t AddList(std::uint32_t firstItem, bool tellsPlaces);
+  void SortItems();
   // By block.
   std::vector<std::uint32_t> FindWordSets();
-  std::int32_t CoverageOf(std::uint32_t wordSet);
+  void ScoreBlocks(std::span<CollectedBlock> blocks) const;
 
   const HeardWords& words_;
   IFuzzySearchCtx& table_;
@@ -83,11 +85,13 @@ class FuzzyCollection {
   RowPartition& partition_;
   std::pmr::memory_resource* arena_;
   std::pmr::vector<FuzzySearchItem> extraItems_;
-  std::pmr::vector<FuzzySearchItem> items_;
-  std::pmr::vector<List> lists_;  // the first one is empty
+  std::pmr::vector<FuzzySearchItem> items_;  // by list
+  std::vector<const FuzzySearchItem*> byFrames_;
+  std::vector<std::uint32_t> places_;  // in byFrames_, by item
+  std::pmr::vector<List> lists_;       // the first one is empty
   std::pmr::vector<DomainItem> domainItems_;
   std::pmr::vector<WordSet> wordSets_;  // the first one is empty
-  Coverage coverage_;
+  const std::int32_t penalty_;
   LeastPenalty leastPenalty_;
   std::int32_t bestBlockScore_ = IFuzzySearchCtx::kExcluded;
 };

@@ -2,7 +2,16 @@
 
 #include <algorithm>
 
+#include "platform/wrap.h"
+
 namespace tessal {
+namespace {
+
+// Where words have more borders, some are left out: words then count a little further than they
+// reach. So a part never needs much memory.
+constexpr std::size_t kMaxBorders = 1024;
+
+}  // namespace
 
 Coverage::Coverage(const HeardWords& words) {
   for (const auto* const list : {&words.rowWords, &words.extraWords}) {
@@ -13,36 +22,59 @@ Coverage::Coverage(const HeardWords& words) {
   }
   std::ranges::sort(borders_);
   borders_.erase(std::unique(borders_.begin(), borders_.end()), borders_.end());
-  sum_.best.resize(borders_.size());
-  Keep();
+  if (borders_.size() <= kMaxBorders) return;
+  const std::uint32_t last = borders_.back();
+  const std::size_t distance = borders_.size() / kMaxBorders + 1;
+  std::size_t nbrKept = 0;
+  for (std::size_t i = 0; i < borders_.size(); i += distance) borders_[nbrKept++] = borders_[i];
+  borders_.resize(nbrKept);
+  borders_.push_back(last);
 }
 
-void Coverage::Add(const FuzzySearchItem& item) {
+Coverage::Part Coverage::MakePart() const {
+  return {.best = std::vector<Densities>(borders_.size() / kStep + 1)};
+}
+
+void Coverage::AddWord(const FuzzySearchItem& item, std::int32_t cost, Part& part) const {
   const FuzzySearchWord& word = *item.word;
-  if (word.evidence <= 0) return;
-  sum_.evidence += word.evidence;
-  ++sum_.nbrWords;
+  const std::int64_t evidence = std::int64_t{word.evidence} - cost;
+  if (evidence <= 0) return;
+  part.evidence += evidence;
+  ++part.nbrWords;
   if (item.indexedWord != FuzzySearchItem::kNone && item.indexedWord != word.wordId) {
     // The frames of the rest of the word aren't known, nor what is lost there.
-    sum_.ofParts += word.evidence;
+    part.ofParts += evidence;
     return;
   }
   const std::int64_t nbrFrames = std::int64_t{word.endFrame} - word.startFrame + 1;
-  const std::int64_t perFrame = word.evidence * kUnit / nbrFrames + 1;
-  for (auto i = static_cast<std::size_t>(std::ranges::lower_bound(borders_, word.startFrame) -
-                                         borders_.begin());
+  const auto perFrame = Saturate<std::int32_t>(evidence * kUnit / nbrFrames + 1);
+  const auto behind = std::ranges::upper_bound(borders_, word.startFrame);
+  for (auto i = static_cast<std::size_t>(behind - borders_.begin()) - 1;
        borders_[i] <= word.endFrame; ++i) {
-    sum_.best[i] = std::max(sum_.best[i], perFrame);
+    std::int32_t& best = part.best[i / kStep][i % kStep];
+    best = std::max(best, perFrame);
   }
 }
 
-std::int64_t Coverage::GetScore() const {
+void Coverage::Join(const Part& other, Part& part) {
+  for (std::size_t i = 0; i != part.best.size(); ++i) {
+    Densities best = part.best[i];
+    const Densities others = other.best[i];
+    for (std::size_t k = 0; k != kStep; ++k) best[k] = std::max(best[k], others[k]);
+    part.best[i] = best;
+  }
+  part.evidence += other.evidence;
+  part.ofParts += other.ofParts;
+  part.nbrWords += other.nbrWords;
+}
+
+std::int64_t Coverage::GetScore(const Part& part) const {
   std::int64_t sum = 0;
-  for (std::size_t i = 1; i < borders_.size(); ++i) {
-    sum += sum_.best[i - 1] * (std::int64_t{borders_[i]} - borders_[i - 1]);
+  for (std::size_t i = 0; i + 1 < borders_.size(); ++i) {
+    sum += part.best[i / kStep][i % kStep] * (std::int64_t{borders_[i + 1]} - borders_[i]);
   }
   // What neighbours lose is rounded down for both.
-  return std::min(sum_.evidence, sum_.ofParts + sum / kUnit + 1 + 2 * std::int64_t{sum_.nbrWords});
+  return std::min(part.evidence, part.ofParts + sum / kUnit + 1 + 2 * std::int64_t{part.nbrWords});
 }
 
 }  // namespace tessal

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <tuple>
 
 #include "context/ctx_user_id.h"
 
@@ -56,6 +57,13 @@ struct FuzzySearchItem {
   std::uint8_t cellLength = kUnknown;
   std::uint8_t position = kUnknown;
 };
+
+// How words stand in an utterance.
+inline auto OrderOf(const FuzzySearchItem& item) {
+  const FuzzySearchWord& word = *item.word;
+  return std::tie(word.startFrame, word.endFrame, word.firstPassWordId, word.wordId, item.cellKey,
+                  item.indexedWord);
+}
 
 // Rows that the words fit equally well.
 struct FuzzySearchCandidate {

@@ -20,13 +20,18 @@
 namespace tessal {
 namespace {
 
+constexpr std::size_t kFirstRows = 1000;
+
 std::unique_ptr<Aligner> MakeAligner(const HeardWords& words, IFuzzySearchCtx& table,
-                                     Aligner::Items extraItems, bool costsChanges,
+                                     const FuzzyCollection& collection, bool costsChanges,
                                      std::pmr::memory_resource* arena) {
+  const Aligner::ItemList rowItems = collection.GetItems();
+  const Aligner::Items extraItems = collection.GetExtraItems();
   if (table.BorrowFirstPass().BorrowFirstPassContext() != nullptr) {
-    return std::make_unique<SentenceAligner>(words, table, extraItems, costsChanges, arena);
+    return std::make_unique<SentenceAligner>(words, table, rowItems, extraItems, costsChanges,
+                                             arena);
   }
-  return std::make_unique<ChainAligner>(words, table, extraItems, costsChanges, arena);
+  return std::make_unique<ChainAligner>(words, table, rowItems, extraItems, costsChanges, arena);
 }
 
 }  // namespace
@@ -77,18 +82,21 @@ void FuzzySearch::Run() {
   FuzzyCollection collection(words, table_, fields, settings, partition_, arena);
   const auto blocks = collection.CollectCandidates();
   const std::unique_ptr<Aligner> aligner =
-      MakeAligner(words, table_, collection.GetExtraItems(), !readsCells, arena);
+      MakeAligner(words, table_, collection, !readsCells, arena);
   CandidateGrouper grouper(collection, blocks, *aligner, settings, arena);
   RowScorer scorer(table_, fields, settings, arena);
   FuzzyCandidates candidates(arena);
-  do {
-    const CandidateGroups groups = grouper.MakeNext();
+  // The best rows by themselves: mostly they show that the others needn't be looked at.
+  for (std::size_t nbrRows = kFirstRows;; nbrRows = SIZE_MAX) {
+    const CandidateGroups groups =
+        grouper.MakeNext(scorer.GetWorstScore(), scorer.GetBestScore(), nbrRows);
+    if (groups.empty()) break;
     if (readsCells) {
       scorer.RescoreGroupsByRow(groups, partition_, candidates);
     } else {
       scorer.FlattenGroups(groups, partition_, candidates);
     }
-  } while (readsCells && scorer.IsBest(grouper.GetBestScore()));
+  }
   SortCandidates(candidates);
   PruneByBeam(candidates, settings.beam);
   MergeCandidates(candidates, table_, arena);

@@ -482,6 +482,76 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
   }
 }
 
+// Nearly every row has some of the many words that were heard, and only their places in the sentence
+// `1 <4> <5>` tell the rows apart.
+TEST(FuzzySearchTest, BestRowComesFirstInASentenceAmongManyHeardWords) {
+  constexpr std::uint32_t kLength = 12;  // frames of a word
+  fst::FSTFlatBuilder builder;
+  for (const fst::StateId state : {0u, 1u, 2u, 3u}) {
+    builder.AddState(state, state == 3 ? fst::FSTFlagStateIsFinal : 0);
+  }
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 1, 1, 0});
+  builder.AddArc(1, {2, 4, 4, 0});
+  builder.AddArc(2, {3, 5, 5, 0});
+  const Ref<fst::FST> grammar = std::move(builder).Finish();
+  const auto host = NewRef<HostDouble>(grammar);
+  for (std::uint32_t seed = 0; seed != NbrCases(20); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    TestRandom random(seed);
+    IndexedTable::Spec spec{.nbrWords = 200, .keyWords = {kKeyWord, kKeyWord + 1}, .rows = {}};
+    for (int row = 0; row != 300; ++row) {
+      auto& cells = spec.rows.emplace_back().cells;
+      for (int column = 0; column != 2; ++column) {
+        cells.push_back({NumberOf(random, 6, 13), NumberOf(random, 6, 13)});
+      }
+    }
+    const auto table = MakeTable(std::move(spec));
+    table->Config().SetParam(kFuzzyBeam, 1000);
+    table->Config().SetParam(kMaxFuzzyCandidates, 20);
+    const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}, {5, "column1"}};
+    table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
+
+    Utterance ofTable;
+    for (std::uint32_t i = 0; i != 7 * kLength; ++i) ofTable.anySpeech.push_back(100 * (i + 1));
+    Utterance ofHost = ofTable;
+    const auto hear = [](Utterance& spoken, std::uint32_t word, std::uint32_t begin,
+                         std::uint32_t length, int gain) {
+      NBestHypothesis hypothesis;
+      spoken.AddWord(hypothesis, word, begin, begin + length, gain);
+      spoken.AddHypothesis(std::move(hypothesis), word == 1);
+    };
+    hear(ofHost, 1, kLength, kLength, 50);
+    std::uint32_t begin = kLength;
+    for (const auto& cell : table->spec().rows[random() % 300].cells) {
+      for (const std::uint32_t word : cell) {
+        hear(ofTable, word, begin += kLength, kLength, random.Between(40, 55));
+      }
+    }
+    for (int i = 0; i != 16; ++i) {
+      hear(ofTable, NumberOf(random, 6, 13), NumberOf(random, 12, 60), NumberOf(random, 7, 14),
+           random.Between(15, 38));
+    }
+    table->firstPass.MatchResult(MakeResult(ofTable), PassFlag::Table, CTXKIND_FST, nullptr);
+    table->firstPass.MatchResult(MakeResult(ofHost), PassFlag::Grammar, CTXKIND_FST, host.get());
+    std::vector<HeardWord> heard = ofTable.heard;
+    heard.insert(heard.end(), ofHost.heard.begin(), ofHost.heard.end());
+    RowJudge judge(*table, heard, grammar.get(), {{kKeyWord, 4}, {kKeyWord + 1, 5}});
+    std::int64_t bestScore = INT64_MIN;
+    for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
+      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
+      if (verdict) bestScore = std::max(bestScore, verdict->sum - verdict->penalty);
+    }
+    FuzzySearch search(table);
+    search.Start();
+    search.Run();
+    ASSERT_FALSE(search.GetCandidates().empty());
+    EXPECT_EQ(search.GetCandidates().front().score, bestScore);
+    search.ReleaseSearchData();
+    if (HasFailure()) return;
+  }
+}
+
 // When a few rows of a large table are left, their cells are read, although the index knows where
 // the words stand.
 TEST(FuzzySearchTest, ReadsTheLastFewRowsOfALargeTable) {

@@ -53,6 +53,10 @@ std::int64_t RestBehind(const FuzzySearchItem& item, const Span& span, const Len
   return behind > 0 ? span.duration * behind / lengths.heard : 0;
 }
 
+std::int64_t RestBefore(const FuzzySearchItem& item, const Span& span, const Lengths& lengths) {
+  return span.duration * item.offset / lengths.heard;
+}
+
 std::int64_t WholeDuration(const Span& span, const Lengths& lengths) {
   return std::max<std::int64_t>(lengths.whole * span.duration / lengths.heard, 1);
 }
@@ -81,7 +85,7 @@ std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& se
     a.duration = WholeDuration(a, *lengths);
   }
   if (const auto lengths = LengthsOf(second, table)) {
-    b.start -= b.duration * second.offset / lengths->heard;
+    b.start -= RestBefore(second, b, *lengths);
     b.duration = WholeDuration(b, *lengths);
   }
   if (b.start > a.end) return 0;
@@ -97,6 +101,12 @@ std::int64_t FindLastFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& t
   const Span span = SpanOfFirst(item);
   const auto lengths = LengthsOf(item, table);
   return span.end + (lengths ? RestBehind(item, span, *lengths) : 0);
+}
+
+std::int64_t FindFirstFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& table) {
+  const Span span = SpanOf(item);
+  const auto lengths = LengthsOf(item, table);
+  return span.start - (lengths ? RestBefore(item, span, *lengths) : 0);
 }
 
 }  // namespace tessal

@@ -12,7 +12,9 @@ namespace tessal {
 // frames; words that can't stand in this order cost far more than they bring.
 std::int64_t OverlapCost(const FuzzySearchItem& first, const FuzzySearchItem& second,
                          const IFuzzySearchCtx& table);
-// It costs nothing when words that are heard whole begin behind this frame.
+// Words cost nothing if the last frame of the first one comes before the first frame of the second
+// one. Both count what wasn't heard of a word.
 std::int64_t FindLastFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& table);
+std::int64_t FindFirstFrame(const FuzzySearchItem& item, const IFuzzySearchCtx& table);
 
 }  // namespace tessal

@@ -10,7 +10,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::size_t kFirstRows = 1000;  // to be scored before all others
 constexpr std::size_t kSampleRows = 20;
 
 }  // namespace
@@ -21,47 +20,33 @@ RowScorer::RowScorer(IFuzzySearchCtx& table, const WordFields& fields,
       fields_(fields),
       settings_(settings),
       arena_(arena),
-      worstScore_(kWorstScore),
       cells_(table, fields, settings.penalty) {}
 
 void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
                                    FuzzyCandidates& candidates) {
-  // The best ones by themselves: mostly they show that the others needn't be looked at.
-  std::size_t nbrWanted = kFirstRows;
-  while (!groups.empty()) {
-    std::size_t nbrGroups = 0;
-    for (std::size_t nbrRows = 0; nbrGroups != groups.size() && nbrRows < nbrWanted; ++nbrGroups) {
-      if (groups[nbrGroups].limit <= worstScore_) break;
-      nbrRows += groups[nbrGroups].nbrRows;
+  RowParts parts(groups, table_, fields_, partition, arena_);
+  for (std::uint32_t i = 0; i != groups.size(); ++i) {
+    const CandidateGroup& group = groups[i];
+    if (group.limit <= worstScore_) return;
+    if (!group.HasRows()) {
+      AddRowlessGroup(group, candidates);
+      continue;
     }
-    if (nbrGroups == 0) return;
-    RowParts parts(groups.first(nbrGroups), table_, fields_, partition, arena_);
-    for (std::uint32_t i = 0; i != nbrGroups; ++i) {
-      const CandidateGroup& group = groups[i];
-      if (group.limit <= worstScore_) return;
-      if (!group.HasRows()) {
-        AddRowlessGroup(group, candidates);
-        continue;
-      }
-      scored_.clear();
-      ForgetPlacedChains();
-      parts.ForEachPart(i, [&](const RowPart& part) { ScorePart(group, part); });
-      AddScored(group.score, group.blockScore, candidates);
-    }
-    groups = groups.subspan(nbrGroups);
-    nbrWanted = SIZE_MAX;
+    scored_.clear();
+    ForgetPlacedChains();
+    parts.ForEachPart(i, [&](const RowPart& part) { ScorePart(group, part); });
+    AddScored(group.score, group.blockScore, candidates);
   }
 }
 
 void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
-                              FuzzyCandidates& candidates) const {
-  const auto best = std::ranges::find_if(groups, &CandidateGroup::HasRows);
+                              FuzzyCandidates& candidates) {
   RowParts parts(groups, table_, fields_, partition, arena_);
   for (std::uint32_t i = 0; i != groups.size(); ++i) {
     const CandidateGroup& group = groups[i];
-    if (settings_.beam > 0 && best != groups.end() && group.score < best->score - settings_.beam) {
-      break;
-    }
+    if (group.limit <= worstScore_) return;
+    if (group.HasRows()) bestScore_ = std::max(bestScore_, std::int64_t{group.score});
+    if (settings_.beam > 0) worstScore_ = std::max(worstScore_, bestScore_ - settings_.beam - 1);
     for (const Items chain : group.chains) {
       FuzzySearchCandidate candidate{
           .score = group.score, .blockScore = group.blockScore, .items = chain};
@@ -111,13 +96,14 @@ void RowScorer::Remember(const Scored& scored) {
   if (place == bestCandidates_.end() || isBetter(scored, *place)) {
     bestCandidates_.insert(place, scored);
   }
+  bestScore_ = bestCandidates_.front().score;
   const std::size_t nbrWanted = std::max(settings_.maxNBest, 1u);
   if (bestCandidates_.size() > nbrWanted) bestCandidates_.pop_back();
   if (bestCandidates_.size() == nbrWanted) {
     worstScore_ = std::max(worstScore_, bestCandidates_.back().score - 1);
   }
   if (settings_.beam > 0) {
-    worstScore_ = std::max(worstScore_, bestCandidates_.front().score - settings_.beam);
+    worstScore_ = std::max(worstScore_, bestScore_ - settings_.beam);
   }
 }
 

@@ -32,16 +32,17 @@ class RowScorer {
   RowScorer(IFuzzySearchCtx& table, const WordFields& fields, const FuzzySettings& settings,
             std::pmr::memory_resource* arena);
 
-  // Each row with the chain that fits it best. Leaves out what can't come near the best row.
+  // Both take the best groups first, in the order of their limits, and leave out what can't come
+  // near the best row. Each row with the chain that fits it best:
   void RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPartition& partition,
                           FuzzyCandidates& candidates);
-  // Whether a row with this score would come first.
-  bool IsBest(std::int64_t score) const noexcept {
-    return score > (bestCandidates_.empty() ? kWorstScore : bestCandidates_.front().score);
-  }
-  // All chains with all rows of their groups, without penalties.
+  // All chains with all rows of their groups, without penalties:
   void FlattenGroups(std::span<const CandidateGroup> groups, RowPartition& partition,
-                     FuzzyCandidates& candidates) const;
+                     FuzzyCandidates& candidates);
+  // Rows that score no more aren't wanted any more.
+  std::int64_t GetWorstScore() const noexcept { return worstScore_; }
+  // Of the best row so far.
+  std::int64_t GetBestScore() const noexcept { return bestScore_; }
   // Scores some rows of a candidate by themselves, without a look at other candidates.
   void RescoreRows(const FuzzySearchCandidate& candidate, std::span<const std::uint32_t> rows,
                    FuzzyCandidates& candidates);
@@ -82,7 +83,8 @@ class RowScorer {
   const WordFields& fields_;
   const FuzzySettings& settings_;
   std::pmr::memory_resource* arena_;
-  std::int64_t worstScore_;             // rows that score no more aren't wanted
+  std::int64_t worstScore_ = kWorstScore;  // rows that score no more aren't wanted
+  std::int64_t bestScore_ = kWorstScore;
   std::vector<Scored> bestCandidates_;  // different ones, as many as are wanted
   CellFit cells_;
   std::vector<std::uint32_t> cellKeys_;  // of the best chain of the rows at hand

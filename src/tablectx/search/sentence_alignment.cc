@@ -25,6 +25,9 @@ fst::Label LabelOf(const FuzzySearchItem& item, const HeardWords& heard) {
   }
 }
 
+// Costs between words of rows that are kept for each of them. More of them hardly ever overlap it.
+constexpr std::uint32_t kMaxRowCosts = 256;
+
 // What was never possible stays so, whatever was added.
 std::int64_t Add(std::int64_t value, std::int64_t gain) {
   return value > kNoChain / 2 ? value + gain : kNoChain;
@@ -32,16 +35,24 @@ std::int64_t Add(std::int64_t value, std::int64_t gain) {
 
 }  // namespace
 
-SentenceAligner::SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, Items extraItems,
-                                 bool costsChanges, std::pmr::memory_resource* arena)
+SentenceAligner::SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, ItemList rowItems,
+                                 Items extraItems, bool costsChanges,
+                                 std::pmr::memory_resource* arena)
     : heard_(words),
       firstPass_(table.BorrowFirstPass()),
       costs_(words, table, costsChanges),
-      arena_(arena) {
+      arena_(arena),
+      rowItems_(rowItems),
+      placed_(rowItems.size()) {
   OpenGrammar(extraItems);
-  if (!frame_) return;
+  if (!host_) return;
+  std::int64_t first = INT64_MAX;
+  for (const FuzzySearchItem* const item : std::views::reverse(rowItems_)) {
+    firstFrames_.push_back(first = std::min(first, costs_.FindFirstFrame(*item)));
+  }
+  std::ranges::reverse(firstFrames_);
   Clear(withoutRow_);
-  for (auto word = static_cast<std::uint32_t>(frame_->words.size()); word-- != 0;) {
+  for (auto word = static_cast<std::uint32_t>(host_->words.size()); word-- != 0;) {
     EvaluateWithoutRow(word);
   }
 }
@@ -54,7 +65,7 @@ void SentenceAligner::OpenGrammar(Items extraItems) {
   std::ranges::sort(slots);
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
 
-  std::vector<SentenceFrame::Word> words{{&costs_.start(), kNoLabel}};
+  std::vector<HostSentences::Word> words{{&costs_.start(), kNoLabel}};
   std::vector<fst::Label> labels = slots;
   for (const FuzzySearchItem& item : extraItems) {
     words.push_back({&item, LabelOf(item, heard_)});
@@ -65,67 +76,79 @@ void SentenceAligner::OpenGrammar(Items extraItems) {
   });
   std::ranges::sort(labels);
   grammar_.emplace(std::move(fst), std::move(labels), arena_);
-  frame_.emplace(*grammar_, std::move(words), slots, costs_);
+  host_.emplace(*grammar_, std::move(words), slots, costs_);
 }
 
 void SentenceAligner::Clear(Values& values) const {
-  values.taken.assign(frame_->taken.size(), kNoChain);
-  values.next.assign(frame_->next.size(), kNoChain);
-  values.bestNext.assign(frame_->next.size(), kNoChain);
+  values.taken.assign(host_->taken.size(), kNoChain);
+  values.next.assign(host_->next.size(), kNoChain);
+  values.bestNext.assign(host_->next.size(), kNoChain);
 }
 
-const SentenceAligner::RowWord& SentenceAligner::Place(const FuzzySearchItem& item) {
-  const auto known = placed_.find(&item);
-  if (known != placed_.end()) return known->second;
+const SentenceAligner::RowWord& SentenceAligner::Place(std::uint32_t index) {
+  RowWord& word = placed_[index];
+  if (word.item != nullptr) return word;
 
-  RowWord row{&item};
+  const FuzzySearchItem& item = *rowItems_[index];
+  word.item = &item;
+  word.index = index;
   const auto slot = item.kind == FUZZYWORD_ROW
-                        ? frame_->slots.find(firstPass_.FindColumnSlot(item.cellKey))
-                        : frame_->slots.end();
-  if (slot != frame_->slots.end()) {
-    const std::vector<SentenceFrame::Word>& words = frame_->words;
-    row.slot = &slot->second;
-    while (row.place != words.size() && OrderOf(*words[row.place].item) < OrderOf(item)) {
-      ++row.place;
-    }
-    row.endOverlap = std::max(row.place, frame_->FindWordBehind(costs_.FindLastFrame(item)));
-    for (std::uint32_t word = 0; word != row.endOverlap; ++word) {
-      const FuzzySearchItem& other = *words[word].item;
-      const std::int64_t cost =
-          word < row.place ? costs_.Between(other, item) : costs_.Between(item, other);
-      if (row.costs.empty() && cost == costs_.GetLeast()) continue;
-      if (row.costs.empty()) row.firstOverlap = word;
-      row.costs.push_back(cost);
-    }
-    if (row.costs.empty()) row.firstOverlap = row.endOverlap;
-    row.costToEnd = costs_.Between(item, costs_.end());
+                        ? host_->slots.find(firstPass_.FindColumnSlot(item.cellKey))
+                        : host_->slots.end();
+  if (slot == host_->slots.end()) return word;
+  const std::vector<HostSentences::Word>& hostWords = host_->words;
+  word.slot = &slot->second;
+  while (word.place != hostWords.size() && OrderOf(*hostWords[word.place].item) < OrderOf(item)) {
+    ++word.place;
   }
-  return placed_.emplace(&item, std::move(row)).first->second;
+  const std::int64_t lastFrame = costs_.FindLastFrame(item);
+  word.endOverlap = std::max(word.place, host_->FindWordBehind(lastFrame));
+  for (std::uint32_t i = 0; i != word.endOverlap; ++i) {
+    const FuzzySearchItem& other = *hostWords[i].item;
+    const std::int64_t cost =
+        i < word.place ? costs_.Between(other, item) : costs_.Between(item, other);
+    if (word.costs.empty() && cost == costs_.GetLeast()) continue;
+    if (word.costs.empty()) word.firstOverlap = i;
+    word.costs.push_back(cost);
+  }
+  if (word.costs.empty()) word.firstOverlap = word.endOverlap;
+  word.costToEnd = costs_.Between(item, costs_.end());
+  // Where leaving a column costs something, no word behind is free.
+  const auto free = std::upper_bound(firstFrames_.begin() + index + 1, firstFrames_.end(),
+                                     costs_.GetLeast() == 0 ? lastFrame : INT64_MAX);
+  word.firstFree = static_cast<std::uint32_t>(free - firstFrames_.begin());
+  for (std::uint32_t i = index + 1; i != std::min(word.firstFree, index + kMaxRowCosts); ++i) {
+    word.rowCosts.push_back(costs_.Between(item, *rowItems_[i]));
+  }
+  return word;
 }
 
-std::int64_t SentenceAligner::CostBeside(const RowWord& row, std::uint32_t word) const {
-  if (word < row.firstOverlap || word >= row.endOverlap) return costs_.GetLeast();
-  return row.costs[word - row.firstOverlap];
+std::int64_t SentenceAligner::CostBetween(const RowWord& word, const RowWord& follower) const {
+  const std::size_t distance = follower.index - word.index - 1;
+  return distance < word.rowCosts.size() ? word.rowCosts[distance]
+                                         : costs_.Between(*word.item, *follower.item);
 }
 
-Aligner::Scores SentenceAligner::Align(std::span<const FuzzySearchItem* const> items) {
-  if (!frame_) return {};
-  row_.clear();
-  for (const FuzzySearchItem* const item : items) {
-    const RowWord& word = Place(*item);
-    if (word.slot != nullptr) row_.push_back(&word);
+std::int64_t SentenceAligner::CostBeside(const RowWord& word, std::uint32_t hostWord) const {
+  if (hostWord < word.firstOverlap || hostWord >= word.endOverlap) return costs_.GetLeast();
+  return word.costs[hostWord - word.firstOverlap];
+}
+
+Aligner::Scores SentenceAligner::Align(std::span<const std::uint32_t> words) {
+  if (!host_) return {};
+  rowWords_.clear();
+  for (const std::uint32_t index : words) {
+    const RowWord& word = Place(index);
+    if (word.slot != nullptr) rowWords_.push_back(&word);
   }
-  std::ranges::stable_sort(row_, [](const RowWord* a, const RowWord* b) {
-    return OrderOf(*a->item) < OrderOf(*b->item);
-  });
 
   Clear(withRow_);
-  rowTaken_.assign(row_.size() * frame_->states.size(), kNoChain);
-  rowNext_ = rowTaken_;
-  std::size_t row = row_.size();
-  for (std::uint32_t word = row != 0 ? row_.back()->place : 0; word != 0;) {
-    while (row != 0 && row_[row - 1]->place == word) EvaluateRowWord(--row);
-    EvaluateWithRow(--word, row);
+  rowTaken_.assign((rowWords_.size() + 1) * host_->states.size(), kNoChain);
+  rowNext_ = bestRowTaken_ = bestRowNext_ = rowTaken_;
+  std::size_t rowWord = rowWords_.size();
+  for (std::uint32_t hostWord = rowWord != 0 ? rowWords_.back()->place : 0; hostWord != 0;) {
+    while (rowWord != 0 && rowWords_[rowWord - 1]->place == hostWord) EvaluateRowWord(--rowWord);
+    EvaluateWithRow(--hostWord, rowWord);
   }
   Scores scores;
   const std::int64_t withRow = withRow_.taken[0];
@@ -136,89 +159,103 @@ Aligner::Scores SentenceAligner::Align(std::span<const FuzzySearchItem* const> i
 }
 
 void SentenceAligner::EvaluateWithoutRow(std::uint32_t index) {
-  const SentenceFrame::Word& word = frame_->words[index];
+  const HostSentences::Word& word = host_->words[index];
   for (std::uint32_t i = word.firstTaken; i != word.endTaken; ++i) {
-    std::int64_t best = FindBestNext(frame_->taken[i], withoutRow_);
+    std::int64_t best = FindBestNext(host_->taken[i], withoutRow_);
     // Something must have been said.
     if (index != 0) {
-      best = std::max(best, frame_->states[frame_->taken[i].state].end - word.costToEnd);
+      best = std::max(best, host_->states[host_->taken[i].state].end - word.costToEnd);
     }
     withoutRow_.taken[i] = Add(best, word.item->word->evidence);
   }
   SetNext(index, withoutRow_);
 }
 
-// Only the words of the row from `firstRow` on stand behind this one.
-void SentenceAligner::EvaluateWithRow(std::uint32_t index, std::size_t firstRow) {
-  const SentenceFrame::Word& word = frame_->words[index];
-  const std::size_t nbrStates = frame_->states.size();
+// Only the words of the row from `firstRowWord` on stand behind this one.
+void SentenceAligner::EvaluateWithRow(std::uint32_t hostWord, std::size_t firstRowWord) {
+  const HostSentences::Word& word = host_->words[hostWord];
+  const std::size_t nbrStates = host_->states.size();
   for (std::uint32_t i = word.firstTaken; i != word.endTaken; ++i) {
-    const StateIndex state = frame_->taken[i].state;
-    std::int64_t best = FindBestNext(frame_->taken[i], withRow_);
-    if (frame_->states[state].hasSlot) {
-      for (std::size_t row = firstRow; row != row_.size(); ++row) {
-        const std::int64_t next = rowNext_[row * nbrStates + state];
-        if (next > best) best = std::max(best, next - CostBeside(*row_[row], index));
+    const StateIndex state = host_->taken[i].state;
+    std::int64_t best = FindBestNext(host_->taken[i], withRow_);
+    if (host_->states[state].hasSlot) {
+      for (std::size_t other = firstRowWord; other != rowWords_.size(); ++other) {
+        const std::int64_t next = rowNext_[other * nbrStates + state];
+        if (next > best) best = std::max(best, next - CostBeside(*rowWords_[other], hostWord));
       }
     }
     withRow_.taken[i] = Add(best, word.item->word->evidence);
   }
-  SetNext(index, withRow_);
+  SetNext(hostWord, withRow_);
 }
 
 void SentenceAligner::EvaluateRowWord(std::size_t index) {
-  const RowWord& row = *row_[index];
-  const std::size_t nbrStates = frame_->states.size();
-  rowCosts_.clear();
-  for (std::size_t other = index + 1; other != row_.size(); ++other) {
-    rowCosts_.push_back(costs_.Between(*row.item, *row_[other]->item));
-  }
-  for (const StateIndex state : row.slot->targets) {
+  const RowWord& word = *rowWords_[index];
+  const std::size_t nbrStates = host_->states.size();
+  // The first one of the row from which on none overlaps this one, and that in the same slot.
+  std::size_t freeWord = index + 1;
+  while (freeWord != rowWords_.size() && rowWords_[freeWord]->index < word.firstFree) ++freeWord;
+  const auto findInSlot = [&](std::size_t other) {
+    while (other != rowWords_.size() && rowWords_[other]->slot != word.slot) ++other;
+    return other;
+  };
+  const std::size_t freeInSlot = findInSlot(freeWord);
+  const std::size_t nextInSlot = findInSlot(index + 1);
+  for (const StateIndex state : word.slot->targets) {
     const auto valueOf = [&](std::uint32_t next) {
       return std::max(withoutRow_.next[next], withRow_.next[next]);
     };
-    const std::uint32_t free = frame_->FindNext(state, row.endOverlap);
+    const std::uint32_t free = host_->FindNext(state, word.endOverlap);
     std::int64_t best =
         std::max(withoutRow_.bestNext[free], withRow_.bestNext[free]) - costs_.GetLeast();
-    best = std::max(best, frame_->states[state].end - row.costToEnd);
-    for (std::uint32_t next = frame_->FindNext(state, row.place); next != free; ++next) {
-      best = std::max(best, valueOf(next) - CostBeside(row, frame_->next[next].word));
+    best = std::max(best, host_->states[state].end - word.costToEnd);
+    for (std::uint32_t next = host_->FindNext(state, word.place); next != free; ++next) {
+      best = std::max(best, valueOf(next) - CostBeside(word, host_->next[next].word));
     }
-    for (std::size_t other = index + 1; other != row_.size(); ++other) {
+    best = std::max({best, bestRowNext_[freeWord * nbrStates + state],
+                     bestRowTaken_[freeInSlot * nbrStates + state]});
+    for (std::size_t other = index + 1; other != freeWord; ++other) {
       std::int64_t value = rowNext_[other * nbrStates + state];
       // Several words of the row may fill a slot.
-      if (row_[other]->slot == row.slot) {
+      if (rowWords_[other]->slot == word.slot) {
         value = std::max(value, rowTaken_[other * nbrStates + state]);
       }
-      best = std::max(best, value - rowCosts_[other - index - 1]);
+      if (value > best) best = std::max(best, value - CostBetween(word, *rowWords_[other]));
     }
-    rowTaken_[index * nbrStates + state] = Add(best, row.item->word->evidence);
+    const std::int64_t taken = Add(best, word.item->word->evidence);
+    rowTaken_[index * nbrStates + state] = taken;
+    bestRowTaken_[index * nbrStates + state] =
+        std::max(taken, bestRowTaken_[nextInSlot * nbrStates + state]);
   }
-  for (const SentenceFrame::Slot::Entrance& entrance : row.slot->entrances) {
+  for (const HostSentences::Slot::Entrance& entrance : word.slot->entrances) {
     std::int64_t& next = rowNext_[index * nbrStates + entrance.state];
-    for (const SentenceFrame::Step& step : entrance.steps) {
+    for (const HostSentences::Step& step : entrance.steps) {
       next = std::max(next, Add(rowTaken_[index * nbrStates + step.target], -step.cost));
     }
+  }
+  for (StateIndex state = 0; state != nbrStates; ++state) {
+    bestRowNext_[index * nbrStates + state] = std::max(
+        rowNext_[index * nbrStates + state], bestRowNext_[(index + 1) * nbrStates + state]);
   }
 }
 
 // Words that don't overlap cost the same, so that only the best of them counts.
-std::int64_t SentenceAligner::FindBestNext(const SentenceFrame::Taken& taken,
+std::int64_t SentenceAligner::FindBestNext(const HostSentences::Taken& taken,
                                            const Values& values) const {
   std::int64_t best = values.bestNext[taken.firstFree] - costs_.GetLeast();
-  const std::int64_t* const costs = frame_->GetCostsBehind(taken.word);
+  const std::int64_t* const costs = host_->GetCostsBehind(taken.word);
   for (std::uint32_t next = taken.firstNext; next != taken.firstFree; ++next) {
-    best = std::max(best, values.next[next] - costs[frame_->next[next].word - taken.word - 1]);
+    best = std::max(best, values.next[next] - costs[host_->next[next].word - taken.word - 1]);
   }
   return best;
 }
 
 void SentenceAligner::SetNext(std::uint32_t index, Values& values) const {
-  const SentenceFrame::Word& word = frame_->words[index];
+  const HostSentences::Word& word = host_->words[index];
   for (std::uint32_t i = word.firstPlace; i != word.endPlace; ++i) {
-    const std::uint32_t place = frame_->places[i];
+    const std::uint32_t place = host_->places[i];
     std::int64_t best = kNoChain;
-    for (const SentenceFrame::Step& step : frame_->GetSteps(frame_->next[place])) {
+    for (const HostSentences::Step& step : host_->GetSteps(host_->next[place])) {
       best = std::max(best, Add(values.taken[step.taken], -step.cost));
     }
     values.next[place] = best;
@@ -232,9 +269,9 @@ class SentenceAligner::Tracer {
  public:
   explicit Tracer(const SentenceAligner& aligner)
       : aligner_(aligner),
-        frame_(*aligner.frame_),
-        nbrWords_(static_cast<std::uint32_t>(frame_.words.size())),
-        end_(nbrWords_ + static_cast<std::uint32_t>(aligner.row_.size())) {}
+        host_(*aligner.host_),
+        nbrWords_(static_cast<std::uint32_t>(host_.words.size())),
+        end_(nbrWords_ + static_cast<std::uint32_t>(aligner.rowWords_.size())) {}
 
   PathGraph::NodeId Trace(bool withRow, PathGraph& graph) {
     spots_.try_emplace({.isTaken = true, .needsRow = withRow});
@@ -258,7 +295,8 @@ class SentenceAligner::Tracer {
 
   // `index`: of the words of the host, then of the row.
   const FuzzySearchItem& GetItem(std::uint32_t index) const {
-    return index < nbrWords_ ? *frame_.words[index].item : *aligner_.row_[index - nbrWords_]->item;
+    return index < nbrWords_ ? *host_.words[index].item
+                             : *aligner_.rowWords_[index - nbrWords_]->item;
   }
 
  private:
@@ -267,7 +305,7 @@ class SentenceAligner::Tracer {
     std::uint32_t order = 0;  // of the word, by frames
     bool isTaken = false;
     std::uint32_t index = 0;  // as for GetItem; behind all words: the end of the sentence
-    // Of a word of the host, which Next or Taken of the frame it is; else the state.
+    // Of a word of the host, which Next or Taken it is; else the state.
     std::uint32_t way = 0;
     bool needsRow = false;  // no word of the row has come yet, but one must
     friend auto operator<=>(const Spot&, const Spot&) = default;
@@ -285,52 +323,59 @@ class SentenceAligner::Tracer {
   bool IsRow(const Spot& spot) const { return spot.index >= nbrWords_; }
   std::uint32_t CountRowWordsBefore(std::uint32_t word) const {
     return static_cast<std::uint32_t>(
-        std::ranges::upper_bound(aligner_.row_, word, {}, &RowWord::place) - aligner_.row_.begin());
+        std::ranges::upper_bound(aligner_.rowWords_, word, {}, &RowWord::place) -
+        aligner_.rowWords_.begin());
   }
   std::uint32_t GetOrder(std::uint32_t index) const {
     if (index == end_) return end_;
     if (index < nbrWords_) return index + CountRowWordsBefore(index);
-    return aligner_.row_[index - nbrWords_]->place + index - nbrWords_;
+    return aligner_.rowWords_[index - nbrWords_]->place + index - nbrWords_;
   }
 
   BestEdges<Edge> Leave(const Spot& from) const {
     BestEdges<Edge> best;
-    // `to` has no order yet.
-    const auto offer = [&](std::int64_t value, std::int64_t cost, Spot to) {
+    const auto offer = [&](std::int64_t value, std::int64_t cost, std::uint32_t index,
+                           std::uint32_t way, bool isTaken) {
       if (value == kNoChain || value - cost < best.value()) return;
-      to.order = GetOrder(to.index);
-      const bool isChange = to.index != end_ && IsChange(GetItem(from.index), GetItem(to.index));
+      const bool isChange = index != end_ && IsChange(GetItem(from.index), GetItem(index));
+      const Spot to{GetOrder(index), isTaken, index, way, from.needsRow && index < nbrWords_};
       best.Offer(value - cost, {to, isChange ? 1u : 0u, from.index});
     };
-    const RowWord* const row = IsRow(from) ? aligner_.row_[from.index - nbrWords_] : nullptr;
-    const StateIndex state = row != nullptr ? from.way : frame_.taken[from.way].state;
+    const RowWord* const rowWord =
+        IsRow(from) ? aligner_.rowWords_[from.index - nbrWords_] : nullptr;
+    const StateIndex state = rowWord != nullptr ? from.way : host_.taken[from.way].state;
 
-    std::uint32_t next =
-        row != nullptr ? frame_.FindNext(state, row->place) : frame_.taken[from.way].firstNext;
-    for (; next != frame_.states[state].endNext; ++next) {
-      const std::uint32_t word = frame_.next[next].word;
-      std::int64_t value = aligner_.withRow_.next[next];
-      if (!from.needsRow) value = std::max(value, aligner_.withoutRow_.next[next]);
+    std::uint32_t next = rowWord != nullptr ? host_.FindNext(state, rowWord->place)
+                                            : host_.taken[from.way].firstNext;
+    for (; next != host_.states[state].endNext; ++next) {
+      const auto valueIn = [&](std::vector<std::int64_t> Values::*values) {
+        const std::int64_t value = (aligner_.withRow_.*values)[next];
+        return from.needsRow ? value : std::max(value, (aligner_.withoutRow_.*values)[next]);
+      };
+      if (valueIn(&Values::bestNext) - host_.leastCost < best.value()) break;
+      const std::uint32_t word = host_.next[next].word;
+      const std::int64_t value = valueIn(&Values::next);
       offer(value,
-            row != nullptr ? aligner_.CostBeside(*row, word) : frame_.CostBetween(from.index, word),
-            {.index = word, .way = next, .needsRow = from.needsRow});
+            rowWord != nullptr ? aligner_.CostBeside(*rowWord, word)
+                               : host_.CostBetween(from.index, word),
+            word, next, false);
     }
     std::uint32_t other =
-        row != nullptr ? from.index + 1 : nbrWords_ + CountRowWordsBefore(from.index);
+        rowWord != nullptr ? from.index + 1 : nbrWords_ + CountRowWordsBefore(from.index);
     for (; other != end_; ++other) {
-      const RowWord& to = *aligner_.row_[other - nbrWords_];
-      const std::size_t value = (other - nbrWords_) * frame_.states.size() + state;
-      const std::int64_t cost = row != nullptr ? aligner_.costs_.Between(*row->item, *to.item)
-                                               : aligner_.CostBeside(to, from.index);
-      offer(aligner_.rowNext_[value], cost, {.index = other, .way = state});
-      if (row != nullptr && row->slot == to.slot) {
-        offer(aligner_.rowTaken_[value], cost, {.isTaken = true, .index = other, .way = state});
+      const RowWord& to = *aligner_.rowWords_[other - nbrWords_];
+      const std::size_t value = (other - nbrWords_) * host_.states.size() + state;
+      const std::int64_t cost = rowWord != nullptr ? aligner_.CostBetween(*rowWord, to)
+                                                   : aligner_.CostBeside(to, from.index);
+      offer(aligner_.rowNext_[value], cost, other, state, false);
+      if (rowWord != nullptr && rowWord->slot == to.slot) {
+        offer(aligner_.rowTaken_[value], cost, other, state, true);
       }
     }
     if (!from.needsRow && from.index != 0) {
-      offer(frame_.states[state].end,
-            row != nullptr ? row->costToEnd : frame_.words[from.index].costToEnd,
-            {.index = end_, .way = state});
+      offer(host_.states[state].end,
+            rowWord != nullptr ? rowWord->costToEnd : host_.words[from.index].costToEnd, end_,
+            state, false);
     }
     std::ranges::sort(best.edges(), {}, &Edge::to);
     return best;
@@ -338,7 +383,7 @@ class SentenceAligner::Tracer {
 
   BestEdges<Edge> Enter(const Spot& spot) const {
     BestEdges<Edge> best;
-    const auto offer = [&](std::int64_t value, const SentenceFrame::Step& step, std::uint32_t way) {
+    const auto offer = [&](std::int64_t value, const HostSentences::Step& step, std::uint32_t way) {
       if (value == kNoChain) return;
       Spot taken = spot;
       taken.isTaken = true;
@@ -346,16 +391,17 @@ class SentenceAligner::Tracer {
       best.Offer(value - step.cost, {taken, 0, 0, step.markers});
     };
     if (spot.index == end_) {
-      for (const GrammarSteps::End& end : frame_.states[spot.way].grammar->ends) {
+      for (const GrammarSteps::End& end : host_.states[spot.way].grammar->ends) {
         best.Offer(-end.cost, {std::nullopt, 0, 0, end.markers});
       }
     } else if (IsRow(spot)) {
-      const std::size_t row = spot.index - nbrWords_;
-      for (const SentenceFrame::Step& step : aligner_.row_[row]->slot->FindSteps(spot.way)) {
-        offer(aligner_.rowTaken_[row * frame_.states.size() + step.target], step, step.target);
+      const std::size_t rowWord = spot.index - nbrWords_;
+      for (const HostSentences::Step& step :
+           aligner_.rowWords_[rowWord]->slot->FindSteps(spot.way)) {
+        offer(aligner_.rowTaken_[rowWord * host_.states.size() + step.target], step, step.target);
       }
     } else {
-      for (const SentenceFrame::Step& step : frame_.GetSteps(frame_.next[spot.way])) {
+      for (const HostSentences::Step& step : host_.GetSteps(host_.next[spot.way])) {
         std::int64_t value = aligner_.withRow_.taken[step.taken];
         if (!spot.needsRow) value = std::max(value, aligner_.withoutRow_.taken[step.taken]);
         offer(value, step, step.taken);
@@ -365,7 +411,7 @@ class SentenceAligner::Tracer {
   }
 
   const SentenceAligner& aligner_;
-  const SentenceFrame& frame_;
+  const HostSentences& host_;
   const std::uint32_t nbrWords_;
   const std::uint32_t end_;
   std::map<Spot, Found> spots_;  // in the order of the words

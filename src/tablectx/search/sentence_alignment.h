@@ -18,60 +18,64 @@
 #include <memory_resource>
 #include <optional>
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 #include "tablectx/search/alignment.h"
+#include "tablectx/search/host_sentences.h"
 #include "tablectx/search/path_graph.h"
-#include "tablectx/search/sentence_frame.h"
 
 namespace tessal {
 
 class SentenceAligner final : public Aligner {
  public:
-  // All of them must stay as they are while this one is used, and so must the items of rows.
+  // All of them must stay as they are while this one is used. `rowItems` come by frames;
   // `extraItems` are in every row.
   // REQUIRES: there is a first-pass context.
-  SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, Items extraItems,
-                  bool costsChanges, std::pmr::memory_resource* arena);
+  SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, ItemList rowItems,
+                  Items extraItems, bool costsChanges, std::pmr::memory_resource* arena);
 
   bool HasHost() const override { return true; }
-  Scores Align(std::span<const FuzzySearchItem* const> items) override;
+  Scores Align(std::span<const std::uint32_t> words) override;
   std::vector<Items> FetchChains(bool withRow) override;
 
  private:
-  using StateIndex = SentenceFrame::StateIndex;
+  using StateIndex = HostSentences::StateIndex;
 
-  // What the best ways are worth, by the indexes of the frame.
+  // What the best ways are worth, by the indexes of host_.
   struct Values {
     std::vector<std::int64_t> taken;     // from the word on
     std::vector<std::int64_t> next;      // with the step to it
     std::vector<std::int64_t> bestNext;  // the best of this one and those behind it in the state
   };
-  // A word of a row among those of the frame.
+  // A word of a row, as it stands among those of the host and of other rows.
   struct RowWord {
-    const FuzzySearchItem* item;
-    const SentenceFrame::Slot* slot = nullptr;  // null: no sentence has it
-    std::uint32_t place = 1;                    // the first word behind it
-    // Beside these words, and no others, it costs more than the least.
+    const FuzzySearchItem* item = nullptr;      // null: nobody has asked for it yet
+    const HostSentences::Slot* slot = nullptr;  // null: no sentence has it
+    std::uint32_t index = 0;                    // in the list of all
+    std::uint32_t place = 1;                    // the first word of the host behind it
+    // Beside these words of the host, and no others, it costs more than the least.
     std::uint32_t firstOverlap = 0, endOverlap = 0;
     std::vector<std::int64_t> costs{};
     std::int64_t costToEnd = 0;
+    std::uint32_t firstFree = 0;           // from there on, no word of a row overlaps it
+    std::vector<std::int64_t> rowCosts{};  // of the next words of rows
   };
   class Tracer;
 
   void OpenGrammar(Items extraItems);
   void Clear(Values& values) const;
-  const RowWord& Place(const FuzzySearchItem& item);
-  // Of two neighbours, of which one is of the row.
-  std::int64_t CostBeside(const RowWord& row, std::uint32_t word) const;
+  const RowWord& Place(std::uint32_t index);
+  // Of two neighbours, of which one is of the host.
+  std::int64_t CostBeside(const RowWord& word, std::uint32_t hostWord) const;
+  // Of two neighbours in a row.
+  std::int64_t CostBetween(const RowWord& word, const RowWord& follower) const;
 
   // All of them need the values of everything that stands behind.
-  void EvaluateWithoutRow(std::uint32_t word);
-  void EvaluateWithRow(std::uint32_t word, std::size_t firstRow);
-  void EvaluateRowWord(std::size_t row);
-  std::int64_t FindBestNext(const SentenceFrame::Taken& taken, const Values& values) const;
-  void SetNext(std::uint32_t word, Values& values) const;
+  void EvaluateWithoutRow(std::uint32_t hostWord);
+  void EvaluateWithRow(std::uint32_t hostWord, std::size_t firstRowWord);
+  void EvaluateRowWord(std::size_t rowWord);
+  std::int64_t FindBestNext(const HostSentences::Taken& taken, const Values& values) const;
+  void SetNext(std::uint32_t hostWord, Values& values) const;
   void AddItem(const FuzzySearchItem& item, std::vector<FuzzySearchItem>& chain) const;
 
   const HeardWords& heard_;
@@ -79,15 +83,19 @@ class SentenceAligner final : public Aligner {
   const ChainCosts costs_;
   std::pmr::memory_resource* arena_;
   std::optional<GrammarSteps> grammar_;
-  std::optional<const SentenceFrame> frame_;  // nothing: no sentence can be said
+  std::optional<const HostSentences> host_;  // nothing: no sentence can be said
   Values withoutRow_;
-  std::unordered_map<const FuzzySearchItem*, const RowWord> placed_;
+  const ItemList rowItems_;
+  std::vector<std::int64_t> firstFrames_;  // of words of rows: no word from there on begins earlier
+  std::vector<RowWord> placed_;            // by their indexes
 
   // Of the last call.
-  std::vector<const RowWord*> row_;  // by their frames
+  std::vector<const RowWord*> rowWords_;
   Values withRow_;
-  std::vector<std::int64_t> rowTaken_, rowNext_;  // by word of the row, and there by state
-  std::vector<std::int64_t> rowCosts_;
+  // By word of the row, and there by state.
+  std::vector<std::int64_t> rowTaken_, rowNext_;
+  // The best of this one and those behind it; of rowTaken_ only those that fill the same slot.
+  std::vector<std::int64_t> bestRowTaken_, bestRowNext_;
   PathGraph graph_;
 };
 

@@ -15,7 +15,7 @@ namespace tessal {
 
 // Says which of the words that the host heard may follow each other, and where the slots are.
 // Nothing changes once it is made.
-struct SentenceFrame {
+struct HostSentences {
   using StateIndex = std::uint32_t;  // in `states`
 
   // A way to a state, with a word.
@@ -69,7 +69,7 @@ struct SentenceFrame {
   };
 
   // `heard`: the start of the utterance, and the words behind it by their frames. `slots`: labels.
-  SentenceFrame(GrammarSteps& grammar, std::vector<Word> heard, std::span<const fst::Label> slots,
+  HostSentences(GrammarSteps& grammar, std::vector<Word> heard, std::span<const fst::Label> slots,
                 const ChainCosts& costs);
 
   // The first word in `state` from `word` on; that which never comes, if there is none.

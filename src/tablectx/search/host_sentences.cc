@@ -1,4 +1,4 @@
-#include "tablectx/search/sentence_frame.h"
+#include "tablectx/search/host_sentences.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,7 +7,7 @@
 
 namespace tessal {
 
-SentenceFrame::SentenceFrame(GrammarSteps& grammar, std::vector<Word> heard,
+HostSentences::HostSentences(GrammarSteps& grammar, std::vector<Word> heard,
                              std::span<const fst::Label> slotLabels, const ChainCosts& costs)
     : words(std::move(heard)), leastCost(costs.GetLeast()) {
   FindStates(grammar, slotLabels);
@@ -16,14 +16,14 @@ SentenceFrame::SentenceFrame(GrammarSteps& grammar, std::vector<Word> heard,
   FindPlaces();
 }
 
-std::uint32_t SentenceFrame::FindNext(StateIndex state, std::uint32_t word) const {
+std::uint32_t HostSentences::FindNext(StateIndex state, std::uint32_t word) const {
   const auto first = next.begin() + states[state].firstNext;
   const auto end = next.begin() + states[state].endNext;
   return static_cast<std::uint32_t>(std::ranges::lower_bound(first, end, word, {}, &Next::word) -
                                     next.begin());
 }
 
-std::uint32_t SentenceFrame::FindWordBehind(std::int64_t frame) const {
+std::uint32_t HostSentences::FindWordBehind(std::int64_t frame) const {
   const auto startOf = [](const Word& word) { return std::int64_t{word.item->word->startFrame}; };
   return static_cast<std::uint32_t>(
       std::ranges::upper_bound(words.begin() + 1, words.end(), frame, {}, startOf) - words.begin());
@@ -31,7 +31,7 @@ std::uint32_t SentenceFrame::FindWordBehind(std::int64_t frame) const {
 
 // The states in which the grammar may be before some word. Where a slot is, any row may fill it at
 // any time.
-void SentenceFrame::FindStates(GrammarSteps& grammar, std::span<const fst::Label> slotLabels) {
+void HostSentences::FindStates(GrammarSteps& grammar, std::span<const fst::Label> slotLabels) {
   const auto reach = [&](fst::StateId id, std::uint32_t firstWord) {
     const auto [known, isNew] = indexes_.emplace(id, static_cast<StateIndex>(states.size()));
     if (isNew) states.push_back({&grammar.Get(id), firstWord});
@@ -69,7 +69,7 @@ void SentenceFrame::FindStates(GrammarSteps& grammar, std::span<const fst::Label
   }
 }
 
-void SentenceFrame::FindCosts(const ChainCosts& costs) {
+void HostSentences::FindCosts(const ChainCosts& costs) {
   for (std::uint32_t i = 0; i != words.size(); ++i) {
     Word& word = words[i];
     word.costToEnd = costs.Between(*word.item, costs.end());
@@ -81,7 +81,7 @@ void SentenceFrame::FindCosts(const ChainCosts& costs) {
   }
 }
 
-void SentenceFrame::FindSteps() {
+void HostSentences::FindSteps() {
   taken.push_back({0, 0});
   for (State& state : states) {
     state.firstNext = static_cast<std::uint32_t>(next.size());
@@ -103,7 +103,7 @@ void SentenceFrame::FindSteps() {
   taken.erase(std::unique(taken.begin(), taken.end()), taken.end());
 }
 
-void SentenceFrame::FindPlaces() {
+void HostSentences::FindPlaces() {
   for (std::uint32_t i = 0; i != taken.size(); ++i) {
     words[taken[i].word].endTaken = i + 1;
   }
