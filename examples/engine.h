@@ -48,8 +48,8 @@ class Engine {
     double seconds = 0, cpuSeconds = 0;
     std::string failures;  // what to say at the end of those that couldn't be recognised
   };
-  // Recognises a list, and calls take(transcript, heard) for each recording. Goes on where one can't
-  // be recognised, and throws when none can.
+  // Recognises a list, and calls take(transcript, heard) for each recording. Goes on where one
+  // can't be recognised, and throws when none can.
   template <class Take>
   [[nodiscard]] Total RecogniseList(const std::string& listPath, const Take& take) {
     Total total;

@@ -37,7 +37,8 @@ class FstTranscriptionTable final : public fst::Transcriptions {
   void Release(std::uint32_t entry) noexcept;
 
   // Takes over the symbols of another dictionary: every one becomes newSymbols[symbol]. Those
-  // beyond stay, which no dictionary has. REQUIRES: whoever has read transcriptions reads them anew.
+  // beyond stay, which no dictionary has. REQUIRES: whoever has read transcriptions reads them
+  // anew.
   void RenumberSymbols(std::span<const std::uint16_t> newSymbols) noexcept;
 
   // Also finds free entries.

@@ -25,13 +25,13 @@
 // The front end remembers for a while how loud speech was. Where a quiet speaker may follow a loud
 // one, or nothing was heard, frontEnd().RequestReset() lets it begin anew.
 //
-// A model learns the speaker's voice from what was heard, so keep it loaded. What it has learnt can be
-// stored for the next time: AcMod::ArchiveSpeakerProfile.
+// A model learns the speaker's voice from what was heard, so keep it loaded. What it has learnt can
+// be stored for the next time: AcMod::ArchiveSpeakerProfile.
 //
 // Several microphones need a recogniser each, in a thread of its own, with grammars of its own.
 // They can share the tables and the model, and with it what was learnt of the voice and the room.
 // So two people at two microphones are better off with a model each. Make grammars and look up
-// pronunciations in one thread at a time.
+// pronunciations in one thread at a time; others can listen meanwhile.
 //
 // To tell whether something was meant for a grammar, look at the word that is the least sure: the
 // confidence of a sentence counts the silence round it, too.
@@ -118,8 +118,8 @@ class SingleThreadRec final : public IRecognizer,
  public:
   struct Setup {
     ISearchServices* services = nullptr;  // a SearchFactory; must outlive the recogniser
-    // Of front end and back end, as FxConfigData reads them: the file that train_model writes beside
-    // a model. Threads can share it when it lies in memory.
+    // Of front end and back end, as FxConfigData reads them: the file that train_model writes
+    // beside a model. Threads can share it when it lies in memory.
     Ref<RandomReader> tables{};
     SingleThreadRecEventCallbacks events{};
     void* user = nullptr;

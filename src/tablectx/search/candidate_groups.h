@@ -47,9 +47,9 @@ class CandidateGrouper {
                    Aligner& aligner, const FuzzySettings& settings,
                    std::pmr::memory_resource* arena);
 
-  // The groups with the highest limits that are left, the best one first: those within the beam from
-  // it, until they have `nbrRows` rows. Only those with limits above `worst`, and once there were
-  // many, not below `best`. Empty: there are no more.
+  // The groups with the highest limits that are left, the best one first: those within the beam
+  // from it, until they have `nbrRows` rows. Only those with limits above `worst`, and once there
+  // were many, not below `best`. Empty: there are no more.
   CandidateGroups MakeNext(std::int64_t worst, std::int64_t best, std::size_t nbrRows);
 
  private:

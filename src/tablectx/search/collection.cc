@@ -282,8 +282,8 @@ std::vector<std::uint32_t> FuzzyCollection::FindWordSets() {
   return sets;
 }
 
-// What a list explains is found out once, since most sets have many lists. Each word that isn't in a
-// row costs a penalty, wherever it stands.
+// What a list explains is found out once, since most sets have many lists. Each word that isn't in
+// a row costs a penalty, wherever it stands.
 void FuzzyCollection::ScoreBlocks(std::span<CollectedBlock> blocks) const {
   const Coverage coverage(words_);
   Coverage::Part ofExtraItems = coverage.MakePart();

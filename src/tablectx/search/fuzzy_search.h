@@ -3,8 +3,8 @@
 // It looks at no sound: words come from the results of first passes, which the table's context
 // keeps (first_pass.h). Run() tells the whole way; each step has a file of its own.
 //
-// What it maximises: each row counts with a chain of heard words, some of which stand in it. Where a
-// host has a grammar, the chain is a sentence of that. It is one with the largest
+// What it maximises: each row counts with a chain of heard words, some of which stand in it. Where
+// a host has a grammar, the chain is a sentence of that. It is one with the largest
 //
 //     sum = weight of the row        from its activation
 //         + evidence of each word    by how much it fits better than any speech
@@ -18,9 +18,9 @@
 //
 // are found.
 //
-// Rows aren't scored one by one. Many of them share a bound, which each step brings closer, and what
-// can't win any more is dropped. So later steps may only lower a score: whoever prefers some rows
-// must let the others cost something, since a gain that a later step adds finds wrong rows.
+// Rows aren't scored one by one. Many of them share a bound, which each step brings closer, and
+// what can't win any more is dropped. So later steps may only lower a score: whoever prefers some
+// rows must let the others cost something, since a gain that a later step adds finds wrong rows.
 #pragma once
 
 #include <cstdint>

@@ -482,8 +482,8 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
   }
 }
 
-// Nearly every row has some of the many words that were heard, and only their places in the sentence
-// `1 <4> <5>` tell the rows apart.
+// Nearly every row has some of the many words that were heard, and only their places in the
+// sentence `1 <4> <5>` tell the rows apart.
 TEST(FuzzySearchTest, BestRowComesFirstInASentenceAmongManyHeardWords) {
   constexpr std::uint32_t kLength = 12;  // frames of a word
   fst::FSTFlatBuilder builder;

@@ -69,22 +69,18 @@ void CheckWordEnds(std::span<const std::byte> section, const LexTreeParts& parts
 // removed words and refused phrases.
 struct UsedEntries {
   std::vector<bool> isUsed;
-  std::vector<LexicalTree::EntryId> numbers;
+  std::vector<HMMDict::EntryId> numbers;
 };
 
 UsedEntries FindUsedEntries(const LexTreeParts& parts) {
   const LexicalTree& tree = parts.tree;
-  const std::size_t nbrEntries = parts.dictionary->size();
-  UsedEntries entries{std::vector<bool>(nbrEntries), std::vector<LexicalTree::EntryId>(nbrEntries)};
+  std::vector<bool> isUsed(parts.dictionary->size());
   for (LexicalTree::NodeId node = PrefixTree::kRoot; node != LexicalTree::kNoNode;
        node = tree.GetNext(node)) {
-    entries.isUsed[tree.nodes()[node].entry] = true;
+    isUsed[tree.nodes()[node].entry] = true;
   }
-  LexicalTree::EntryId next = 0;
-  for (std::size_t entry = 0; entry != nbrEntries; ++entry) {
-    if (entries.isUsed[entry]) entries.numbers[entry] = next++;
-  }
-  return entries;
+  std::vector<HMMDict::EntryId> numbers = HMMDict::NumberKept(isUsed);
+  return {std::move(isUsed), std::move(numbers)};
 }
 
 // What is stored about the path to a word end.
