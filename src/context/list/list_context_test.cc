@@ -313,8 +313,6 @@ TEST(ListContextEditingTest, WordsWithoutTextsKeepTheirIdsInOtherGrammars) {
 // A host learns words as somebody says them, and drops the oldest. They have little in common.
 class LearntWordsTest : public ::testing::Test {
  protected:
-  static constexpr std::size_t kNbrKept = 5;
-
   Ref<ListContext> MakeList() const { return NewRef<ListContext>(model_, ListIds::Spellings, 32u); }
 
   void Learn(ListContext& list) {
@@ -333,11 +331,9 @@ class LearntWordsTest : public ::testing::Test {
     EXPECT_EQ(list.RemoveEntries({&oldest, 1}, Match::Whole), 1u);
     words_.pop_front();
   }
-  void LearnAndForget(ListContext& list, int count) {
-    for (int i = 0; i != count; ++i) {
-      Learn(list);
-      if (words_.size() > kNbrKept) ForgetOldest(list);
-    }
+  void LearnAndForget(ListContext& list, std::size_t nbrKept) {
+    Learn(list);
+    if (words_.size() > nbrKept) ForgetOldest(list);
   }
   std::set<Phrase> Known() const { return {words_.begin(), words_.end()}; }
 
@@ -351,7 +347,7 @@ TEST_F(LearntWordsTest, ListsHaveRoomForThemWhenOldOnesGo) {
   Ref<ListContext> list = MakeList();
   for (const bool commitsOften : {false, true}) {
     for (int i = 0; i != 100; ++i) {
-      LearnAndForget(*list, 1);
+      LearnAndForget(*list, 5);
       if (commitsOften) list->Commit();
     }
     list->Commit();
@@ -384,10 +380,10 @@ TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
   const auto towns = std::exchange(words_, {});
   slots.AddGuest("town", town, false);
   for (int i = 0; i != 100; ++i) {
+    slots.RemoveGuest("dish");
     LearnAndForget(*list, 1);
     list->Commit();
     slots.AddGuest("dish", list, false);
-    if (i != 99) slots.RemoveGuest("dish");
   }
   const auto spell = [&](std::string_view text) {
     std::vector<UnitId> units;
@@ -398,14 +394,13 @@ TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
     return units;
   };
   std::set<Phrase> expected;
-  for (const Phrase& word : words_) {
-    for (const Phrase& other : towns) {
-      Phrase phrase{{}, {"lo=0:100", word.words[0], "no=0:101", other.words[0]}};
-      for (const auto& part : {spell("lo"), word.units, spell("no"), other.units}) {
-        phrase.units.insert(phrase.units.end(), part.begin(), part.end());
-      }
-      expected.insert(std::move(phrase));
+  const Phrase& dish = words_.front();
+  for (const Phrase& other : towns) {
+    Phrase phrase{{}, {"lo=0:100", dish.words[0], "no=0:101", other.words[0]}};
+    for (const auto& part : {spell("lo"), dish.units, spell("no"), other.units}) {
+      phrase.units.insert(phrase.units.end(), part.begin(), part.end());
     }
+    expected.insert(std::move(phrase));
   }
   EXPECT_EQ(PhrasesOf(*grammar, 2000), expected);
 
