@@ -133,42 +133,64 @@ TESSAL_AVX2 inline unsigned LanesBelow(std::int32_t limit, __m256i low, __m256i 
          static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(highBelow))) << 8;
 }
 
-TESSAL_AVX2 inline std::int32_t Least(__m256i low, __m256i high) {
-  const __m256i eight = _mm256_min_epi32(low, high);
-  __m128i four = _mm_min_epi32(_mm256_castsi256_si128(eight), _mm256_extracti128_si256(eight, 1));
-  four = _mm_min_epi32(four, _mm_shuffle_epi32(four, 0x4E));
-  four = _mm_min_epi32(four, _mm_shuffle_epi32(four, 0xB1));
-  return _mm_cvtsi128_si32(four);
+// NNSoftMinimum in every lane.
+TESSAL_AVX2 inline __m256i SoftMinima(__m256i a, __m256i b) {
+  // The corrections for the differences 1 to 16; 0 has that of 1, and a difference above 16 sets
+  // the top bit of its index, which gives 0. So do the upper bytes of each lane.
+  const __m256i corrections =
+      _mm256_broadcastsi128_si256(_mm_setr_epi8(4, 4, 3, 3, 2, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1));
+  const __m256i difference =
+      _mm256_min_epu32(_mm256_abs_epi32(_mm256_sub_epi32(a, b)), _mm256_set1_epi32(31));
+  const __m256i index = _mm256_add_epi32(_mm256_subs_epu16(difference, _mm256_set1_epi32(1)),
+                                         _mm256_set1_epi32(static_cast<std::int32_t>(0x80808070)));
+  return _mm256_sub_epi32(_mm256_min_epi32(a, b), _mm256_shuffle_epi8(corrections, index));
 }
 
-// For a single row, with the distances of its components. One of them is often a clear winner: all
-// behind it are at least kNNSoftRange further away, and all before it at least kClearDistance, so
-// that even their soft minimum is out of its reach. Otherwise only the components between the first
-// and the last near one are combined.
+// The least value up to each lane. Lanes with nothing so far before them look at the first one.
+TESSAL_AVX2 inline __m256i LeastSoFar(__m256i values) {
+  for (const __m256i before :
+       {_mm256_setr_epi32(0, 0, 1, 2, 3, 4, 5, 6), _mm256_setr_epi32(0, 0, 0, 1, 2, 3, 4, 5),
+        _mm256_setr_epi32(0, 0, 0, 0, 0, 1, 2, 3)}) {
+    values = _mm256_min_epi32(values, _mm256_permutevar8x32_epi32(values, before));
+  }
+  return values;
+}
+
+// For a single row, with the distances of its components. Most of them don't count: those that are
+// kNNSoftRange or more above one before them, and those before one that is kClearDistance below all
+// before it, so that even their soft minimum is out of its reach. With trained models, one is left
+// in half of the cases, and more than three in an eighth. No processor can foresee how many, so
+// three are combined in any case.
 [[gnu::always_inline]] TESSAL_AVX2 inline std::int32_t CombineRow(std::int32_t value, __m256i low,
                                                                   __m256i high) {
-  const std::int32_t least = std::min(value, Least(low, high));
-  const unsigned near = LanesBelow(least + kClearDistance, low, high);
-  const unsigned nearer = LanesBelow(least + kNNSoftRange, low, high);
-  const bool startsAfresh = value >= least + kClearDistance;
-  if (startsAfresh && (near & (nearer - 1)) == 0) return least;
-  if (nearer == 0) return value;
-  alignas(32) std::int32_t distances[kNNBlockComponents];
-  _mm256_store_si256(reinterpret_cast<__m256i*>(distances), low);
-  _mm256_store_si256(reinterpret_cast<__m256i*>(distances) + 1, high);
-  int c = 0;
-  if (startsAfresh) {
-    const int first = __builtin_ctz(near);
-    const std::int32_t limit = distances[first] + kClearDistance;
-    if (value >= limit && (LanesBelow(limit, low, high) & ((1u << first) - 1)) == 0) {
-      value = distances[first];
-      c = first + 1;
-    }
+  // The value, the components, and one that is too far away to count.
+  alignas(32) std::int32_t room[7 + 1 + kNNBlockComponents + 1];
+  std::int32_t* const all = room + 7;
+  all[0] = value;
+  _mm256_store_si256(reinterpret_cast<__m256i*>(all + 1), low);
+  _mm256_store_si256(reinterpret_cast<__m256i*>(all + 9), high);
+  all[1 + kNNBlockComponents] = kNNFarAway;
+
+  // How far each component is above the least one before it.
+  const __m256i turn = _mm256_setr_epi32(7, 0, 1, 2, 3, 4, 5, 6);
+  const __m256i lowTurned = _mm256_permutevar8x32_epi32(low, turn);
+  const __m256i highTurned = _mm256_permutevar8x32_epi32(high, turn);
+  const __m256i beforeLow = LeastSoFar(_mm256_blend_epi32(lowTurned, _mm256_set1_epi32(value), 1));
+  const __m256i beforeHigh =
+      _mm256_min_epi32(LeastSoFar(_mm256_blend_epi32(highTurned, lowTurned, 1)),
+                       _mm256_permutevar8x32_epi32(beforeLow, _mm256_set1_epi32(7)));
+  low = _mm256_sub_epi32(low, beforeLow);
+  high = _mm256_sub_epi32(high, beforeHigh);
+
+  const unsigned startsAfresh = LanesBelow(1 - kClearDistance, low, high) << 1 | 1;
+  const int first = 31 - __builtin_clz(startsAfresh);
+  unsigned left = LanesBelow(kNNSoftRange, low, high) << 1 & (~1u << first);
+  __m256i combined = _mm256_set1_epi32(all[first]);
+  for (int i = 0; i < 2 || left != 0; i++, left &= left - 1) {
+    const int next = __builtin_ctz(left | 2u << kNNBlockComponents);
+    combined = SoftMinima(combined, _mm256_set1_epi32(all[next]));
   }
-  for (const int end = 32 - __builtin_clz(nearer); c < end; c++) {
-    value = NNSoftMinimum(value, distances[c]);
-  }
-  return value;
+  return _mm256_cvtsi256_si32(combined);
 }
 
 // Turns `rows` rows of eight values: columns[i] holds value i of each row. Further lanes repeat the
@@ -197,19 +219,6 @@ TESSAL_AVX2 inline void Transpose(const std::int32_t* values, int rows, __m256i 
     columns[i] = _mm256_permute2x128_si256(b[i], b[4 + i], 0x20);
     columns[4 + i] = _mm256_permute2x128_si256(b[i], b[4 + i], 0x31);
   }
-}
-
-// NNSoftMinimum in every lane.
-TESSAL_AVX2 inline __m256i SoftMinima(__m256i a, __m256i b) {
-  // The corrections for the differences 1 to 16; 0 has that of 1, and a difference above 16 sets
-  // the top bit of its index, which gives 0. So do the upper bytes of each lane.
-  const __m256i corrections =
-      _mm256_broadcastsi128_si256(_mm_setr_epi8(4, 4, 3, 3, 2, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1));
-  const __m256i difference =
-      _mm256_min_epu32(_mm256_abs_epi32(_mm256_sub_epi32(a, b)), _mm256_set1_epi32(31));
-  const __m256i index = _mm256_add_epi32(_mm256_subs_epu16(difference, _mm256_set1_epi32(1)),
-                                         _mm256_set1_epi32(static_cast<std::int32_t>(0x80808070)));
-  return _mm256_sub_epi32(_mm256_min_epi32(a, b), _mm256_shuffle_epi8(corrections, index));
 }
 
 // For several rows: each lane combines the components of its own row, one after the other. That
