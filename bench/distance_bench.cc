@@ -230,11 +230,14 @@ int main() {
   using namespace tessal;
   authoring::RandomMixtures mixtures(1, bench::kStates, bench::kComponents, 39);
   bench::MeasureType1("Mixtures with precisions, 39 dimensions", 30, mixtures);
-  // Components as training gives them lie near each other, so that several of them count.
+  // Components as training gives them lie near each other, so that several of them count: as often
+  // as in models of recorded commands.
   for (std::size_t i = 0; i < mixtures.means.size(); i++) {
     const std::size_t state = bench::kComponents * 39;
-    const int centre = mixtures.means[i / state * state + i % 39];
-    mixtures.means[i] = static_cast<std::uint8_t>(centre + (mixtures.means[i] - centre) / 4);
+    const std::size_t first = i / state * state + i % 39;
+    const int centre = mixtures.means[first];
+    mixtures.means[i] = static_cast<std::uint8_t>(centre + (mixtures.means[i] - centre) / 8);
+    mixtures.varianceCodes[i] = mixtures.varianceCodes[first];
   }
   bench::MeasureType1("The same, components near each other", 10, mixtures);
   bench::MeasureType0();
