@@ -377,6 +377,7 @@ TEST(AcModTest, UsersComeAndGoOnSeveralThreads) {
           user->StoreFrontEndState(std::vector<std::byte>(100 * t, std::byte{t}), 0x40000u + t);
         }
         if (takesOver) user->SetAdaptationVector(std::vector<std::uint8_t>(24, t));
+        EXPECT_EQ(user->FetchTranscriptionUnits(std::string(t, 'a'))[0].size(), t);
         user->RemoveUser();
       }
     });
