@@ -39,7 +39,11 @@ CandidateGroups CandidateGrouper::MakeNext(std::int64_t worst, std::int64_t best
       settings_.maxCandidates != 0 ? settings_.maxCandidates : SIZE_MAX / kMaxChains;
   CandidateGroups groups(arena_);
   for (std::size_t nbrFound = 0; nbrFound < nbrRows;) {
-    if (sentences_.size() >= maxGroups * kMaxSets) blocks_ = {};
+    // Behind so many sets, only the best row is looked for.
+    if (sentences_.size() >= maxGroups && !blocks_.empty() &&
+        (blocks_.front().score < best || sentences_.size() >= maxGroups * kMaxSets)) {
+      blocks_ = {};
+    }
     const std::int64_t ofNext = blocks_.empty() ? INT64_MIN : blocks_.front().score;
     const std::int64_t ofOpen = open_.empty() ? INT64_MIN : open_.front().limit;
     const std::int64_t limit = std::max(ofNext, ofOpen);
@@ -47,7 +51,7 @@ CandidateGroups CandidateGrouper::MakeNext(std::int64_t worst, std::int64_t best
     if (settings_.beam > 0 && !groups.empty() && limit < groups.front().limit - settings_.beam) {
       break;
     }
-    if (limit < best && std::max(sentences_.size(), nbrGroups_) >= maxGroups) {
+    if (limit < best && nbrGroups_ >= maxGroups) {
       DropEquals(limit, groups);
       break;
     }
