@@ -147,7 +147,7 @@ void MeasureType1(const char* title, int rounds, const authoring::RandomMixtures
   DistCalcNN avx2(model, kMemory, SimdSupport() & ~kSimdVnni);
   DistCalcNN best(model, kMemory);
   std::vector<Row> rows;
-  rows.push_back(CalculatorRow("the definition, plain loops", 20, plain, frames));
+  rows.push_back(CalculatorRow("calculator, plain loops", 100, plain, frames));
   rows.push_back({"float loops, plain minimum", kFrames,
                   [&](std::uint32_t first, std::uint32_t window, const States& states) {
                     for (const std::uint16_t j : states) {

@@ -161,7 +161,6 @@ TEST(DistCalcNNTest, ParameterSetsAreAddedUpInTenths) {
 }
 
 TEST(DistCalcNNTest, CalculatorsForAModelShareItsTables) {
-  if (ChooseNNBlockKernels(SimdSupport()) == nullptr) GTEST_SKIP() << "no vector instructions";
   const RandomMixtures mixtures(5, 200, 16, 39);
   const Vector frame(mixtures.means.begin(), mixtures.means.begin() + 39);
   testing::CountingResource memory, elsewhere;

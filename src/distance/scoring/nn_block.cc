@@ -111,6 +111,67 @@ void LayOutNNBlock(const NNMixture& mixture, std::uint32_t first, std::byte* blo
   }
 }
 
+namespace {
+
+// --- plain loops, for machines without the vector instructions below ---
+
+// The compiler makes vector code only of loops of constant length with no other loop in them. Here
+// these go over lanes, in which the components' first and second dimensions of a pair take turns, as
+// they do in the block: both have sums of their own until the end.
+template <int kRows>
+void CombinePlain(const std::byte* block, std::uint32_t dims, const std::uint16_t* features,
+                  std::size_t stride, std::int32_t* values) {
+  constexpr std::uint32_t kLanes = 2 * kNNBlockComponents;
+  const std::byte* const end = block + NbrPairs(dims) / 2 * kTwoPairsBytes;
+  for (int k = 0; k < kRows; k++) {
+    std::uint32_t sums[kLanes] = {};
+    const std::uint16_t* row = features + k * stride;
+    for (const std::byte* at = block; at != end; at += kTwoPairsBytes) {
+#pragma GCC unroll 2
+      for (std::uint32_t pair = 0; pair < 2; pair++, row += 2) {
+        const auto* const means = reinterpret_cast<const std::uint8_t*>(at + MeansAt(pair));
+        const auto* const precisions =
+            reinterpret_cast<const std::uint16_t*>(at + PrecisionsAt(pair));
+        std::uint16_t x[kLanes / 2];
+        for (std::uint32_t i = 0; i < kLanes / 2; i += 2) std::memcpy(x + i, row, 2 * sizeof *x);
+#pragma GCC unroll 2
+        for (std::uint32_t half = 0; half < kLanes; half += kLanes / 2) {
+          for (std::uint32_t i = 0; i < kLanes / 2; i++) {
+            // In 16 bits, as they fit: a vector then holds more of them.
+            const auto difference = static_cast<std::uint16_t>(means[half + i] - x[i]);
+            const auto square = static_cast<std::uint16_t>(std::uint32_t{difference} * difference);
+            sums[half + i] += std::uint32_t{square} * precisions[half + i];
+          }
+        }
+      }
+    }
+    std::int32_t distances[kNNBlockComponents];
+    std::memcpy(distances, block, sizeof distances);
+    for (std::uint32_t c = 0; c < kNNBlockComponents; c++) {
+      distances[c] += static_cast<std::int32_t>(sums[2 * c] + sums[2 * c + 1]);
+    }
+    std::int32_t value = values[k];
+    for (const std::int32_t sum : distances) {
+      const std::int32_t distance = sum >> kNNDistanceShift;
+      // Most are too far away to count.
+      if (distance < value + kNNSoftRange) value = NNSoftMinimum(value, distance);
+    }
+    values[k] = value;
+  }
+}
+
+void ExpandPlain(const std::uint8_t* features, std::uint32_t dims, const std::uint8_t*,
+                 const std::uint8_t*, std::uint16_t* __restrict row) {
+  for (std::uint32_t i = 0; i < dims; i += 16) std::copy_n(features + i, 16, row + i);
+}
+
+constexpr NNBlockKernels kPlain = {
+    {CombinePlain<1>, CombinePlain<2>, CombinePlain<3>, CombinePlain<4>, CombinePlain<5>,
+     CombinePlain<6>, CombinePlain<7>, CombinePlain<8>, CombinePlain<9>, CombinePlain<10>},
+    ExpandPlain};
+
+}  // namespace
+
 #if defined(__x86_64__)
 
 #define TESSAL_AVX2 [[gnu::target("avx2")]]
@@ -435,11 +496,11 @@ constexpr NNBlockKernels kVnni = {
 
 #endif
 
-const NNBlockKernels* ChooseNNBlockKernels([[maybe_unused]] std::uint32_t simd) noexcept {
+const NNBlockKernels& ChooseNNBlockKernels([[maybe_unused]] std::uint32_t simd) noexcept {
 #if defined(__x86_64__)
-  if ((simd & kSimdAvx2) != 0) return (simd & kSimdVnni) != 0 ? &kVnni : &kAvx2;
+  if ((simd & kSimdAvx2) != 0) return (simd & kSimdVnni) != 0 ? kVnni : kAvx2;
 #endif
-  return nullptr;
+  return kPlain;
 }
 
 }  // namespace tessal

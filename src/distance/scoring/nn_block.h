@@ -20,6 +20,10 @@
 // each square, which makes several rows slower by a sixth. A single row waits for memory anyway,
 // and is done so.
 //
+// Machines without these vector instructions run plain loops over the same blocks, in 32 bits and so
+// without far pairs. Compilers make vector code of them, too: on 64-bit ARM it takes an eighth of
+// the instructions of one component after the other.
+//
 // The two multiplications alone would allow about twice the speed that bench/distance_bench.cc
 // shows. With ten frames in the window, the rest goes mainly to the soft minimum, in which each
 // component waits for the one before it; with one frame, to reading 2 KB for every state.
@@ -101,7 +105,7 @@ struct NNBlockKernels {
                  const std::uint8_t* highest, std::uint16_t* row);
 };
 
-// The fastest kernels for the given vector instructions (SimdSupport()); null when there are none.
-const NNBlockKernels* ChooseNNBlockKernels(std::uint32_t simd) noexcept;
+// The fastest kernels for the given vector instructions (SimdSupport()).
+const NNBlockKernels& ChooseNNBlockKernels(std::uint32_t simd) noexcept;
 
 }  // namespace tessal

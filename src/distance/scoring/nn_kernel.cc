@@ -52,7 +52,6 @@ NNMixtures::NNMixtures(const AcModHeader& header, MemoryResource* resource, std:
     set.range = std::exchange(nbrRanges_, nbrRanges_ + (set.dims + 15) / 16 * 16);
     sets_.push_back(set);
   }
-  if (kernels_ == nullptr) return;
   expanded_.resize(kMaxRows * expandedStride_);
   // Memory of another resource may go before the model does, or be for one thread only.
   layout_ = model != nullptr && model->resource() == resource
@@ -85,7 +84,7 @@ std::shared_ptr<const NNMixtures::Layout> NNMixtures::LayOut(MemoryResource* res
   Layout& layout = *made;
   layout.lowest.resize(nbrRanges_);
   layout.highest.resize(nbrRanges_, 255);
-  layout.firstBlocks.assign(header_.nbrDirectStates, kPlain);
+  layout.firstBlocks.assign(header_.nbrDirectStates, kNoBlocks);
   const std::size_t maxSize = kMaxBytesOfMean * header_.means.size() + kMaxSharedBytes;
   std::size_t size = 0;
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
@@ -107,7 +106,7 @@ std::shared_ptr<const NNMixtures::Layout> NNMixtures::LayOut(MemoryResource* res
   std::size_t space = layout.storage.size();
   layout.blocks = static_cast<std::byte*>(std::align(kNNBlockAlignment, size, start, space));
   for (std::uint32_t j = 0; j < header_.nbrDirectStates; j++) {
-    if (layout.firstBlocks[j] == kPlain) continue;
+    if (layout.firstBlocks[j] == kNoBlocks) continue;
     std::byte* block = layout.blocks + std::size_t{layout.firstBlocks[j]} * kNNBlockAlignment;
     VisitMixtures(j, [&](const Set& set, const NNMixture& mixture) {
       for (std::uint32_t c = 0; c < mixture.components; c += kNNBlockComponents) {
@@ -144,8 +143,8 @@ void NNMixtures::ExpandFeatures(const std::uint8_t* features, std::size_t stride
   std::uint16_t* row = expanded_.data();
   for (std::uint32_t k = 0; k < n; k++, features += stride, row += expandedStride_) {
     for (const Set& set : sets_) {
-      kernels_->expand(features + set.begin, set.dims, layout_->lowest.data() + set.range,
-                       layout_->highest.data() + set.range, row + set.row);
+      kernels_.expand(features + set.begin, set.dims, layout_->lowest.data() + set.range,
+                      layout_->highest.data() + set.range, row + set.row);
     }
   }
 }
@@ -160,7 +159,7 @@ inline void NNMixtures::ComputeRows(std::uint32_t j, std::uint32_t first, std::u
     const std::int32_t components = header_.stateComponentCounts[j * sets_.size() + b];
     std::fill_n(values, rows == 1 ? 1 : 16, kNNFarAway);
     for (std::int32_t c = 0; c < components; c += int{kNNBlockComponents}) {
-      kernels_->combine[rows - 1](block, set.dims, features, expandedStride_, values);
+      kernels_.combine[rows - 1](block, set.dims, features, expandedStride_, values);
       block += set.blockSize;
     }
   };
@@ -176,7 +175,7 @@ inline void NNMixtures::ComputeRows(std::uint32_t j, std::uint32_t first, std::u
 
 void NNMixtures::ComputeDistances(std::uint32_t j, const std::uint8_t* features, std::size_t stride,
                                   std::uint32_t n, Distances& distances) noexcept {
-  if (!IsVectorised(j)) return ComputePlain(j, features, stride, n, distances);
+  if (!HasBlocks(j)) return ComputePlain(j, features, stride, n, distances);
   if (expandedFrom_ != features || expandedRows_ < n) ExpandFeatures(features, stride, n);
   if (n <= NNBlockKernels::kMaxRows) return ComputeRows(j, 0, n, distances.data());
   // In as few steps as possible, of about the same size.

@@ -8,8 +8,8 @@
 // a state is that of its mixture. Where the model stores parameter sets, it is the sum over their
 // mixtures, each times the weight of its set, in tenths.
 //
-// ComputeDistance() is this definition as plain code. NNMixtures computes the same numbers with
-// vector instructions, from tables that it lays out anew (nn_block.h).
+// ComputeDistance() is this definition as plain code. NNMixtures computes the same numbers for 16
+// components at a time, from tables that it lays out anew (nn_block.h).
 #pragma once
 
 #include <array>
@@ -29,10 +29,9 @@ std::int32_t ComputeDistance(const NNMixture& mixture, const std::uint8_t* featu
 
 // The mixtures of a model, for one calculator.
 //
-// With vector instructions it holds a copy of the model's means and precisions: 3 bytes for each
-// pair of them, as in the model, with the components of a mixture filled up to a multiple of 16.
-// Where states share their means, the copies don't: after 32 MB of that, the rest gets none.
-// Without vector instructions it holds nothing.
+// It holds a copy of the model's means and precisions: 3 bytes for each pair of them, as in the
+// model, with the components of a mixture filled up to a multiple of 16. Where states share their
+// means, the copies don't: after 32 MB of that, the rest gets none.
 class NNMixtures {
  public:
   static constexpr std::uint32_t kMaxRows = 24;
@@ -53,12 +52,9 @@ class NNMixtures {
 
   void ForgetFeatures() noexcept { expandedFrom_ = nullptr; }
 
-  // Whether vector instructions are used for a state: where they are there, for all but those whose
-  // distances could exceed 32 bits on the way, those with very few components, and those for which
-  // there is no room.
-  bool IsVectorised(std::uint32_t j) const noexcept {
-    return layout_ != nullptr && layout_->firstBlocks[j] != kPlain;
-  }
+  // Whether a state is in the copy: all but those whose distances could exceed 32 bits on the way,
+  // those with very few components, and those for which there is no room.
+  bool HasBlocks(std::uint32_t j) const noexcept { return layout_->firstBlocks[j] != kNoBlocks; }
 
  private:
   struct Set {
@@ -69,7 +65,7 @@ class NNMixtures {
     std::size_t row = 0;    // where its features begin in an expanded row
     std::size_t range = 0;  // and in lowest and highest
   };
-  static constexpr std::uint32_t kPlain = 0xFFFFFFFF;
+  static constexpr std::uint32_t kNoBlocks = 0xFFFFFFFF;
   // What is made of the model's tables, and never changes afterwards.
   struct Layout {
     explicit Layout(MemoryResource* resource)
@@ -97,8 +93,8 @@ class NNMixtures {
   std::pmr::vector<Set> sets_;
   std::size_t nbrRanges_ = 0;  // entries of lowest, and of highest
 
-  const NNBlockKernels* kernels_;         // null: no vector instructions
-  std::shared_ptr<const Layout> layout_;  // null without them
+  const NNBlockKernels& kernels_;
+  std::shared_ptr<const Layout> layout_;
 
   // The features as the kernels take them, and the rows from which they were made.
   std::pmr::vector<std::uint16_t> expanded_;

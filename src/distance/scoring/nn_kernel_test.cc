@@ -96,12 +96,12 @@ struct Case {
   std::uint32_t featureDim;
   std::uint32_t maxComponents;
   std::uint32_t maxPrecision;
-  std::uint32_t minVectorised;  // of 30 states
+  std::uint32_t minWithBlocks;  // of 30 states
 };
 
-// Every vector kernel against the definition: mixtures of all sizes, rows of all numbers, features
-// from the whole range, near the means, and where the sums of the kernels are largest.
-TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
+// Every kernel against the definition: mixtures of all sizes, rows of all numbers, features from the
+// whole range, near the means, and where the sums of the kernels are largest.
+TEST(NNKernelTest, KernelsEqualTheDefinition) {
   const Case cases[] = {
       {"usual", {0}, 39, 20, 400, 25},
       {"one dimension", {0}, 1, 17, 30000, 5},
@@ -126,9 +126,9 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
     for (const std::uint32_t simd : kernels) {
       if ((simd & ~SimdSupport()) != 0) continue;
       NNMixtures mixtures(tables.header, kMemory, simd);
-      std::uint32_t vectorised = 0;
+      std::uint32_t withBlocks = 0;
       for (std::uint32_t j = 0; j < tables.header.nbrDirectStates; j++) {
-        vectorised += mixtures.IsVectorised(j);
+        withBlocks += mixtures.HasBlocks(j);
         const std::uint32_t n = 1 + random() % 24;
         for (std::size_t i = 0; i < features.size(); i++) {
           const std::size_t at = tables.meanOffsets[j] + i % stride;
@@ -161,7 +161,7 @@ TEST(NNKernelTest, VectorCodeEqualsTheDefinition) {
               << test.name << ", simd " << simd << ", state " << j << ", row " << k << " of " << n;
         }
       }
-      EXPECT_GE(vectorised, simd == 0 ? 0 : test.minVectorised) << test.name;
+      EXPECT_GE(withBlocks, test.minWithBlocks) << test.name;
     }
   }
 }
@@ -187,7 +187,7 @@ TEST(NNKernelTest, SoftMinimaFollowTheOrderOfComponents) {
     for (const std::int16_t constant : tables.constants) {
       expected = NNSoftMinimum(expected, constant);
     }
-    for (const std::uint32_t simd : {SimdSupport() & ~kSimdVnni, SimdSupport()}) {
+    for (const std::uint32_t simd : {0u, SimdSupport() & ~kSimdVnni, SimdSupport()}) {
       NNMixtures mixtures(tables.header, kMemory, simd);
       NNMixtures::Distances distances;
       for (const std::uint32_t n : {1u, 3u}) {
