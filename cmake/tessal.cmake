@@ -7,6 +7,10 @@ target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow)
 if(PROJECT_IS_TOP_LEVEL)
   target_compile_options(tessal_flags INTERFACE -Werror)
 endif()
+# So that floats come out as they do on x86, which multiplies first and adds then.
+if(CMAKE_SYSTEM_PROCESSOR MATCHES "aarch64|arm64")
+  target_compile_options(tessal_flags INTERFACE -ffp-contract=off)
+endif()
 # GCC 12 reports overflows that are not there in inlined standard containers.
 target_compile_options(tessal_flags INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread

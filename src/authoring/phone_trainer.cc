@@ -1,6 +1,7 @@
 #include "authoring/phone_trainer.h"
 
 #include <algorithm>
+#include <boost/container/small_vector.hpp>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -16,6 +17,10 @@ constexpr float kVariance = 2000;
 // New speakers lie outside of what a component has seen.
 constexpr double kLeastVariance = 0.2 * kVariance;
 constexpr double kFewestVectors = 12;  // that a component stands for
+// Sums that grow side by side, in vector registers. A number for all machines: it says in which
+// order values are added up, and so decides what the model is.
+constexpr std::size_t kLanes = 8;
+constexpr std::size_t InLanes(std::size_t nbr) { return (nbr + kLanes - 1) / kLanes * kLanes; }
 
 constexpr std::uint16_t kDims = 39;  // 12 cepstra, how they change, how that changes; energies
 constexpr std::size_t kEnergy = 36;  // before its changes
@@ -39,7 +44,9 @@ std::span<const std::uint8_t> FeaturesOf(const std::vector<std::byte>& frame) {
 MixtureEstimator::MixtureEstimator(std::size_t nbrStates, std::size_t nbrDims)
     : mixtures_(nbrStates, Mixture(1)) {
   for (Mixture& mixture : mixtures_) {
-    mixture[0].values.assign(nbrDims, {128, 0.5F / kVariance});
+    mixture[0].means.assign(InLanes(nbrDims), 128);
+    mixture[0].precisions.assign(nbrDims, 0.5F / kVariance);
+    mixture[0].precisions.resize(InLanes(nbrDims));
     mixture[0].sums.assign(nbrDims, 0);
     mixture[0].squares.assign(nbrDims, 0);
   }
@@ -47,14 +54,21 @@ MixtureEstimator::MixtureEstimator(std::size_t nbrStates, std::size_t nbrDims)
 
 MixtureEstimator::Match MixtureEstimator::Nearest(const Mixture& mixture,
                                                   std::span<const std::uint8_t> vector) {
+  boost::container::small_vector<float, 64> features(vector.begin(), vector.end());
+  features.resize(InLanes(vector.size()));
+  const std::span<const float> x = features;
   Match best = {0, std::numeric_limits<float>::infinity()};
   for (std::size_t c = 0; c < mixture.size(); ++c) {
-    const float cost =
-        std::transform_reduce(vector.begin(), vector.end(), mixture[c].values.begin(),
-                              mixture[c].constant, std::plus(), [](float x, const Value& value) {
-                                const float difference = x - value.mean;
-                                return difference * difference * value.precision;
-                              });
+    const float* const means = mixture[c].means.data();
+    const float* const precisions = mixture[c].precisions.data();
+    float sums[kLanes] = {};
+    for (std::size_t i = 0; i < x.size(); i += kLanes) {
+      for (std::size_t lane = 0; lane < kLanes; ++lane) {
+        const float difference = x[i + lane] - means[i + lane];
+        sums[lane] += difference * difference * precisions[i + lane];
+      }
+    }
+    const float cost = std::accumulate(std::begin(sums), std::end(sums), mixture[c].constant);
     if (cost < best.cost) best = {c, cost};
   }
   return best;
@@ -79,11 +93,12 @@ void MixtureEstimator::Update() {
     if (count == 0) continue;  // nobody said it
     for (Component& component : mixture) {
       double logVariance = 0;
-      for (std::size_t i = 0; i < component.values.size(); ++i) {
+      for (std::size_t i = 0; i < component.sums.size(); ++i) {
         const double mean = component.sums[i] / component.count;
         const double variance =
             std::max(component.squares[i] / component.count - mean * mean, kLeastVariance);
-        component.values[i] = {static_cast<float>(mean), static_cast<float>(0.5 / variance)};
+        component.means[i] = static_cast<float>(mean);
+        component.precisions[i] = static_cast<float>(0.5 / variance);
         logVariance += std::log(variance);
       }
       component.share = component.count / count;
@@ -99,10 +114,10 @@ void MixtureEstimator::Split(std::size_t begin, std::size_t end) {
   for (Mixture& mixture : std::span(mixtures_).subspan(begin, end - begin)) {
     for (std::size_t c = 0, size = mixture.size(); c < size; ++c) {
       Component other = mixture[c];
-      for (std::size_t i = 0; i < other.values.size(); ++i) {
-        const float step = 0.2F / std::sqrt(2 * other.values[i].precision);
-        mixture[c].values[i].mean -= step;
-        other.values[i].mean += step;
+      for (std::size_t i = 0; i < other.sums.size(); ++i) {
+        const float step = 0.2F / std::sqrt(2 * other.precisions[i]);
+        mixture[c].means[i] -= step;
+        other.means[i] += step;
       }
       mixture.push_back(std::move(other));
     }
@@ -113,9 +128,9 @@ void MixtureEstimator::FillIn(ModelSpec& spec) {
   for (const Mixture& mixture : mixtures_) {
     counts_.push_back(static_cast<std::uint8_t>(mixture.size()));
     for (const Component& component : mixture) {
-      for (const auto& [mean, precision] : component.values) {
-        means_.push_back(static_cast<std::uint8_t>(std::lround(mean)));
-        varianceCodes_.push_back(VarianceCode(0.5 / precision));
+      for (std::size_t i = 0; i < component.sums.size(); ++i) {
+        means_.push_back(static_cast<std::uint8_t>(std::lround(component.means[i])));
+        varianceCodes_.push_back(VarianceCode(0.5 / component.precisions[i]));
       }
       const double weight = -4 * std::log2(component.share);
       weights_.push_back(static_cast<std::uint8_t>(std::min(std::lround(weight), 255L)));

@@ -37,12 +37,9 @@ class MixtureEstimator {
   void FillIn(ModelSpec& spec);
 
  private:
-  struct Value {
-    float mean, precision;
-  };
   struct Component {
-    std::vector<Value> values;
-    double share = 1;  // of the state's vectors
+    std::vector<float> means, precisions;  // some more of them, with a precision of 0
+    double share = 1;                      // of the state's vectors
     float constant = 0;
     // Of the vectors that were added.
     double count = 0;
