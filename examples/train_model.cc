@@ -8,12 +8,14 @@
 // Devices hear people whom nobody recorded, in rooms where nobody did. So each recording is heard
 // as from five speakers, in silence and in noise.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <exception>
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <random>
 #include <set>
 #include <stdexcept>
@@ -42,6 +44,29 @@ constexpr Hearing kHearings[] = {{1, 80}, {0.86, 80}, {1.16, 80}, {0.93, 1}, {1.
 // How much weaker than the speech the noise of rooms is.
 constexpr double kLeastDecibels = 8, kMostDecibels = 35;
 constexpr std::size_t kNbrComponents = 16;  // of each state
+
+// A line that grows while a step goes on: "Learning from them: 10 20 30 ... 100 %".
+class Progress {
+ public:
+  explicit Progress(const std::string& step) { Print(step + ":"); }
+
+  // Threads may call it.
+  void Tell(double share) {
+    const std::scoped_lock lock(mutex_);
+    for (; tenths_ < 10 && tenths_ + 1 <= share * 10; ++tenths_) {
+      Print(tenths_ < 9 ? " " + std::to_string(10 * (tenths_ + 1)) : " 100 %\n");
+    }
+  }
+
+ private:
+  static void Print(const std::string& text) {
+    std::fputs(text.c_str(), stdout);
+    std::fflush(stdout);
+  }
+
+  std::mutex mutex_;
+  int tenths_ = 0;
+};
 
 Samples ChangeSpeed(const Samples& samples, double speed) {
   Samples changed;
@@ -194,8 +219,13 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   WriteFile(newTables, tables);
   PhoneTrainer trainer(phones);
   std::vector<Run> runs = MakeRuns(transcripts);
+  std::atomic<std::size_t> nbrHeard = 0;
+  const std::size_t nbrHearings = std::size(kHearings) * recordings.size();
+  Progress listening("Listening to " + std::to_string(recordings.size()) + " recordings");
   tessal::authoring::InParallel(runs.size(), [&](std::size_t i) {
     ListenTo(model, tables, recordings, std::mt19937(static_cast<unsigned>(i)), runs[i]);
+    nbrHeard += runs[i].numbers.size();
+    listening.Tell(static_cast<double>(nbrHeard) / static_cast<double>(nbrHearings));
   });
   std::size_t nbrAdded = 0;
   for (Run& run : runs) {
@@ -207,7 +237,8 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
                   said[number]);
     }
   }
-  trainer.Train(kNbrComponents);
+  Progress learning("Learning from them");
+  trainer.Train(kNbrComponents, [&learning](double share) { learning.Tell(share); });
   const std::vector<std::string> refused = trainer.ListRefused();
   for (const std::string& path : std::set(refused.begin(), refused.end())) {
     std::printf("%s: too little speech for its words\n", path.c_str());

@@ -1,6 +1,7 @@
 #include "authoring/phone_trainer.h"
 
 #include <algorithm>
+#include <bit>
 #include <boost/container/small_vector.hpp>
 #include <cmath>
 #include <functional>
@@ -260,7 +261,7 @@ void PhoneTrainer::Estimate(bool withNoisy) {
   mixtures_.Update();
 }
 
-void PhoneTrainer::FitWords(std::size_t nbrComponents) {
+void PhoneTrainer::FitWords(std::size_t nbrComponents, const std::function<void()>& endStep) {
   mixtures_ = MixtureEstimator(plainStates_.back(), kDims);
   for (Utterance& utterance : utterances_) {
     MakeNodes(utterance);
@@ -279,6 +280,7 @@ void PhoneTrainer::FitWords(std::size_t nbrComponents) {
       InParallel(utterances_.size(), [this](std::size_t i) { Align(utterances_[i]); });
       Estimate(false);
     }
+    endStep();
   }
 }
 
@@ -333,16 +335,24 @@ std::size_t PhoneTrainer::FindSounds() {
   return nbrStates;
 }
 
-void PhoneTrainer::Train(std::size_t nbrComponents) {
+void PhoneTrainer::Train(std::size_t nbrComponents, const std::function<void(double)>& tell) {
+  const std::size_t most = std::max(nbrComponents, kPauseComponents);
+  // One for each number of components that there are on the way. All take about as long.
+  const std::size_t nbrSteps = 1 + std::bit_width(kPlainComponents) + std::bit_width(most);
+  std::size_t step = 0;
+  const auto endStep = [&] {
+    if (tell) tell(static_cast<double>(++step) / static_cast<double>(nbrSteps));
+  };
   for (const std::size_t n : {std::size_t{1}, kPlainComponents}) {
     MeasurePhones();  // at first nothing is known of them
-    FitWords(n);
+    FitWords(n, endStep);
   }
   const std::size_t nbrStates = FindSounds();
   mixtures_ = MixtureEstimator(nbrStates, kDims);
-  for (std::size_t n = 1; n <= std::max(nbrComponents, kPauseComponents); n *= 2) {
+  for (std::size_t n = 1; n <= most; n *= 2) {
     if (n != 1) mixtures_.Split(0, n <= nbrComponents ? nbrStates : 1);
     for (int round = 0; round < kNbrRounds; ++round) Estimate(true);
+    endStep();
   }
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <set>
 #include <span>
@@ -81,8 +82,9 @@ class PhoneTrainer {
   // empty. Both must end at the same time: where the words are is known from the clean one. Found
   // in noise, a quarter more of noisy words were wrong.
   void Add(std::string name, Frames clean, Frames noisy, const std::vector<Word>& words);
-  // Up to `nbrComponents` for each state, a power of 2.
-  void Train(std::size_t nbrComponents);
+  // Up to `nbrComponents` for each state, a power of 2. Takes minutes for hours of speech, and calls
+  // tell(share), if given, whenever a further share of the work is done, from 0 to 1.
+  void Train(std::size_t nbrComponents, const std::function<void(double)>& tell = nullptr);
   // Utterances that are too short for their words.
   std::vector<std::string> ListRefused() const;
 
@@ -122,7 +124,7 @@ class PhoneTrainer {
   static void Guess(Utterance& utterance);
   void Align(Utterance& utterance) const;
   void Estimate(bool withNoisy);
-  void FitWords(std::size_t nbrComponents);
+  void FitWords(std::size_t nbrComponents, const std::function<void()>& endStep);
   void MeasurePhones();
   std::size_t FindSounds();
   PhoneticTree MakeTree(std::size_t firstState, std::size_t anySpeech);
