@@ -97,7 +97,7 @@ void SearchWithModel(benchmark::State& state, const Task& task, bool prefetches)
   for (auto _ : state) {
     const Ref<IResult> result =
         SearchFeatures(searches, workload.grammar, type, vectors, prefetches);
-    nbrErrors = testing::CountWordErrors(said, WordsOf(*result, *workload.grammar));
+    nbrErrors = CountWordErrors(said, WordsOf(*result, *workload.grammar));
   }
   const double seconds = static_cast<double>(vectors.size()) * kFrameMs / 1000.0;
   state.counters["s/s"] = benchmark::Counter(

@@ -14,6 +14,7 @@
 
 #include "authoring/grammar_builder.h"
 #include "authoring/model_builder.h"
+#include "examples/word_errors.h"
 #include "plain_search.h"
 #include "result/n_best_result.h"
 #include "search/fst/fst_decoder.h"
@@ -21,7 +22,6 @@
 #include "testing/decoder_setup.h"
 #include "testing/fst_workloads.h"
 #include "testing/matrix_scores.h"
-#include "testing/word_errors.h"
 
 namespace tessal {
 
@@ -203,7 +203,7 @@ void Measure(benchmark::State& state, const Workload& workload, Hear hear) {
   for (auto _ : state) {
     nbrWords = nbrErrors = 0;
     for (const Utterance& utterance : workload.utterances) {
-      nbrErrors += testing::CountWordErrors(utterance.words, hear(utterance));
+      nbrErrors += CountWordErrors(utterance.words, hear(utterance));
       nbrWords += utterance.words.size();
     }
   }

@@ -16,13 +16,13 @@
 
 #include "examples/engine.h"
 #include "examples/recordings.h"
+#include "examples/word_errors.h"
 #include "result/fm_sem_result.h"
 #include "result/n_best_result.h"
 #include "result/spelled_letters_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
 #include "tablectx/table_context.h"
-#include "testing/word_errors.h"
 
 namespace {
 
@@ -138,7 +138,7 @@ void CountRightWords(Engine& engine, const std::string& listPath) {
   const auto count = [&](const Transcript& transcript, const Engine::Heard& heard) {
     std::vector<std::string> words;
     for (const NBestItem& word : WordsOf(heard)) words.push_back(*word.text);
-    const std::size_t errors = tessal::testing::CountWordErrors(transcript.words, words);
+    const std::size_t errors = CountWordErrors(transcript.words, words);
     if (errors != 0) {
       std::printf("%s: said", transcript.path.c_str());
       for (const std::string& word : transcript.words) std::printf(" %s", word.c_str());

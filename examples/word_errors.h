@@ -8,8 +8,6 @@
 #include <utility>
 #include <vector>
 
-namespace tessal::testing {
-
 // The fewest words to put in, leave out or exchange.
 inline std::size_t CountWordErrors(const std::vector<std::string>& said,
                                    const std::vector<std::string>& heard) {
@@ -25,5 +23,3 @@ inline std::size_t CountWordErrors(const std::vector<std::string>& said,
   }
   return row.back();
 }
-
-}  // namespace tessal::testing
