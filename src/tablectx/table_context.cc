@@ -13,7 +13,6 @@
 namespace tessal {
 namespace {
 
-constexpr StreamVersion kTableStreamVersion = 0x20600;
 constexpr StreamVersion kSectionVersion = 0x10000;
 constexpr auto kRowResult = static_cast<ParamValue>(ResultType::FMSem);
 

@@ -34,7 +34,7 @@ constexpr KnownType kKnownTypes[] = {
     {kCbMatcherCtxStream, Make<FstCtxStreamInfo>},
     {BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE, Make<FstCtxStreamInfo>},
     {BINBLOCKFXNN_STREAMTYPE, Make<FxNNStreamInfo>},
-    {BINBLOCKTABLECONTEXT_TYPE, Make<CtxStreamInfo>},
+    {BINBLOCKTABLECONTEXT_TYPE, Make<TableStreamInfo>},
     {kAudioTypeStream, Make<AudioTypeStreamInfo>},
 };
 

@@ -1,6 +1,7 @@
 // Makes descriptions of the engine's stored objects, by their stream type.
 #pragma once
 
+#include "distance/model/ctx_stream_info.h"
 #include "distance/model/stream_info.h"
 
 namespace tessal {
@@ -8,7 +9,14 @@ namespace tessal {
 inline constexpr StreamType BINBLOCKSPELLTREE_STREAMTYPE = 0x17ac8d77;
 inline constexpr SectionId kSpellTreeParamsSection = 0x470d95c1;
 inline constexpr StreamType BINBLOCKTABLECONTEXT_TYPE = 0x64741a36;
+inline constexpr StreamVersion kTableStreamVersion = 0x20600;
 inline constexpr StreamType kTreeCtxStream = 0x13497d2e;
+
+class TableStreamInfo final : public CtxStreamInfo {
+ public:
+  using CtxStreamInfo::CtxStreamInfo;
+  VersionInfo GetVersion() const override { return VersionFor(kTableStreamVersion); }
+};
 
 class SpellTreeStreamInfo final : public ConfigStreamInfo {
  public:

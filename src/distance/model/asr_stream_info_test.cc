@@ -85,12 +85,12 @@ TEST(AsrStreamInfoTest, EveryTypeHasItsDescription) {
       {BINBLOCKSPEAKERPROFILE_STREAMTYPE, 0x10000, 0x10100, 5},
       {BINBLOCKSPELLTREE_STREAMTYPE, 0x20000, 0x20001, 3},
       {0x35cc4cdc, 0x10100, 0x20000, 10},
-      {0x35d6283c, 0x20100, 0x20200, 9},
+      {0x35d6283c, 0x20000, 0x20100, 9},
       {0x3506f4c8, 0x20000, 0x20200, 1},
       {0x3b9e822a, 0x20000, 0x10000, 9},
       {0x822c435e, 0x20000, 0x20200, 9},
       {BINBLOCKFXNN_STREAMTYPE, 0x10500, 0x10600, 1},
-      {BINBLOCKTABLECONTEXT_TYPE, 0x10000, 0, 1},
+      {BINBLOCKTABLECONTEXT_TYPE, 0x20600, 0x20700, 1},
       {0xacbf9fa7, 0x10000, 0x20000, 1},
   };
   for (const auto& c : kCases) {
@@ -101,9 +101,7 @@ TEST(AsrStreamInfoTest, EveryTypeHasItsDescription) {
     EXPECT_EQ(info->GetVersion().version, c.accepted);
     EXPECT_TRUE(info->GetVersion().accepted);
     EXPECT_EQ(info->GetNbrSections(), c.nbrSections);
-    if (c.refused != 0) {
-      EXPECT_FALSE(TestStream(c.type, c.refused).Describe()->GetVersion().accepted);
-    }
+    EXPECT_FALSE(TestStream(c.type, c.refused).Describe()->GetVersion().accepted);
   }
   EXPECT_FALSE(AsrStreamInfoFactory::IsSupportedType(0x12345678));
   EXPECT_THROW(TestStream(0x12345678, 0x10000).Describe(), ArgError);

@@ -17,11 +17,12 @@ StreamInfo::VersionInfo FstCtxStreamInfo::GetVersion() const {
   switch (GetType()) {
     case kListCtxStream:
       return VersionFor(0x10100);
-    case kLayeredFstCtxStream:
     case kSmallLayeredFstCtxStream:
+      return VersionFor(0x20100);
+    case kLayeredFstCtxStream:
     case kCbMatcherCtxStream:
     case BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE:
-      return VersionFor(0x20100);
+      return VersionFor(0x20000);
   }
   throw InternalError(0x7d120001, "Not an FST context");
 }
