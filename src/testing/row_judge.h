@@ -61,6 +61,10 @@ class RowJudge {
     if (grammar_ == nullptr && best_ && bestWithout_ > best_->sum) return std::nullopt;
     return best_;
   }
+  bool HasRowWord(std::uint32_t row) {
+    FindItems(row);
+    return std::ranges::any_of(items_, &Item::isRow);
+  }
   // Judging takes twice as long for each of them.
   std::size_t CountWords(std::uint32_t row) {
     FindItems(row);

@@ -65,7 +65,7 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
 
   const std::vector<std::uint32_t> wordSets = FindWordSets();
   std::pmr::vector<CollectedBlock> blocks(arena_);
-  for (RowPartition::BlockId id = 1; id != partition_.GetNbrBlocks(); ++id) {
+  for (RowPartition::BlockId id = firstWithHits_; id != partition_.GetNbrBlocks(); ++id) {
     const std::int32_t blockScore = partition_.GetScore(id);
     if (nbrRows[id] == 0 || blockScore == IFuzzySearchCtx::kExcluded) continue;
     bestBlockScore_ = std::max(bestBlockScore_, blockScore);
@@ -149,6 +149,7 @@ bool FuzzyCollection::Restrict() {
     partition_.Move(RowRangeView(*rows), 0,
                     [](RowPartition::BlockId) { return IFuzzySearchCtx::kExcluded; });
   }
+  firstWithHits_ = partition_.GetNbrBlocks();
   return isRestricted;
 }
 
@@ -241,7 +242,7 @@ void FuzzyCollection::MoveHitDomains() {
     partition_.BeginList(AddList(firstItem, false));
     partition_.Move(RowRangeView(words), 0,
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
-                      if (from == RowPartition::kOutside) return std::nullopt;
+                      if (!HasHits(from)) return std::nullopt;
                       return partition_.GetScore(from);
                     });
   }
@@ -253,7 +254,7 @@ void FuzzyCollection::Activate() {
     partition_.BeginList(kNoList);
     partition_.Move(RowRangeView(group.rows), 0,
                     [&](RowPartition::BlockId from) -> std::optional<std::int32_t> {
-                      if (from == RowPartition::kOutside) return std::nullopt;
+                      if (!HasHits(from)) return std::nullopt;
                       return AddScores(partition_.GetScore(from), group.score);
                     });
   }

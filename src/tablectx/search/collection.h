@@ -68,6 +68,8 @@ class FuzzyCollection {
 
   void AddExtraItems();
   bool Restrict();
+  // Only these rows get weights: no other can be found.
+  bool HasHits(RowPartition::BlockId block) const noexcept { return block >= firstWithHits_; }
   std::pmr::vector<Hit> FindHits();
   void MoveHitRows(std::span<const Hit> hits, bool isRestricted);
   void AddDomainItems(std::span<const Hit> hits, const WordGroup& group);
@@ -93,6 +95,8 @@ class FuzzyCollection {
   std::pmr::vector<WordSet> wordSets_;  // the first one is empty
   const std::int32_t penalty_;
   LeastPenalty leastPenalty_;
+  // Blocks before it have the rows that are outside, and those that take part but have no word.
+  RowPartition::BlockId firstWithHits_ = 1;
   std::int32_t bestBlockScore_ = IFuzzySearchCtx::kExcluded;
 };
 

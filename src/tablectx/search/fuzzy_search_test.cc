@@ -241,6 +241,16 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
   }
 }
 
+// Of the rows that have a heard word.
+std::int64_t FindBestWeight(RowJudge& judge,
+                            const std::vector<std::optional<std::int64_t>>& scores) {
+  std::int64_t best = IFuzzySearchCtx::kExcluded;
+  for (std::uint32_t row = 0; row != scores.size(); ++row) {
+    if (judge.HasRowWord(row)) best = std::max(best, scores[row].value_or(best));
+  }
+  return best;
+}
+
 TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
   std::size_t nbrRowsFound = 0;
   for (std::uint32_t seed = 0; seed != NbrCases(3000); ++seed) {
@@ -260,6 +270,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
       search.Run();
       RowJudge judge(*table, spoken.heard);
       ExpectAsJudged(*table, search, judge, scores);
+      EXPECT_EQ(search.GetBestBlockScore(), FindBestWeight(judge, scores));
       nbrRowsFound += ListRows(search).size();
       search.ReleaseSearchData();
       if (HasFailure()) return;
