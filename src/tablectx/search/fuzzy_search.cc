@@ -100,12 +100,12 @@ void FuzzySearch::Run() {
   SortCandidates(candidates);
   PruneByBeam(candidates, settings.beam);
   MergeCandidates(candidates, table_, arena);
-  SortCandidates(candidates);
+  SortCandidatesFinally(candidates);
   const bool readsAgain = readsCells && !table_.HasPackedKeys();
   SplitByDomainValue(candidates, settings.maxNBest, table_, readsAgain ? &scorer : nullptr, arena);
   SortCandidates(candidates);
   MergeCandidates(candidates, table_, arena);
-  SortCandidatesFinally(candidates, settings.maxCandidates);
+  SortCandidatesFinally(candidates);
 
   utterance_->candidates = std::move(candidates);
   utterance_->bestBlockScore = collection.GetBestBlockScore();

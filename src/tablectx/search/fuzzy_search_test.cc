@@ -487,7 +487,7 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
       const Found found = Search(*table, said);
       ASSERT_FALSE(found.empty());
       EXPECT_EQ(found.front().first, bestScore) << nbrWanted << " wanted";
-      EXPECT_EQ(std::ranges::count(bestRows, found.front().second.front()), 1);
+      EXPECT_EQ(found.front().second.front(), bestRows.front());
     }
     if (HasFailure()) return;
   }

@@ -106,16 +106,13 @@ void SortCandidates(FuzzyCandidates& candidates) {
   });
 }
 
-void SortCandidatesFinally(FuzzyCandidates& candidates, std::size_t limit) {
-  const auto end = limit == 0 || limit > candidates.size()
-                       ? candidates.end()
-                       : candidates.begin() + static_cast<std::ptrdiff_t>(limit);
-  std::stable_sort(candidates.begin(), end,
-                   [](const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
-                     if (a.score != b.score) return a.score > b.score;
-                     return std::tie(a.domainValue, a.representativeRow) <
-                            std::tie(b.domainValue, b.representativeRow);
-                   });
+void SortCandidatesFinally(FuzzyCandidates& candidates) {
+  std::ranges::stable_sort(candidates,
+                           [](const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
+                             if (a.score != b.score) return a.score > b.score;
+                             return std::tie(a.domainValue, a.representativeRow) <
+                                    std::tie(b.domainValue, b.representativeRow);
+                           });
 }
 
 void PruneByBeam(FuzzyCandidates& candidates, std::int64_t beam) {

@@ -13,18 +13,19 @@ bool HasLesserMeaning(std::span<const FuzzySearchItem> a, std::span<const FuzzyS
 
 // The best score first; then by domain value and number of words.
 void SortCandidates(FuzzyCandidates& candidates);
-// The best score first; then by domain value and row. Only the first `limit` are sorted; 0: all.
-void SortCandidatesFinally(FuzzyCandidates& candidates, std::size_t limit);
-
-// REQUIRES for all below: SortCandidates was called.
+// The best score first; then by domain value and row.
+void SortCandidatesFinally(FuzzyCandidates& candidates);
 
 // Drops what is worse than the best candidate with rows by `beam` or more; 0: nothing.
+// REQUIRES: they are sorted.
 void PruneByBeam(FuzzyCandidates& candidates, std::int64_t beam);
 // Joins the rows of candidates that have the same words, in the same columns, and score.
+// REQUIRES: SortCandidates was called.
 void MergeCandidates(FuzzyCandidates& candidates, IFuzzySearchCtx& table,
                      std::pmr::memory_resource* arena);
 // Keeps the first `maxNBest` candidates, and splits them so that each has rows of one domain value
 // only. `scorer` scores the parts again that were too large to be read before; null: none.
+// REQUIRES: SortCandidatesFinally was called, so that equal ones are cut in their final order.
 void SplitByDomainValue(FuzzyCandidates& candidates, std::size_t maxNBest, IFuzzySearchCtx& table,
                         RowScorer* scorer, std::pmr::memory_resource* arena);
 
