@@ -18,7 +18,7 @@ void MergedTableData::AddPart(ITableStrings& part) {
   if (start + part.GetNbrStrings() > std::numeric_limits<std::uint32_t>::max()) {
     throw LimitError("Too many texts in merged tables");
   }
-  parts_.push_back({&part, static_cast<std::uint32_t>(start)});
+  parts_.push_back({.strings = &part, .start = static_cast<std::uint32_t>(start)});
 }
 
 void MergedTableData::RemoveLastPart() noexcept {
@@ -93,8 +93,12 @@ bool MergedTableData::FetchString(std::uint32_t id, std::string& to) {
 std::optional<std::uint32_t> MergedTableData::MapToGlobal(std::uint32_t part, std::uint32_t id,
                                                           TextKind kind) {
   if (part == 0) return id;
+  auto& known = parts_[part].globalIds[static_cast<std::size_t>(kind)];
+  if (const auto found = known.find(id); found != known.end()) return found->second;
   if (!parts_[part].strings->FetchString(id, text_)) return std::nullopt;
-  return FindInParts(part, text_, kind).value_or(parts_[part].start + id);
+  const std::uint32_t globalId = FindInParts(part, text_, kind).value_or(parts_[part].start + id);
+  known.emplace(id, globalId);
+  return globalId;
 }
 
 void MergedTableData::FindOccurrences(std::uint32_t id, TextKind kind,
