@@ -79,7 +79,7 @@ class ITableCtxData {
 };
 
 // Several tables that answer as one. The first one takes the others in, and activation goes on to
-// them.
+// them. It reads them whenever it is used, so all of them belong to one thread until ClearMerge().
 class ITableCtxMerge {
  public:
   // Grammars join others through another class (ICtxGuestMerge), so the ids must differ.
