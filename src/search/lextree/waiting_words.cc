@@ -14,10 +14,11 @@ void WaitingWords::Start(std::uint32_t nbrNodes, std::uint32_t maxPaths) {
 void WaitingWords::Add(NodeId word, const Path& path) {
   std::uint32_t& place = places_[word];
   if (place == kNone) {
+    // It counts once it has its memory.
+    if (nbrWords_ == words_.size()) words_.emplace_back();
+    words_[nbrWords_].word = word;
+    words_[nbrWords_].paths.assign(1, path);
     place = static_cast<std::uint32_t>(nbrWords_++);
-    if (place == words_.size()) words_.emplace_back();
-    words_[place].word = word;
-    words_[place].paths.assign(1, path);
     return;
   }
   std::vector<Path>& paths = words_[place].paths;

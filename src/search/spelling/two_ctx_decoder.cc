@@ -89,7 +89,7 @@ void TwoCtxDP::BeginPlaces(std::uint32_t frame) {
       if (place.begin != frame || place.end <= frame) continue;
       if (idle_.empty()) idle_.push_back(std::make_unique<WordPairDP>(setup_));
       idle_.back()->Start(firstFrame() + frame);
-      running_.push_back({letter, place, std::move(idle_.back())});
+      running_.emplace_back(letter, place, std::move(idle_.back()));
       idle_.pop_back();
     }
   }

@@ -23,6 +23,8 @@ class TwoCtxDP final : public DecoderBase {
 
   // Also decides letters that last up to the end of the sound.
   void Finish() override;
+  // Letters that aren't decided by then never are.
+  void ReleaseSearchData() override { running_.clear(); }
   bool AcceptsBatches() const override { return true; }
 
   // Complete when the search is finished. The next one makes another.
