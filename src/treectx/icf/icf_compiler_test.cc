@@ -325,6 +325,20 @@ TEST(IcfCompilerTest, MakesGrammarsThatCanBeStored) {
   EXPECT_EQ(SaidIn(*SaveAndLoad<TreeContext>(*list)), SaidIn(*list));
 }
 
+// An update has other words than its list, and as many as it likes.
+TEST(IcfCompilerTest, MakesUpdatesOfWordLists) {
+  const GrammarSpec update{.words = {{"Eve", {"eb"}, 11}}, .phrases = {"Eve"}};
+  const auto list = Compile<TreeContext>(MakeIcf(*Model(), kGrammar, false), kToWordTree);
+  const std::vector<std::byte> stored =
+      ArchiveToBytes(*Compile<TreeContext>(MakeIcf(*Model(), update, false), kToWordTree));
+  list->ApplyUpdate(OpenMemoryReader(stored, std::pmr::new_delete_resource()), nullptr);
+  const PhoneId pause = Model()->BorrowPhoneticTree().pausePhone;
+  std::multiset<Said> expected = Expected(kGrammar, pause);
+  expected.merge(Expected(update, pause));
+  EXPECT_EQ(SaidIn(*list), expected);
+  EXPECT_EQ(SaidIn(*SaveAndLoad<TreeContext>(*list)), expected);
+}
+
 std::string ErrorOf(const IcfSpec& spec, const IcfTarget& target) {
   try {
     Compile<ICtx>(spec, target);

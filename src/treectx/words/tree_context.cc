@@ -284,9 +284,6 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
   if (HasStrings() && !hasKeys && other.pronunciations.GetNbrWords() != 0) {
     throw DataError("StringMap section is missing!");
   }
-  if (other.startWord != parts_.startWord || other.endWord != parts_.endWord) {
-    throw DataError("Corrupted BINBLOCKTREECONTEXT_SECTIONID_PRONS section!");
-  }
   CheckMode(other.tree);
   AllOrNothing([&] {
     if (HasStrings() && hasKeys) words_.ImportNext(GetNbrWords(), stream);
