@@ -5,6 +5,9 @@
 // is decided once more, for each letter alone: for that the wrapper has a small grammar in which a
 // single letter stands between two pauses.
 //
+// Letters shorter than 120 ms, with the pause behind them, aren't heard. An example is at the top
+// of spell_tree_search.h.
+//
 // Whoever sets a parameter of the wrapper sets it in the tree. The letters are changed there, too.
 #pragma once
 

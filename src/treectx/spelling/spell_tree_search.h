@@ -1,16 +1,29 @@
 // Finds the names that fit spelled letters best, also when letters were misheard, left out, said
 // twice, or not said yet. How it works is told in spell_expansion.h.
 //
+// The letters are heard by a grammar of their own:
+//
+//     const auto letters = NewRef<LexTreeContext>(
+//         model, LexTreeSpec{.grammar = "spelling", .rule = "letters", .isLoop = true});
+//     const TranscriptionItem item{TranscriptionType::Text, "El", {}};
+//     const LexTreeWord letter{.text = "L", .items = {&item, 1}};
+//     letters->AddWords({"spelling", "letters"}, {&letter, 1});  // and so on
+//     recognizer.AddCtx(NewRef<WrappedLexTreeContext>(letters));
+//
+// Names are kept in a tree:
+//
 //     const auto tree = NewRef<SpellTree>(32u);  // ids have 32 bits
 //     tree->AddStrings(names, ids);
 //     SpellTreeSearch search;
 //     search.SetSpellTree(tree);
 //
-// and for each utterance, with the SpelledLettersResult of a grammar of letters:
+// and for each utterance, with the SpelledLettersResult of that grammar:
 //
 //     search.Reset();
 //     search.AddSpelledLetters(result.BorrowSegments(), result.GetScale());
 //     const auto best = search.FetchResults(false, true, 3);
+//
+// Of two people with the same name, the results have one. SpellTree::FindPartialName() tells both.
 #pragma once
 
 #include <cstddef>
