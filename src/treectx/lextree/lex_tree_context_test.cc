@@ -518,14 +518,24 @@ TEST(LexTreeContextTest, ReadsAndWritesTheStatedBytes) {
     }
     return bytes;
   };
-  MemoryOutputStream out;
-  BlockStreamWriter writer(out, kMemory, 0x15a9a6ef, 0x20000);
-  for (const auto& [id, hex] : sections) writer.WriteSection(id, 0x10000, bytesOf(hex));
-  writer.WriteDependencies(std::vector{Model()->GetDependencyInfo()});
-  writer.Close();
+  const auto write = [&](const std::map<SectionId, const char*>& others) {
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, kMemory, 0x15a9a6ef, 0x20000);
+    for (const auto& [id, hex] : sections) {
+      const auto other = others.find(id);
+      writer.WriteSection(id, 0x10000, bytesOf(other != others.end() ? other->second : hex));
+    }
+    writer.WriteDependencies(std::vector{Model()->GetDependencyInfo()});
+    writer.Close();
+    return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+  };
 
-  const Ref<LexTreeContext> ctx = Load(out.bytes());
+  const Ref<LexTreeContext> ctx = Load(write({}));
   EXPECT_EQ(PhrasesOfRule(*ctx, {"g", "r"}), (Phrases{{{std::nullopt, 7, {{3, 4, 5}}}}}));
+  // The silence and the word have changed places. Without the word, no sentence could begin.
+  EXPECT_THROW(Load(write({{0x15c17903, "01 00 00 01 03 00 00 00  01 00 01 02 00 00 00 00"},
+                           {0x15c18a9a, "01 01 00 00 01 00 00 00  01 00 00 00 00 00 00 00"}})),
+               DataError);
   const std::vector<std::byte> stored = Save(*ctx);
   const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
   for (const auto& [id, hex] : sections) {
@@ -534,6 +544,7 @@ TEST(LexTreeContextTest, ReadsAndWritesTheStatedBytes) {
   }
 }
 
+// What is accepted can be edited and stored again.
 TEST(LexTreeContextTest, SurvivesDamagedStreams) {
   const auto made = MakeTwoPlaces("g", true);
   for (const Word& first : kWords) {
@@ -545,23 +556,28 @@ TEST(LexTreeContextTest, SurvivesDamagedStreams) {
   for (int i = 0; i != 5000; ++i) {
     std::vector<std::byte> damaged = stored;
     fst::Damage(damaged, random);
+    Ref<LexTreeContext> ctx;
     try {
-      const Ref<LexTreeContext> ctx = Load(damaged);
-      ++nbrLoaded;
-      ctx->GetSearchSizeEstimate();
-      NetworkWalk walk(ctx->GetNetwork());
-      for (LexicalTree::WordEndId end = 0; end != ctx->GetTree().GetWordEndLimit(); ++end) {
-        std::vector<NodeId> words;
-        walk.FetchFollowers(ctx->GetNetwork().GetStartNode(), end, words);
-      }
-      for (const RuleDef& def : ctx->FetchRuleDefs(RULEDEF_SELECT_RULES)) {
-        Remove(*ctx, def, {kWords[0]}, true);
-        Add(*ctx, def, {kWords[0], kWords[1]});
-        ctx->ClearRule(def);
-      }
-      Load(Save(*ctx));
+      ctx = Load(damaged);
     } catch (const Error&) {
+      continue;
     }
+    ++nbrLoaded;
+    ctx->GetSearchSizeEstimate();
+    NetworkWalk walk(ctx->GetNetwork());
+    for (LexicalTree::WordEndId end = 0; end != ctx->GetTree().GetWordEndLimit(); ++end) {
+      std::vector<NodeId> words;
+      walk.FetchFollowers(ctx->GetNetwork().GetStartNode(), end, words);
+    }
+    for (const RuleDef& def : ctx->FetchRuleDefs(RULEDEF_SELECT_RULES)) {
+      Remove(*ctx, def, {kWords[0]}, true);
+      Add(*ctx, def, {kWords[0], kWords[1]});
+      try {
+        ctx->ClearRule(def);
+      } catch (const ArgError&) {  // there are other rules among the words
+      }
+    }
+    EXPECT_NO_THROW(Load(Save(*ctx))) << i;
   }
   EXPECT_GT(nbrLoaded, 100);
 }

@@ -136,7 +136,13 @@ LexTreeParts LexTreeParts::Read(const BlockStreamReader& stream, const AcMod* mo
 }
 
 void LexTreeParts::ReadRules(std::span<const std::byte> block) {
-  if (tree.GetStartNode() == LexicalTree::kNoNode) throw DataError("Error in lextree section");
+  // The silence at the beginning is that of the start word, and stays as long as that one.
+  const LexicalTree::NodeId start = tree.GetStartNode();
+  if (start == LexicalTree::kNoNode ||
+      !NumberLists::Contains(network.GetWordsAt(tree.nodes()[start].value),
+                             network.GetStartNode())) {
+    throw DataError("Error in lextree section");
+  }
   rules = RuleNames(block, network);
   for (const RuleNames::Grammar& grammar : rules.grammars()) {
     for (const RuleNames::Rule& rule : grammar.rules) {
