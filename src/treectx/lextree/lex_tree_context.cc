@@ -7,6 +7,8 @@
 
 #include "context/fst_context.h"
 #include "platform/error.h"
+#include "treectx/lextree/phrase_removal.h"
+#include "treectx/lextree/rule_editing.h"
 #include "treectx/search_size.h"
 
 namespace tessal {

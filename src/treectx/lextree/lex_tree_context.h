@@ -29,7 +29,6 @@
 #include "context/layers/fst_update.h"
 #include "treectx/lextree/lex_tree_ctx.h"
 #include "treectx/lextree/lex_tree_parts.h"
-#include "treectx/lextree/rule_editing.h"
 
 namespace tessal {
 

@@ -7,14 +7,19 @@
 #include <functional>
 #include <map>
 #include <memory_resource>
+#include <new>
+#include <numeric>
 #include <random>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "authoring/lex_tree_builder.h"
+#include "testing/allocation_counter.h"
 #include "testing/fst_probes.h"
+#include "testing/icf_writer.h"
 #include "testing/neighbour_model.h"
+#include "treectx/icf/icf_compiler.h"
 #include "treectx/lextree/network_walk.h"
 
 namespace tessal {
@@ -34,7 +39,7 @@ Ref<AcMod> Model() {
 }
 
 struct Word {
-  std::string text;
+  std::string text;  // "*": none, so that any will do
   std::uint32_t userId;
   std::vector<std::string> pronunciations;
 };
@@ -75,6 +80,7 @@ auto WithWords(const std::vector<Word>& words, const Use& use) {
     // With the zero at the end of the text, which some hosts count, too.
     const std::string_view text(words[i].text.c_str(), words[i].text.size() + 1);
     parts.push_back({text, words[i].userId, items[i]});
+    if (words[i].text == "*") parts.back().text.reset();
   }
   return use(std::span<const LexTreeWord>(parts));
 }
@@ -157,7 +163,7 @@ using Phrases = std::multiset<LexTreePhrase>;
 
 bool Matches(const LexTreePhrase& phrase, const std::vector<Word>& words, bool anywhere) {
   const auto isEqual = [](const LexTreePhraseWord& a, const Word& b) {
-    return a.text == b.text && a.userId == b.userId;
+    return (b.text == "*" || a.text == b.text) && a.userId == b.userId;
   };
   if (!anywhere) return std::ranges::equal(phrase, words, isEqual);
   return words.empty() || !std::ranges::search(phrase, words, isEqual).empty();
@@ -209,6 +215,9 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
         if (!phrase.empty() || !phrases.contains(phrase)) phrases.insert(phrase);
       } else if (what < 96) {
         const bool anywhere = random() % 4 == 0 && !words.empty();
+        for (Word& word : words) {
+          if (random() % 8 == 0) word.text = "*";
+        }
         const std::uint64_t nbrRemoved = std::erase_if(
             phrases, [&](const auto& phrase) { return Matches(phrase, words, anywhere); });
         ASSERT_EQ(Remove(*ctx, def, words, anywhere), nbrRemoved) << step;
@@ -442,7 +451,7 @@ TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
 }
 
 // Compiled grammars share the ends of phrases, and have rules in rules.
-TEST(LexTreeContextTest, RemovesOnlyWhatNoOtherPhraseNeeds) {
+TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
   const RuleDef def{"g", "names"};
   WordStrings texts = MakeTexts();
   LexTreeParts parts = MakeParts("g", false, texts);
@@ -476,21 +485,210 @@ TEST(LexTreeContextTest, RemovesOnlyWhatNoOtherPhraseNeeds) {
     for (const char c : phrase) words.push_back({{c}, WordNetwork::kNoId, {}});
     return Remove(*ctx, def, words, anywhere);
   };
-  const std::set<std::string> rest{"dmx", "dmy", "emx", "emy", "nz"};
-  std::set<std::string> expected = rest;
-  expected.insert({"a", "ac", "bc"});
+  std::set<std::string> expected{"a", "ac", "bc", "dmx", "dmy", "emx", "emy", "nz"};
   ASSERT_EQ(phrases(), expected);
-  for (const char* const phrase : {"ac", "a", "bc"}) {
+  EXPECT_THROW(ctx->ClearRule(def), ArgError);
+  for (const char* const phrase : {"ac", "a", "bc", "dmx", "emy"}) {
     EXPECT_EQ(remove(phrase), 1u);
     expected.erase(phrase);
     EXPECT_EQ(phrases(), expected) << phrase;
   }
-  // None of these can go alone.
-  for (const char* const phrase : {"dmx", "emy", "nz", "m", "n"}) {
-    EXPECT_EQ(remove(phrase, true), 0u) << phrase;
+  EXPECT_EQ(remove("nz"), 0u) << "There is a rule between the words";
+  EXPECT_EQ(remove("m", true), 2u);
+  EXPECT_EQ(phrases(), std::set<std::string>{"nz"});
+}
+
+// A grammar as a compiler may leave it: its phrases share any of their words, there are rules without
+// a name between these, and "x" and "y" are said in rules of their own.
+Ref<LexTreeContext> CompileShared(std::mt19937& random, bool hasCircles) {
+  IcfSpec spec = MakeIcf(*Model(), {}, true);
+  constexpr std::uint32_t kEntry = 2, kExit = 3;
+  spec.nodes.pop_back();
+  spec.nodes[kExit].followers.clear();
+  const auto add = [&](const std::string& text) {
+    IcfNode& node = spec.nodes.emplace_back(IcfNode{text});
+    node.isRule = text[0] == '<';
+    if (!node.isRule) {
+      const auto phones = Model()->FetchTranscriptionUnits(text[0] > 'c' ? "f" : text)[0];
+      node.pronunciations = {{phones.begin(), phones.end()}};
+    }
+    return static_cast<std::uint32_t>(spec.nodes.size() - 1);
+  };
+  std::vector<RuleNames::Rule> rules{{"<phrases>", {{kEntry, kExit}}}};
+  // Ways lead through some of the layers. Of each part: where it is entered and left.
+  std::vector<std::vector<RuleNames::Place>> layers{{{kEntry, kEntry}}};
+  for (int i = 0; i != 4; ++i) {
+    layers.emplace_back();
+    for (std::size_t n = 1 + random() % 3; n != 0; --n) {
+      const std::uint32_t kind = random() % 16;
+      if (kind == 0 && rules.size() != 3) {
+        const std::string name = rules.size() == 1 ? "<x>" : "<y>";
+        const RuleNames::Place place{add(name), add(name)};
+        const std::uint32_t word = add(name.substr(1, 1));
+        spec.nodes[place.entry].followers = {word};
+        spec.nodes[word].followers = {place.exit};
+        rules.push_back({name, {place}});
+        layers.back().push_back(place);
+      } else {
+        const std::uint32_t node = add(kind == 1 ? "<>" : std::string(1, "abc"[random() % 3]));
+        layers.back().push_back({node, node});
+      }
+    }
   }
-  EXPECT_THROW(ctx->ClearRule(def), ArgError);
-  EXPECT_EQ(phrases(), rest);
+  layers.push_back({{kExit, kExit}});
+  for (std::size_t to = 1; to != layers.size(); ++to) {
+    for (const RuleNames::Place& part : layers[to]) {
+      // From the layer before, and perhaps from others.
+      for (std::size_t from = 0; from != to; ++from) {
+        const bool isNext = from + 1 == to;
+        const std::size_t least = isNext ? random() % layers[from].size() : layers[from].size();
+        for (std::size_t k = 0; k != layers[from].size(); ++k) {
+          if (k != least && random() % (isNext ? 2 : 8) != 0) continue;
+          spec.nodes[layers[from][k].exit].followers.push_back(part.entry);
+        }
+      }
+    }
+  }
+  // No way ends before the exit.
+  const auto end = static_cast<std::uint32_t>(spec.nodes.size());
+  for (IcfNode& node : std::span(spec.nodes).subspan(kExit + 1)) {
+    if (node.followers.empty()) node.followers = {kExit};
+  }
+  for (int i = 0; hasCircles && i != 2; ++i) {
+    const auto anyPart = [&] {
+      const std::vector<RuleNames::Place>& parts = layers[1 + random() % 4];
+      return parts[random() % parts.size()];
+    };
+    std::vector<std::uint32_t>& followers = spec.nodes[anyPart().exit].followers;
+    const std::uint32_t back = anyPart().entry;
+    if (std::ranges::count(followers, back) == 0) followers.push_back(back);
+  }
+  spec.nodes.push_back({".STOP"});
+  spec.nodes[kExit].followers = {end};
+  RuleNames names;
+  names.AddGrammar({"g", rules, {{"<start>", {1}}}});
+  std::vector<std::uint32_t> numbers(spec.nodes.size());
+  std::iota(numbers.begin(), numbers.end(), 0u);
+  ByteWriter out;
+  names.WriteBuffer(numbers, out);
+  spec.rules.assign(out.bytes().begin(), out.bytes().end());
+  const std::vector<std::byte> stream = WriteIcf(*Model(), spec);
+  const BlockStreamReader reader(OpenMemoryReader(stream, kMemory), kMemory);
+  return CompileIcfToLexTree(IcfGrammar::Read(reader, *Model()), Model());
+}
+
+using Texts = std::multiset<std::string>;
+
+Texts TextsOf(LexTreeContext& ctx, const std::string& rule) {
+  Texts texts;
+  for (const LexTreePhrase& phrase : PhrasesOfRule(ctx, {"g", rule})) {
+    std::string text;
+    for (const LexTreePhraseWord& word : phrase) text += *word.text;
+    texts.insert(text);
+  }
+  return texts;
+}
+
+std::vector<Word> Letters(const std::string& phrase) {
+  std::vector<Word> words;
+  for (const char c : phrase) words.push_back({{c}, WordNetwork::kNoId, {{c}}});
+  return words;
+}
+
+// Against plain phrases. Of those that go round in circles, the short ones are compared.
+TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
+  const RuleDef def{"g", "<phrases>"};
+  constexpr std::size_t kMaxWords = 6;
+  const auto isOfOtherRule = [](const std::string& text) {
+    return text.find_first_of("xy") != std::string::npos;
+  };
+  for (std::uint32_t seed = 0; seed != 1000; ++seed) {
+    std::mt19937 random(seed);
+    const bool hasCircles = seed % 2 != 0;
+    Ref<LexTreeContext> ctx = CompileShared(random, hasCircles);
+    const bool hasOtherRules = ctx->FetchRuleDefs(RULEDEF_SELECT_RULES).size() != 1;
+    // As a search hears them, and how often each can be said.
+    const auto hear = [&] {
+      Texts heard;
+      for (std::string sentence : SentencesOf(*ctx, kMaxWords)) {
+        std::erase(sentence, ' ');
+        heard.insert(sentence);
+      }
+      if (hasCircles) return heard;
+      Texts all = TextsOf(*ctx, "<phrases>");
+      EXPECT_EQ(std::set(all.begin(), all.end()), std::set(heard.begin(), heard.end()));
+      return all;
+    };
+    Texts expected = hear();
+    for (int step = 0; step != 12; ++step) {
+      // Some words of a phrase that there is, or of none.
+      std::string phrase = "abcacb";
+      if (!expected.empty() && random() % 8 != 0) {
+        auto one = expected.begin();
+        std::advance(one, random() % expected.size());
+        phrase = *one;
+      }
+      const bool anywhere = random() % 2 == 0;
+      if (anywhere) phrase = phrase.substr(random() % (phrase.size() + 1), 1 + random() % 4);
+      const std::uint32_t what = random() % 10;
+      SCOPED_TRACE(std::to_string(seed) + ' ' + std::to_string(step) + ' ' + phrase);
+      if (what == 0) {
+        ctx = Load(Save(*ctx));
+      } else if (isOfOtherRule(phrase)) {
+        EXPECT_EQ(Remove(*ctx, def, Letters(phrase), anywhere), 0u);
+      } else if (what < 4 && !phrase.empty()) {
+        ASSERT_TRUE(Add(*ctx, def, Letters(phrase)));
+        if (!hasCircles || !expected.contains(phrase)) expected.insert(phrase);
+      } else {
+        const std::uint64_t nbrRemoved = std::erase_if(expected, [&](const std::string& text) {
+          return anywhere ? text.find(phrase) != std::string::npos : text == phrase;
+        });
+        const std::uint64_t count = Remove(*ctx, def, Letters(phrase), anywhere);
+        EXPECT_TRUE(count == nbrRemoved || hasOtherRules || hasCircles);
+        EXPECT_TRUE(count != 0 || nbrRemoved == 0);
+      }
+      ASSERT_EQ(hear(), expected);
+    }
+    if (std::ranges::any_of(expected, isOfOtherRule)) {
+      EXPECT_THROW(ctx->ClearRule(def), ArgError);
+      EXPECT_EQ(hear(), expected);
+    } else {
+      ctx->ClearRule(def);
+      EXPECT_EQ(hear(), Texts());
+    }
+    if (hasOtherRules) {
+      EXPECT_EQ(TextsOf(*ctx, "<x>"), Texts{"x"});
+    } else {
+      // Nothing is left of what was removed.
+      EXPECT_EQ(ctx->GetNetwork().GetNbrNodes(), 5u);
+      EXPECT_EQ(ctx->GetTree().GetNbrWordEnds(), 1u);
+    }
+  }
+}
+
+TEST(LexTreeContextTest, AnEditThatFailsChangesNothing) {
+  const RuleDef def{"g", "<phrases>"};
+  for (std::uint32_t seed = 0; seed != 50; ++seed) {
+    std::mt19937 random(seed);
+    const Ref<LexTreeContext> ctx = CompileShared(random, false);
+    const std::vector<Word> phrase = Letters(*TextsOf(*ctx, "<phrases>").rbegin());
+    const auto add = [&] { Add(*ctx, def, {kWords[6], kWords[7]}); };
+    const auto remove = [&] { Remove(*ctx, def, phrase); };
+    for (const std::function<void()>& edit : {std::function<void()>(add), {remove}}) {
+      const std::vector<std::byte> stored = Save(*ctx);
+      bool hasFailed = true;
+      for (std::size_t nbrBlocks = 0; hasFailed; ++nbrBlocks) {
+        ASSERT_EQ(Save(*ctx), stored) << seed << ' ' << nbrBlocks;
+        FailGlobalAfter(nbrBlocks);
+        try {
+          edit();
+          hasFailed = false;
+        } catch (const std::bad_alloc&) {
+        }
+        FailGlobalAfter(SIZE_MAX);
+      }
+    }
+  }
 }
 
 TEST(LexTreeContextTest, ReadsAndWritesTheStatedBytes) {

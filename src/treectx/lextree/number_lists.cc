@@ -90,4 +90,17 @@ void NumberLists::EraseSorted(List& list, std::uint32_t number) noexcept {
   }
 }
 
+void NumberLists::ReplaceSorted(List& list, std::uint32_t number, std::uint32_t by) noexcept {
+  const auto begin = numbers_.begin() + list.begin;
+  const auto end = begin + list.size;
+  const auto at = std::lower_bound(begin, end, number);
+  const auto to = std::lower_bound(begin, end, by);
+  *at = by;
+  if (to > at) {
+    std::rotate(at, at + 1, to);
+  } else {
+    std::rotate(to, at, at + 1);
+  }
+}
+
 }  // namespace tessal

@@ -34,6 +34,9 @@ class NumberLists {
   // Both keep the order of the others. REQUIRES: position <= size, or < size.
   void Insert(List& list, std::size_t position, std::uint32_t number);
   void Erase(List& list, std::size_t position) noexcept;
+  void Replace(List& list, std::size_t position, std::uint32_t by) noexcept {
+    numbers_[list.begin + position] = by;
+  }
   void Clear(List& list) noexcept;
 
   // For lists in ascending order.
@@ -41,6 +44,8 @@ class NumberLists {
   // Does nothing when the list has the number already, and returns false.
   bool InsertSorted(List& list, std::uint32_t number);
   void EraseSorted(List& list, std::uint32_t number) noexcept;
+  // Puts `by` in the place of `number`. REQUIRES: the list has the one, and not the other.
+  void ReplaceSorted(List& list, std::uint32_t number, std::uint32_t by) noexcept;
 
   std::size_t GetMemorySize() const noexcept { return numbers_.capacity() * sizeof(numbers_[0]); }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "testing/neighbour_model.h"
+#include "treectx/lextree/phrase_removal.h"
 
 namespace tessal {
 namespace {

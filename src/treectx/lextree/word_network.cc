@@ -57,11 +57,17 @@ WordNetwork::NodeId WordNetwork::AddNode(std::uint32_t text, std::uint32_t userI
   if (hasUserIds_) node.userId = userId;
   node.flags = flags;
   ++nbrNodes_;
+  if (index_) AddToIndex(id);
   return id;
 }
 
 void WordNetwork::RemoveNode(NodeId id) noexcept {
   ClearFollowers(id);
+  if (index_) {
+    const auto named = index_->nodes.find(nodes_[id].name());
+    index_->lists.EraseSorted(named->second, id);
+    if (named->second.size == 0) index_->nodes.erase(named);
+  }
   nodes_[id].flags = kVacant;
   nodes_[id].nbrPredecessors = std::exchange(firstVacant_, id);
   --nbrNodes_;
@@ -87,18 +93,36 @@ void WordNetwork::AddFollowers(NodeId node, std::span<const NodeId> followers) {
   }
   std::ranges::sort(words);
   lists_.Assign(nodes_[node].rules, rules);
-  lists_.Assign(nodes_[node].words, words);
+  try {
+    lists_.Assign(nodes_[node].words, words);
+  } catch (...) {
+    lists_.Clear(nodes_[node].rules);
+    throw;
+  }
   for (const NodeId follower : seen) ++nodes_[follower].nbrPredecessors;
 }
 
 bool WordNetwork::RemoveFollower(NodeId node, NodeId follower) noexcept {
   NumberLists::List& list = IsRule(follower) ? nodes_[node].rules : nodes_[node].words;
   const std::span<const NodeId> followers = lists_[list];
-  const auto at = std::ranges::find(followers, follower);
-  if (at == followers.end()) return false;
+  const auto at = IsRule(follower) ? std::ranges::find(followers, follower)
+                                   : std::ranges::lower_bound(followers, follower);
+  if (at == followers.end() || *at != follower) return false;
   lists_.Erase(list, static_cast<std::size_t>(at - followers.begin()));
   --nodes_[follower].nbrPredecessors;
   return true;
+}
+
+void WordNetwork::ReplaceFollower(NodeId node, NodeId follower, NodeId by) noexcept {
+  if (IsRule(follower)) {
+    const std::span<const NodeId> rules = RulesAfter(node);
+    const auto at = std::ranges::find(rules, follower) - rules.begin();
+    lists_.Replace(nodes_[node].rules, static_cast<std::size_t>(at), by);
+  } else {
+    lists_.ReplaceSorted(nodes_[node].words, follower, by);
+  }
+  --nodes_[follower].nbrPredecessors;
+  ++nodes_[by].nbrPredecessors;
 }
 
 void WordNetwork::ClearFollowers(NodeId id) noexcept {
@@ -106,6 +130,42 @@ void WordNetwork::ClearFollowers(NodeId id) noexcept {
   for (NumberLists::List* const list : {&node.rules, &node.words}) {
     for (const NodeId follower : lists_[*list]) --nodes_[follower].nbrPredecessors;
     lists_.Clear(*list);
+  }
+}
+
+void WordNetwork::AddToIndex(NodeId node) {
+  try {
+    index_->lists.InsertSorted(index_->nodes[nodes_[node].name()], node);
+  } catch (...) {
+    index_.reset();  // it only saves time
+  }
+}
+
+void WordNetwork::FetchNamed(NodeId node, std::uint32_t text, std::uint32_t userId,
+                             std::vector<NodeId>& words) {
+  // So many followers are looked through while one node is put into an index.
+  constexpr std::size_t kCostOfIndex = 16;
+  const Name name{text, userId};
+  std::span<const NodeId> few = WordsAfter(node);
+  if (!index_) {
+    for (const NodeId word : few) {
+      if (nodes_[word].name() == name) words.push_back(word);
+    }
+    nbrLookedThrough_ += few.size();
+    if (nbrLookedThrough_ < kCostOfIndex * nodes_.size()) return;
+    nbrLookedThrough_ = 0;
+    index_.emplace();
+    for (NodeId id = 0; id != GetNodeLimit() && index_; ++id) {
+      if (Exists(id)) AddToIndex(id);
+    }
+    return;
+  }
+  const auto named = index_->nodes.find(name);
+  if (named == index_->nodes.end()) return;
+  std::span<const NodeId> many = index_->lists[named->second];
+  if (few.size() > many.size()) std::swap(few, many);
+  for (const NodeId word : few) {
+    if (NumberLists::Contains(many, word)) words.push_back(word);
   }
 }
 

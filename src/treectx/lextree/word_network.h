@@ -15,9 +15,12 @@
 // then the next new one gets it.
 #pragma once
 
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/bytes.h"
@@ -116,7 +119,6 @@ class WordNetwork {
     Flags& all = nodes_[node].flags;
     all = static_cast<Flags>(on ? all | flags : all & ~flags);
   }
-  void SetText(NodeId node, std::uint32_t text) noexcept { nodes_[node].text = text; }
 
   // A rule becomes the first of the followers, so that it is tried before the others. Nothing
   // happens when `follower` is there already.
@@ -125,7 +127,14 @@ class WordNetwork {
   void AddFollowers(NodeId node, std::span<const NodeId> followers);
   // False: it wasn't there.
   bool RemoveFollower(NodeId node, NodeId follower) noexcept;
+  // Of the same kind, a rule or a word. REQUIRES: `node` leads to the one, and not to the other.
+  void ReplaceFollower(NodeId node, NodeId follower, NodeId by) noexcept;
   void ClearFollowers(NodeId node) noexcept;
+
+  // Appends the words behind a node that have these ids. Looks through all, until that has cost as
+  // much as an index of the whole network: from then on there is one.
+  void FetchNamed(NodeId node, std::uint32_t text, std::uint32_t userId,
+                  std::vector<NodeId>& words);
 
   // Nothing happens when the word ends there already. LimitError when too many words end there, or
   // the word has too many pronunciations.
@@ -135,7 +144,8 @@ class WordNetwork {
   std::size_t GetMemorySize() const noexcept;
 
  private:
-  static constexpr Flags kVacant = 0x01;  // a number that belongs to no node
+  static constexpr Flags kVacant = 0x01;                 // a number that belongs to no node
+  using Name = std::pair<std::uint32_t, std::uint32_t>;  // text and user id
 
   struct Node {
     NumberLists::List rules;
@@ -145,7 +155,16 @@ class WordNetwork {
     std::uint32_t userId = kNoId;
     std::uint32_t nbrPredecessors = 0;  // of a vacant number: the next one
     Flags flags = 0;
+
+    Name name() const noexcept { return {text, userId}; }
   };
+  // The nodes by name, each list in ascending order.
+  struct NameIndex {
+    NumberLists lists;
+    boost::unordered_flat_map<Name, NumberLists::List> nodes;
+  };
+
+  void AddToIndex(NodeId node);
 
   bool hasTexts_;
   bool hasUserIds_;
@@ -157,6 +176,8 @@ class WordNetwork {
   NodeId stopNode_ = kNoNode;
   std::uint32_t nbrNodes_ = 0;
   std::uint32_t nbrPronunciations_ = 0;
+  std::optional<NameIndex> index_;
+  std::size_t nbrLookedThrough_ = 0;  // followers, without an index
 };
 
 }  // namespace tessal
