@@ -12,7 +12,6 @@ namespace tessal {
 namespace {
 
 constexpr StreamVersion kFstContextVersion = 0x10000;
-constexpr std::int32_t kUnset = static_cast<std::int32_t>(kLmFactorUnset);
 
 constexpr bool IsShort(ParamValue value) { return value <= 0x7FFF; }
 constexpr bool IsPercentOrUnset(ParamValue value) {
@@ -21,6 +20,15 @@ constexpr bool IsPercentOrUnset(ParamValue value) {
 constexpr bool IsWordScoreMode(ParamValue value) { return value >= 1 && value <= 3; }
 
 }  // namespace
+
+ParamValue GetLmFactor(const IConfig& config, const AcMod* model, bool isFirstOfTwo) {
+  ParamValue percent = kLmFactorUnset;
+  if (isFirstOfTwo) percent = ParamOr(config, kFirstPassLmFactor, kLmFactorUnset);
+  if (percent == kLmFactorUnset) percent = ParamOr(config, kLmFactor, kLmFactorUnset);
+  if (percent != kLmFactorUnset) return percent;
+  const bool usesModel = ParamOr(config, ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1) != 1;
+  return usesModel && model != nullptr ? model->GetHeader().languageModelPercent : 100;
+}
 
 // Tells the context that a search is over.
 class FstContext::Lease final : public RefCounted {
@@ -253,14 +261,7 @@ std::int32_t FstContext::ComputeScoreFactor() const {
   const bool isFirstOfTwo =
       params_.GetParam(ZR_CTX_PRIVPARAM_SINGLEPASS) == 0 && BorrowParentCtx() == nullptr;
   const std::int32_t base = GetParamAsInt(kLmFactorBase);
-  std::int64_t percent = isFirstOfTwo ? GetParamAsInt(kFirstPassLmFactor) : kUnset;
-  if (percent == kUnset) percent = GetParamAsInt(kLmFactor);
-  if (percent == kUnset) {
-    const bool usesModel = params_.GetParamOr(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1) != 1;
-    percent = usesModel && BorrowAcMod() != nullptr
-                  ? BorrowAcMod()->GetHeader().languageModelPercent
-                  : 100;
-  }
+  std::int64_t percent = static_cast<std::int32_t>(GetLmFactor(*this, BorrowAcMod(), isFirstOfTwo));
   if (base >= 1) {
     percent = percent * 100 / base;
   } else if (percent != 100) {

@@ -25,6 +25,9 @@
 
 namespace tessal {
 
+// The language-model factor of a grammar in the first of two searches, or in the only one.
+ParamValue GetLmFactor(const IConfig& config, const AcMod* model, bool isFirstOfTwo);
+
 class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGuestFstCtx {
  public:
   ~FstContext() override;

@@ -148,6 +148,37 @@ TEST_F(FstSearchTest, HearsPhrasesWhoseWeightsDontCount) {
   }
 }
 
+// However much weights count in the first of two searches, both together weigh as a single one does.
+TEST_F(FstSearchTest, WeighsAlikeInOneSearchAndInTwo) {
+  constexpr ParamValue kNone = kLmFactorUnset;
+  const struct {
+    ParamValue base, factor, first, wordScoreMode;
+  } kCases[] = {{kNone, kNone, kNone, 1}, {400, kNone, kNone, 1}, {400, 200, kNone, 1},
+                {400, kNone, 200, 1},     {50, 100, 200, 1},      {200, kNone, 300, 2},
+                {200, 100, 300, 2},       {200, kNone, kNone, 3}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(::testing::Message()
+                 << static_cast<std::int32_t>(c.base) << ' ' << static_cast<std::int32_t>(c.factor)
+                 << ' ' << static_cast<std::int32_t>(c.first) << ' ' << c.wordScoreMode);
+    std::uint32_t weights[2];
+    for (const ParamValue isSinglePass : {0u, 1u}) {
+      const auto grammar = authoring::MakeGrammar(
+          model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}, .weights = {800}});
+      IConfig& config = grammar->Config();
+      config.SetParam(kLmFactorBase, c.base);
+      config.SetParam(kLmFactor, c.factor);
+      config.SetParam(kFirstPassLmFactor, c.first);
+      config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, c.wordScoreMode);
+      config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      const auto result = Recognise(*grammar, Say("##to##", 4));
+      ASSERT_TRUE(result);
+      weights[isSinglePass] = result->BorrowHypothesis(0).lmScore;
+    }
+    EXPECT_NEAR(weights[0], weights[1], weights[1] / 50);  // factors are 128ths
+    EXPECT_GT(weights[1], 100u);
+  }
+}
+
 // Whatever a list was made into, pauses stand between its words, and each word is heard for itself.
 TEST_F(FstSearchTest, HearsThePhrasesOfAList) {
   for (ParamValue level = 0; level < 4; ++level) {

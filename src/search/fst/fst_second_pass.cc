@@ -15,26 +15,13 @@ namespace {
 
 Ref<fst::FST> Tidy(fst::FST& source) { return fst::FSTCompact(*fst::FSTNormalize(source)); }
 
-bool IsSet(IConfig& config, ParamId id) {
-  return config.HasParam(id) && config.GetParam(id) != kLmFactorUnset;
-}
-
-// How much the weights of the grammar count: in the second search as in the first one, whose
-// weights it has got.
-void SetLmFactors(IConfig& config, IConfig& first) {
-  ParamValue base = 100;
-  if (IsSet(first, kFirstPassLmFactor)) {
-    base = first.GetParam(kFirstPassLmFactor);
-  } else if (IsSet(first, kLmFactor)) {
-    base = first.GetParam(kLmFactor);
-  } else if (IsSet(first, kLmFactorBase) &&
-             static_cast<std::int32_t>(first.GetParam(kLmFactorBase)) >= 0) {
-    base = first.GetParam(kLmFactorBase);
-  }
+// The weights of the grammar count as if there was only one search: they have got the factor of the
+// first one already.
+void SetLmFactors(IConfig& config, ICtx& first) {
+  const ParamValue base = GetLmFactor(first.Config(), first.BorrowAcMod(), true);
   // Weights that counted for nothing in the first search are 0 by now. No factor counts from there.
-  if (base == 0) base = 100;
-  config.SetParam(kLmFactorBase, base);
-  config.SetParam(kLmFactor, IsSet(first, kLmFactor) ? first.GetParam(kLmFactor) : kLmFactorUnset);
+  config.SetParam(kLmFactorBase, base != 0 ? base : 100);
+  config.SetParam(kLmFactor, GetLmFactor(first.Config(), first.BorrowAcMod(), false));
 }
 
 }  // namespace
@@ -61,7 +48,7 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
   const Ref<SimpleFstContext> context = NewRef<SimpleFstContext>(Ref<AcMod>(&model));
   context->SetFst(Tidy(*expanded));
   context->SetHmmDict(dictionary);
-  SetLmFactors(context->Config(), first.Config());
+  SetLmFactors(context->Config(), first);
   if (first.Config().HasParam(kUnreadInherited)) {
     context->Config().SetParam(kUnreadInherited, first.Config().GetParam(kUnreadInherited));
   }
