@@ -427,8 +427,10 @@ void FstContext::OnParamSet(ParamId id) {
     scaled_ = nullptr;
     NoteChange();
   }
-  if ((id == kLmFactor || id == kFirstPassLmFactor) && scaled_ != nullptr) {
-    scaled_->factor = ComputeScoreFactor();
+  if (id == kLmFactor || id == kFirstPassLmFactor) {
+    // Also refuses what can't be used when there was no search yet: saved, it could not be loaded.
+    const std::int32_t factor = ComputeScoreFactor();
+    if (scaled_ != nullptr) scaled_->factor = factor;
     NoteChange();
   }
 }

@@ -75,11 +75,13 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
     }
     return found;
   };
-  // The word penalty of the model is 40.
-  EXPECT_EQ(weights(), (std::multiset<fst::Weight>{35, 43}));
   IConfig& config = context->Config();
-  EXPECT_FALSE(config.IsParamValueValid(kLmFactor, 200)) << "there is nothing it counts from";
-  EXPECT_THROW(config.SetParam(kLmFactor, 200), NotSupportedError);
+  for (int round = 0; round != 2; ++round) {  // before the first search, too
+    EXPECT_FALSE(config.IsParamValueValid(kLmFactor, 200)) << "there is nothing it counts from";
+    EXPECT_THROW(config.SetParam(kLmFactor, 200), NotSupportedError);
+    // The word penalty of the model is 40.
+    EXPECT_EQ(weights(), (std::multiset<fst::Weight>{35, 43}));
+  }
   config.SetParam(kLmFactorBase, 100);
   config.SetParam(kLmFactor, 200);
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
