@@ -624,6 +624,32 @@ TEST_P(LayersTest, SearchesDontDisturbEachOther) {
     // Others come and go between the steps.
     EXPECT_EQ(PhrasesOf(*hosts[i % 2]), alone[i % 2]);
     for (const fst::FSTArc& arc : frontier[i].Arcs()) {
+// Guests number their states behind those of the grammar. How many it has is found out once, and not
+// in the middle of each search.
+TEST_P(LayersTest, TheWayIntoASlotIsAsShortInLargeGrammars) {
+  fst::TestRandom random(12);
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  const auto countAllocations = [&](const std::set<Tuple>& tuples) {
+    const auto host = Make(FullGrammar(tuples));
+    host->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+    std::size_t before = 0;
+    for (int utterance = 0; utterance != 2; ++utterance) {
+      const SearchFst network = host->FetchSearchFst();
+      before = GlobalAllocations();
+      fst::StateId state = network->GetInitialStateId();
+      // "hello", and its slot.
+      for (int step = 0; step != 8; ++step) {
+        state = network->FetchState(state, fst::kQueryAny).Arcs().front().target;
+      }
+    }
+    return GlobalAllocations() - before;
+  };
+  const std::size_t few = countAllocations({{0, 0, 0, 0}});
+  std::set<Tuple> all;
+  for (std::uint32_t i = 0; i != 81; ++i) all.insert({i % 3, i / 3 % 3, i / 9 % 3, i / 27});
+  EXPECT_LE(countAllocations(all), few + 10);
+}
+
       if (arc.input == fst::kLabelNoInput || arc.target == frontier[i].id()) continue;
       frontier.push_back(first->FetchState(arc.target, fst::kQueryAny));
       ASSERT_TRUE(frontier.back());

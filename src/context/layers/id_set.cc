@@ -43,6 +43,8 @@ CtxChanges CtxLayerIdSet::Rebuild(CtxChanges changes, CtxView& view) {
   auto compiled = compiled_;
   if ((changes & kFstChanged) != 0) {
     compiled = view.fst ? owner_.CompileSyntaxFst(view.fst, view.transcriptions) : nullptr;
+    // Nothing below changes but weights.
+    if (compiled) compiled->KeepSizes();
     changes |= kExtInfoChanged | kFieldInfoChanged;
   }
   if (compiled && (changes & (kExtInfoChanged | kFieldInfoChanged)) != 0) {

@@ -129,7 +129,7 @@ void FSTCompiler::SetCacheSize(std::uint32_t records) {
 void FSTCompiler::Reset() {
   FSTUnaryOperator::Reset();
   records_.Doubt();
-  if (!areSizesLoaded_) ForgetSizes();
+  if (!areSizesLoaded_ && !keepsSizes_) ForgetSizes();
   RestartStates();
 }
 

@@ -51,6 +51,10 @@ class FSTCompiler final : public FSTUnaryOperator {
   // 0: no limit. Drops all compiled states.
   void SetCacheSize(std::uint32_t records);
 
+  // For a grammar whose states and arcs stay as they are: its network is measured once, not anew
+  // after each Reset.
+  void KeepSizes() noexcept { keepsSizes_ = true; }
+
   // Without this, a tagged grammar state has an arc to itself, with labels 0 and 0.
   // REQUIRES: no state was fetched.
   void LeaveOutTagArcs() noexcept { tagArcs_ = false; }
@@ -143,6 +147,7 @@ class FSTCompiler final : public FSTUnaryOperator {
   std::uint32_t maxStateId_ = kNotComputed;
   std::uint32_t maxBranchFactor_ = kNotComputed;
   bool areSizesLoaded_ = false;
+  bool keepsSizes_ = false;
   bool tagArcs_ = true;
 };
 
