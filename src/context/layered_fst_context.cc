@@ -113,7 +113,7 @@ LayeredFstContext::LayeredFstContext(const CtxFactory::Source& source)
   }
   const auto merged =
       SlotArchive::FromStream(source.stream, kMergedGuestsSection, source.loadGuest);
-  merge_->AddGuests(merged.guests, ICtxGuestMerge::kStoredGuests);
+  merge_->AddStoredGuests(merged.guests);
 }
 
 LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,

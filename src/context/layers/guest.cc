@@ -49,7 +49,8 @@ void GuestStay::EndUse(CtxUse use) noexcept {
   guest_.EndUse(use);
 }
 
-std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest) const {
+std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest,
+                                                                   bool needsSameKind) const {
   using enum ErrorKind;
   auto* const asGuest = guest.QueryInterface<IGuestFstCtx>();
   if (asGuest == nullptr) {
@@ -69,7 +70,7 @@ std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest) 
     return Problem{"Guest context has different decoding strategy.", Data,
                    "hGuestCtx, has different decoding strategy!"};
   }
-  if (options_.needsSameKind && guest.GetKind() != self.GetKind()) {
+  if (needsSameKind && guest.GetKind() != self.GetKind()) {
     return Problem{"Guest context has different decoder.", Data,
                    "hGuestCtx, has different decoder!"};
   }

@@ -91,14 +91,14 @@ class CtxLayerGuests : public CtxLayer {
   struct Options {
     EventId event;              // of the lines that say why a guest doesn't fit
     const char* selfRefused;    // what is said of a grammar as its own guest
-    bool needsSameKind;         // of search
     ParamValue followLmFactor;  // the bit that makes guests follow
   };
 
   CtxLayerGuests(CtxLink& inner, ICtxLayerOwner& owner, const Options& options)
       : CtxLayer(inner), owner_(owner), options_(options) {}
 
-  std::optional<Problem> FindProblem(ICtx& guest) const;
+  // `needsSameKind`: of search.
+  std::optional<Problem> FindProblem(ICtx& guest, bool needsSameKind) const;
   // Whether there is none. Otherwise says so, or throws.
   bool Report(const std::optional<Problem>& problem, OnProblem onProblem) const;
 

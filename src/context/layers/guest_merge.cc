@@ -16,9 +16,8 @@ constexpr CtxChanges kEverythingShown = kFstChanged | kExtInfoChanged | kLookupC
 }  // namespace
 
 CtxLayerGuestMerge::CtxLayerGuestMerge(CtxLink& inner, ICtxLayerOwner& owner)
-    : CtxLayerGuests(
-          inner, owner,
-          {kMergeRefused, "hGuestCtx, can not merge itself.", true, kMergedGuestsFollow}) {}
+    : CtxLayerGuests(inner, owner,
+                     {kMergeRefused, "hGuestCtx, can not merge itself.", kMergedGuestsFollow}) {}
 
 void* CtxLayerGuestMerge::QueryInterface(InterfaceId id) {
   if (id == ICtxGuestMerge::kInterfaceId) return static_cast<ICtxGuestMerge*>(this);
@@ -62,6 +61,15 @@ CtxChanges CtxLayerGuestMerge::Rebuild(CtxChanges changes, CtxView& view) {
 void CtxLayerGuestMerge::AddGuests(std::span<const Ref<ICtx>> added, std::uint32_t group) {
   if (group >= kNbrGroups) throw ArgError("group : There are only 3");
   for (const Ref<ICtx>& ctx : added) CheckGuest(*ctx, OnProblem::Throw);
+  TakeIn(added, group);
+}
+
+void CtxLayerGuestMerge::AddStoredGuests(std::span<const Ref<ICtx>> guests) {
+  for (const Ref<ICtx>& ctx : guests) Report(FindProblem(*ctx, false), OnProblem::Throw);
+  TakeIn(guests, kStoredGuests);
+}
+
+void CtxLayerGuestMerge::TakeIn(std::span<const Ref<ICtx>> added, std::uint32_t group) {
   if (added.empty()) return;
   owner().CheckCanChangeGrammar();
   std::vector<Guest> changed = guests();

@@ -47,7 +47,7 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
   void AddGuest(Ref<ICtx> guest, std::uint32_t group) override { AddGuests({&guest, 1}, group); }
   void AddGuests(std::span<const Ref<ICtx>> added, std::uint32_t group) override;
   bool CheckGuest(ICtx& guest, OnProblem onProblem) const override {
-    return Report(FindProblem(guest), onProblem);
+    return Report(FindProblem(guest, true), onProblem);
   }
   void RemoveGroup(std::uint32_t group) override;
   ICtx* BorrowGuest(std::uint32_t index) const override;
@@ -56,10 +56,14 @@ class CtxLayerGuestMerge final : public CtxLayerGuests, public ICtxGuestMerge {
   }
   const Guest* FindGuest(fst::Label label) const override;
 
+  // Those that came with the host grammar. Their kind may differ from its own: matchers can have
+  // come into its slots later, or have left them.
+  void AddStoredGuests(std::span<const Ref<ICtx>> guests);
   // For archives.
   std::vector<Guest> ListGroup(std::uint32_t group) const;
 
  private:
+  void TakeIn(std::span<const Ref<ICtx>> added, std::uint32_t group);
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
   std::function<void()> MakeUndo(CtxChanges) override { return Restoring(merged_, guests()); }
 

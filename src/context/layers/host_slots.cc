@@ -23,8 +23,7 @@ fst::Weight ScaleWeight(std::uint32_t weight, std::int32_t factor) noexcept {
 
 CtxLayerHostSlots::CtxLayerHostSlots(CtxLink& inner, ICtxLayerOwner& owner)
     : CtxLayerGuests(inner, owner,
-                     {kSlotRefused, "hGuestCtx, can not embed itself.", false, kSlotGuestsFollow}) {
-}
+                     {kSlotRefused, "hGuestCtx, can not embed itself.", kSlotGuestsFollow}) {}
 
 void* CtxLayerHostSlots::QueryInterface(InterfaceId id) {
   if (id == ICtxHostSlots::kInterfaceId) return static_cast<ICtxHostSlots*>(this);
@@ -117,7 +116,7 @@ bool CtxLayerHostSlots::CheckGuest(ICtx& guest, std::optional<std::string_view> 
       return Report(Problem{"Slot does not exist.", Arg, "szSlotName blocked"}, onProblem);
     }
   }
-  return Report(FindProblem(guest), onProblem);
+  return Report(FindProblem(guest, false), onProblem);
 }
 
 void CtxLayerHostSlots::AddGuest(std::string_view slot, Ref<ICtx> ctx, bool isBlocked) {

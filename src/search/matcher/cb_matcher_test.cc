@@ -454,6 +454,37 @@ TEST_F(CbMatcherTest, AsksMatchersInsideOfGuests) {
   EXPECT_EQ(Recognise(*commands, ".call.ana."), "call/3 Anna/70 ");
 }
 
+// A matcher may come into a slot, and leave it, when there are others beside the grammar.
+TEST_F(CbMatcherTest, ComesBackWithGrammarsThatHaveOthersBesideThem) {
+  const auto make = [] {
+    return testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Compiled));
+  };
+  const auto matcher = testing::MakeMatcher(*LoadNames(), testing::LetterModel());
+  for (const bool leaves : {false, true}) {
+    const auto commands = make();
+    auto& slots = *commands->QueryInterface<ICtxHostSlots>();
+    auto& merge = *commands->QueryInterface<ICtxGuestMerge>();
+    if (leaves) {
+      const auto other = make();
+      other->QueryInterface<ICtxHostSlots>()->AddGuest("who", matcher, false);
+      slots.AddGuest("who", matcher, false);
+      merge.AddGuest(other, ICtxGuestMerge::kStoredGuests);
+      slots.RemoveGuest("who");
+    } else {
+      merge.AddGuest(LoadNames(), ICtxGuestMerge::kStoredGuests);
+      slots.AddGuest("who", matcher, false);
+    }
+    const std::vector<std::byte> saved = testing::SaveGrammar(*commands);
+    MemoryResource* const memory = std::pmr::new_delete_resource();
+    const Ref<ICtx> loaded = MakeCtxFactory().Create(
+        BlockStreamReader(OpenMemoryReader(saved, memory), memory), testing::LetterModel());
+    EXPECT_EQ(loaded->GetKind(), CTXKIND_CBMATCHER);
+    EXPECT_EQ(testing::PhrasesOf(*loaded), testing::PhrasesOf(*commands));
+    // Others must fit what is there.
+    EXPECT_THROW(loaded->QueryInterface<ICtxGuestMerge>()->AddGuest(LoadNames(), 0), DataError);
+  }
+}
+
 // The network is compiled anew then, and rules must still be found in it.
 TEST_F(CbMatcherTest, KeepsItsRulesWhenWordsCostSomethingElse) {
   const auto matcher = LoadMatcher();
