@@ -89,7 +89,8 @@ class IGuestFstCtx {
   // Whether `ctx` stands in this one, at any depth.
   virtual bool Contains(const ICtx& ctx) const = 0;
 
-  // Sets a parameter that a guest follows, although nobody else can change it meanwhile.
+  // Sets a parameter that a guest follows, although nobody else can change it meanwhile. Not those
+  // of its own guests. Needs no memory.
   virtual void SetParamByHostGrammar(ParamId id, ParamValue value) = 0;
   // Adds all grammars inside that get the parameter when it is set here. A guest comes before those
   // that stand in it.

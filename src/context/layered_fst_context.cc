@@ -199,9 +199,28 @@ bool LayeredFstContext::CanModifyParam(ParamId id) const {
 }
 
 void LayeredFstContext::SetParamByHostGrammar(ParamId id, ParamValue value) {
+// Guests that follow the grammar get it too: all or none.
+void LayeredFstContext::SetParam(ParamId id, ParamValue value) {
+  std::vector<GuestParam> followers;
+  top().ListFollowers(id, followers);
+  const auto setIn = [id](ICtx& guest, ParamValue wanted) {
+    guest.QueryInterface<IGuestFstCtx>()->SetParamByHostGrammar(id, wanted);
+  };
+  try {
+    for (const GuestParam& follower : followers) setIn(*follower.guest, value);
+    top().SetParam(id, value);
+  } catch (...) {
+    for (const GuestParam& follower : followers) {
+      if (follower.guest->Config().GetParam(id) == follower.value) continue;
+      setIn(*follower.guest, follower.value);
+    }
+    throw;
+  }
+}
+
   isSetByHostGrammar_ = true;
   try {
-    SetParam(id, value);
+    top().SetParam(id, value);
   } catch (...) {
     isSetByHostGrammar_ = false;
     throw;

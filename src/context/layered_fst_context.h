@@ -79,7 +79,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   void Archive(BlockStreamWriter& writer) override;
 
   // --- IConfig: changes go through the layers ---
-  void SetParam(ParamId id, ParamValue value) override { top().SetParam(id, value); }
+  void SetParam(ParamId id, ParamValue value) override;
   void ResetParamToFactorySetting(ParamId id) override { SetParam(id, GetFactorySetting(id)); }
 
  protected:
@@ -105,6 +105,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   ICtx& AsCtx() override { return *this; }
   std::int32_t ComputeScoreFactor() override { return FstContext::ComputeScoreFactor(); }
   Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
+  void NoteChange() noexcept override { FstContext::NoteChange(); }
                                          Ref<const fst::Transcriptions> transcriptions) override {
     return FstContext::CompileSyntaxFst(std::move(grammar), std::move(transcriptions));
   }

@@ -399,15 +399,32 @@ TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
 }
 
 // Each step fails at each of its allocations before it succeeds.
-TEST_P(LayersTest, SwitchesThatFailChangeNothing) {
+TEST_P(LayersTest, ChangesThatFailChangeNothing) {
   const auto host = Make(FullGrammar({{0, 0, 0, 0}, {1, 1, 1, 1}}));
   if (GlobalAllocations() == 0) GTEST_SKIP() << "Allocations aren't counted here";
   auto& rules = *host->QueryInterface<ICtxRuleActivation>();
   auto& fields = *host->QueryInterface<ICtxFieldActivation>();
+  fst::TestRandom random(4);
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), GetParam()));
+  const auto other = LoadGrammar(StoreGrammar(FullGrammar({{2, 1, 0, 2}}), GetParam()));
+  other->QueryInterface<ICtxHostSlots>()->AddGuest("town", guest, false);
+  for (const auto& grammar : {host, other}) {
+    grammar->Config().SetParam(kFollowLmFactor, kSlotGuestsFollow | kMergedGuestsFollow);
+  }
+  auto& slots = *host->QueryInterface<ICtxHostSlots>();
+  auto& merge = *host->QueryInterface<ICtxGuestMerge>();
   const CtxUserId known[] = {{0, 0}};
   const std::function<void()> steps[] = {
       [&] { rules.DeactivateRule("greet"); },
       [&] { rules.ActivateAllRules(); },
+      [&] { slots.AddGuest("name", guest, false); },
+      [&] { slots.AddGuest("town", guest, false); },
+      [&] { slots.AddGuest("town", other, false); },
+      [&] { host->Config().SetParam(kLmFactor, 150); },
+      [&] { slots.RemoveGuest("name"); },
+      [&] { merge.AddGuest(guest, 1); },
+      [&] { host->Config().SetParam(kLmFactor, 50); },
+      [&] { merge.RemoveGroup(1); },
       [&] { rules.DeactivateRule("main"); },
       [&] { rules.ActivateRule("main"); },
       [&] { fields.ActivateField("F1", "F2", FieldStatus::KnownIds); },
@@ -415,7 +432,7 @@ TEST_P(LayersTest, SwitchesThatFailChangeNothing) {
       [&] { fields.SetFieldStatus("F2", FieldStatus::Open); },
       [&] { fields.ResetFields(); }};
   for (std::size_t i = 0; i != std::size(steps); ++i) {
-    const Texts before = TextsOf(*host);
+    const std::set<Phrase> before = PhrasesOf(*host);
     const std::uint32_t state = host->GetState();
     std::size_t failsAfter = 0;
     for (bool hasFailed = true; hasFailed; ++failsAfter) {
@@ -427,11 +444,11 @@ TEST_P(LayersTest, SwitchesThatFailChangeNothing) {
       }
       FailGlobalAfter(SIZE_MAX);
       if (!hasFailed) continue;
-      ASSERT_EQ(TextsOf(*host), before) << i << ' ' << failsAfter;
+      ASSERT_EQ(PhrasesOf(*host), before) << i << ' ' << failsAfter;
       ASSERT_EQ(host->GetState(), state) << i << ' ' << failsAfter;
     }
     EXPECT_GT(failsAfter, 2u) << i;
-    EXPECT_NE(TextsOf(*host), before) << i;
+    EXPECT_NE(PhrasesOf(*host), before) << i;
   }
 }
 

@@ -43,8 +43,7 @@ inline constexpr CtxChanges kLookupChanged = 0x04;
 inline constexpr CtxChanges kFieldInfoChanged = 0x08;
 inline constexpr CtxChanges kKindChanged = 0x10;
 inline constexpr CtxChanges kHmmDictChanged = 0x20;  // also: there are more words, or fewer
-inline constexpr CtxChanges kScoreFactorChanged = 0x40;
-inline constexpr CtxChanges kStateChanged = 0x80;  // only which parts of the network are in use
+inline constexpr CtxChanges kStateChanged = 0x80;    // only which parts of the network are in use
 inline constexpr CtxChanges kAllChanged = 0xFF;
 
 class CtxLink {
@@ -64,6 +63,7 @@ class CtxLink {
   // Whether `ctx` stands in this grammar, at any depth.
   virtual bool Contains(const ICtx& ctx) const = 0;
 
+  // Needs no memory, so that it can always be taken back.
   virtual void SetParam(ParamId id, ParamValue value) = 0;
   // Call it before a search begins: guests may have changed.
   virtual void RefreshGuests() = 0;
@@ -163,6 +163,8 @@ class ICtxLayerOwner {
   virtual Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
                                                  Ref<const fst::Transcriptions> transcriptions) = 0;
   // Throws a StateError while the context is searched, or stands in another one.
+  // The weights have changed. Other changes travel outward through the links.
+  virtual void NoteChange() noexcept = 0;
   virtual void CheckCanChangeGrammar() const = 0;
   // Null: nobody listens.
   virtual EventLogger* logger() const = 0;

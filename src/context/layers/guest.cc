@@ -172,7 +172,7 @@ void CtxLayerGuests::ChangeGuests(std::vector<Guest> guests, CtxChanges changes)
     NotifyChange(changes);
   } catch (...) {
     std::swap(guests_, guests);
-    NotifyChange(changes);
+    ++changesOfFormerGuests_;  // their states have other ids now
     throw;
   }
 }
@@ -220,44 +220,16 @@ bool CtxLayerGuests::Contains(const ICtx& ctx) const {
   return std::ranges::any_of(guests_, isIn) || CtxLayer::Contains(ctx);
 }
 
-std::vector<std::shared_ptr<GuestStay>> CtxLayerGuests::FollowersOf(ParamId id) const {
-  std::vector<std::shared_ptr<GuestStay>> found;
-  if (id != kLmFactor && id != kFirstPassLmFactor) return found;
-  const auto followers = [](const IConfig& config) {
-    return config.HasParam(kFollowLmFactor) ? config.GetParam(kFollowLmFactor) : 0;
-  };
-  if ((followers(owner_.AsCtx().Config()) & options_.followLmFactor) == 0) return found;
+void CtxLayerGuests::ListFollowers(ParamId id, std::vector<GuestParam>& found) const {
+  CtxLayer::ListFollowers(id, found);
+  if (id != kLmFactor && id != kFirstPassLmFactor) return;
+  const auto followers = [](const IConfig& config) { return ParamOr(config, kFollowLmFactor, 0); };
+  if ((followers(owner_.AsCtx().Config()) & options_.followLmFactor) == 0) return;
   for (const Guest& guest : guests_) {
     const IConfig& config = guest.stay->ctx()->Config();
     if ((followers(config) & kFollowsNoHost) != 0 || !config.HasParam(id)) continue;
-    found.push_back(guest.stay);
-  }
-  return found;
-}
-
-void CtxLayerGuests::ListFollowers(ParamId id, std::vector<GuestParam>& found) const {
-  for (const auto& stay : FollowersOf(id)) {
-    found.push_back({stay->ctx().get(), stay->ctx()->Config().GetParam(id)});
-    stay->guest().ListFollowers(id, found);
-  }
-  CtxLayer::ListFollowers(id, found);
-}
-
-// The guests first: what is below takes back its own changes when it fails.
-void CtxLayerGuests::SetParam(ParamId id, ParamValue value) {
-  const auto followers = FollowersOf(id);
-  std::vector<GuestParam> before;
-  if (!followers.empty()) ListFollowers(id, before);
-  try {
-    for (const auto& stay : followers) stay->guest().SetParamByHostGrammar(id, value);
-    CtxLayer::SetParam(id, value);
-  } catch (...) {
-    // Each gets its own value back, whatever those above it had.
-    for (const GuestParam& old : before) {
-      if (old.guest->Config().GetParam(id) == old.value) continue;
-      old.guest->QueryInterface<IGuestFstCtx>()->SetParamByHostGrammar(id, old.value);
-    }
-    throw;
+    found.push_back({guest.stay->ctx().get(), config.GetParam(id)});
+    guest.stay->guest().ListFollowers(id, found);
   }
 }
 

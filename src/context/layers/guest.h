@@ -75,8 +75,6 @@ class CtxLayerGuests : public CtxLayer {
   void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override;
   bool Contains(const ICtx& ctx) const override;
-  // Guests that follow the host grammar's language-model factor get it too: all or none.
-  void SetParam(ParamId id, ParamValue value) override;
   void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override;
   void RefreshGuests() override;
   std::uint32_t GetSearchCacheSize() const override;
@@ -129,8 +127,6 @@ class CtxLayerGuests : public CtxLayer {
   const std::vector<Guest>& guests() const noexcept { return guests_; }
 
  private:
-  // Those of the guests that stand here.
-  std::vector<std::shared_ptr<GuestStay>> FollowersOf(ParamId id) const;
 
   ICtxLayerOwner& owner_;
   const Options options_;

@@ -59,10 +59,13 @@ Ref<fst::FSTInject> CtxLayerHostSlots::MakeInject(const CtxView& view) const {
   return inject;
 }
 
-void CtxLayerHostSlots::SetWeights(const CtxView& view) {
-  const std::int32_t factor = owner().ComputeScoreFactor();
-  for (std::uint32_t i = 0; i < view.extInfo->GetNbrSlots(); ++i) {
-    const auto& entries = view.extInfo->GetSlotByIndex(i).entries;
+void CtxLayerHostSlots::SetParam(ParamId id, ParamValue value) {
+  const std::int32_t former = inject_ ? owner().ComputeScoreFactor() : 0;
+  CtxLayerGuests::SetParam(id, value);
+  const std::int32_t factor = inject_ ? owner().ComputeScoreFactor() : 0;
+  if (factor == former) return;
+  for (std::uint32_t i = 0; i < view().extInfo->GetNbrSlots(); ++i) {
+    const auto& entries = view().extInfo->GetSlotByIndex(i).entries;
     for (std::uint32_t j = 0; j < entries.size(); ++j) {
       inject_->UpdateGroupInstanceWeight(i, j, ScaleWeight(entries[j].weight, factor));
     }
@@ -81,6 +84,15 @@ void CtxLayerHostSlots::Fill() {
   }
 }
 
+std::function<void()> CtxLayerHostSlots::MakeUndo(CtxChanges changes) {
+  auto restore = Restoring(inject_, hmmDict_, guests());
+  if (!inject_ || (changes & kHmmDictChanged) == 0) return restore;
+  return [restore = std::move(restore), refill = inject_->MakeUndo()] {
+    restore();
+    refill();
+  };
+}
+
 CtxChanges CtxLayerHostSlots::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & (kFstChanged | kExtInfoChanged)) != 0) {
     inject_ = MakeInject(view);
@@ -89,7 +101,6 @@ CtxChanges CtxLayerHostSlots::Rebuild(CtxChanges changes, CtxView& view) {
     hmmDict_ = nullptr;
   }
   if (!inject_) return changes;
-  if ((changes & kScoreFactorChanged) != 0) SetWeights(view);
   if ((changes & kHmmDictChanged) != 0) {
     hmmDict_ = guests().empty() ? nullptr : MergeDictionaries(guests(), view);
     Fill();

@@ -50,6 +50,7 @@ class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
 
   std::optional<std::string> FetchString(std::uint32_t word) override;
   void BeginUse(CtxUse use) override;
+  void SetParam(ParamId id, ParamValue value) override;
   void* QueryInterface(InterfaceId id) override;
 
   void AddGuest(std::string_view slot, Ref<ICtx> guest, bool isBlocked) override;
@@ -69,11 +70,8 @@ class CtxLayerHostSlots final : public CtxLayerGuests, public ICtxHostSlots {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::function<void()> MakeUndo(CtxChanges) override {
-    return Restoring(inject_, hmmDict_, guests());
-  }
+  std::function<void()> MakeUndo(CtxChanges changes) override;
   Ref<fst::FSTInject> MakeInject(const CtxView& view) const;
-  void SetWeights(const CtxView& view);
   void Fill();
   const Guest* GuestIn(std::uint32_t slot) const noexcept;
 

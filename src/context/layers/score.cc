@@ -3,27 +3,25 @@
 namespace tessal {
 
 CtxChanges CtxLayerScore::Rebuild(CtxChanges changes, CtxView& view) {
-  auto scaled = scaled_;
   if ((changes & kFstChanged) != 0) {
-    scaled = view.fst ? NewRef<fst::FSTScaleWeights>(view.fst) : nullptr;
+    scaled_ =
+        view.fst ? NewRef<fst::FSTScaleWeights>(view.fst, owner_.ComputeScoreFactor()) : nullptr;
   }
-  if (scaled && (changes & (kFstChanged | kScoreFactorChanged)) != 0) {
-    scaled->factor = owner_.ComputeScoreFactor();
-  }
-  scaled_ = scaled;
-  if (scaled) view.fst = std::move(scaled);
+  if (scaled_) view.fst = scaled_;
   return changes;
 }
 
 void CtxLayerScore::SetParam(ParamId id, ParamValue value) {
   const ParamValue old = owner_.AsCtx().Config().GetParam(id);
   CtxLayer::SetParam(id, value);
+  if (!scaled_) return;
   try {
-    if (scaled_ && owner_.ComputeScoreFactor() != scaled_->factor)
-      NotifyChange(kScoreFactorChanged);
+    const std::int32_t factor = owner_.ComputeScoreFactor();
+    if (scaled_->factor == factor) return;
+    scaled_->factor = factor;
+    owner_.NoteChange();
   } catch (...) {
     CtxLayer::SetParam(id, old);
-    NotifyChange(kScoreFactorChanged);
     throw;
   }
 }

@@ -1,6 +1,7 @@
 #include "fst/views/inject.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "fst/stored.h"
@@ -85,6 +86,13 @@ void FSTInject::SetGroupFst(std::uint32_t group, Ref<FST> guest, StateId start, 
 }
 
 void FSTInject::ClearGroupFst(std::uint32_t group) { SetGroupFst(group, {}, kNoState, {}); }
+
+std::function<void()> FSTInject::MakeUndo() {
+  return [this, kept = std::make_shared<std::vector<Group>>(groups_)] {
+    groups_ = std::move(*kept);
+    guestStates_.Clear();
+  };
+}
 
 FSTState FSTInject::FetchState(StateId id, FSTQuery query) {
   if (const MemberStates::State* state = guestStates_.Find(id)) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -41,6 +42,9 @@ class FSTInject final : public FSTUnaryOperator {
   // The guest is entered at `start`, which is its initial state unless given. A former guest goes.
   void SetGroupFst(std::uint32_t group, Ref<FST> guest, StateId start, LabelMap labels);
   void ClearGroupFst(std::uint32_t group);
+
+  // What takes back all changes of guests from now on. Costs a copy of their labels.
+  std::function<void()> MakeUndo();
 
   FSTState FetchState(StateId id, FSTQuery query) override;
   std::uint32_t GetStateFlags(StateId id) override;
