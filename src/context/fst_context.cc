@@ -58,7 +58,8 @@ class FstContext::Guard final : public fst::FSTUnaryOperator {
   std::string FetchStateLabel(fst::StateId id) override { return source().FetchStateLabel(id); }
   void Reset() override {
     if (uses_->counts[static_cast<std::size_t>(CtxUse::Search)] != 0) return;
-    ++uses_->nbrResets;
+    // What is no view of others keeps its ids.
+    if (source().GetMaxNbrComponentFsts() != 0) ++uses_->nbrResets;
     source().Reset();
   }
 
@@ -225,6 +226,7 @@ void FstContext::SetFst(Ref<fst::FST> fst) {
   syntaxFst_ = nullptr;
   transcriptions_ = nullptr;
   scaled_ = nullptr;
+  NoteChange();
 }
 
 void FstContext::SetSyntaxFst(Ref<fst::FST> syntaxFst,
@@ -234,11 +236,13 @@ void FstContext::SetSyntaxFst(Ref<fst::FST> syntaxFst,
   transcriptions_ = std::move(transcriptions);
   fst_ = nullptr;
   scaled_ = nullptr;
+  NoteChange();
 }
 
 void FstContext::SetHmmDict(std::shared_ptr<HMMDict> hmmDict) {
   CheckNotSearched();
   hmmDict_ = std::move(hmmDict);
+  NoteChange();
 }
 
 // The network for searches.
@@ -312,9 +316,10 @@ Ref<fst::FST> FstContext::FetchNetwork(bool forHostGrammar) {
 
 void FstContext::RefreshCache() {
   if (cache_ == nullptr || IsSearched()) return;
-  if (cachedChange_ != CountChanges()) cache_->SetKeepsStates(false);
+  const auto countEvents = [this] { return CountChanges() + CountResets(); };
+  if (cachedEvents_ != countEvents()) cache_->SetKeepsStates(false);
   cache_->SetKeepsStates(KeepsSearchStates());
-  cachedChange_ = CountChanges();
+  cachedEvents_ = countEvents();
 }
 
 void FstContext::BeginUse(CtxUse use) {

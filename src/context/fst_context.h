@@ -66,7 +66,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   CtxView FetchGuestView() override;
   std::uint32_t GetNbrWords() const override { return std::max(GetNbrIds(), GetNbrStrings()); }
   std::uint32_t GetSearchCacheSize() const override;
-  std::uint64_t CountChanges() const override { return nbrChanges_ + uses_->nbrResets; }
+  std::uint64_t CountChanges() const override { return nbrChanges_; }
+  std::uint64_t CountResets() const override { return uses_->nbrResets; }
   void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override { --Uses(use); }
   bool Contains(const ICtx&) const override { return false; }
@@ -159,7 +160,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   Ref<fst::FST> guard_;
   Ref<fst::FSTCache> cache_;
   std::uint64_t nbrChanges_ = 0;
-  std::uint64_t cachedChange_ = 0;  // with which the cache began to keep its states
+  std::uint64_t cachedEvents_ = 0;  // changes and resets before the cache began to keep its states
   Ref<UseCounts> uses_ = NewRef<UseCounts>();
   Ref<RefCounted> result_;
 };

@@ -80,8 +80,10 @@ class IGuestFstCtx {
   virtual std::uint32_t GetNbrWords() const = 0;
   // How many states a search should keep at hand; 0: it needn't.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
-  // Grows whenever the network or its weights change, or its states get other ids.
+  // Grows whenever the grammar changes, also inside its guests: its network, weights or words.
   virtual std::uint64_t CountChanges() const = 0;
+  // Grows whenever its states get other ids, which needs no change.
+  virtual std::uint64_t CountResets() const = 0;
 
   // Throws a StateError when it can't be used so now.
   virtual void BeginUse(CtxUse use) = 0;

@@ -71,6 +71,7 @@ class LayeredFstContext::Data final : public CtxLink {
     return context_.FstContext::GetSearchCacheSize();
   }
   std::uint64_t CountChanges() const override { return context_.FstContext::CountChanges(); }
+  std::uint64_t CountResets() const override { return context_.FstContext::CountResets(); }
   void ListFollowers(ParamId, std::vector<GuestParam>&) const override {}
   void* QueryInterface(InterfaceId id) override {
     if (id == ICtxWuw::kInterfaceId) return static_cast<ICtxWuw*>(context_.wakeUpWords_.get());
@@ -198,7 +199,6 @@ bool LayeredFstContext::CanModifyParam(ParamId id) const {
   return state != kCtxStateLoaded && (!isUpdating || isSetByHostGrammar_);
 }
 
-void LayeredFstContext::SetParamByHostGrammar(ParamId id, ParamValue value) {
 // Guests that follow the grammar get it too: all or none.
 void LayeredFstContext::SetParam(ParamId id, ParamValue value) {
   std::vector<GuestParam> followers;
@@ -218,6 +218,7 @@ void LayeredFstContext::SetParam(ParamId id, ParamValue value) {
   }
 }
 
+void LayeredFstContext::SetParamByHostGrammar(ParamId id, ParamValue value) {
   isSetByHostGrammar_ = true;
   try {
     top().SetParam(id, value);

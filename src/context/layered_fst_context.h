@@ -65,6 +65,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   // --- IGuestFstCtx ---
   std::uint32_t GetSearchCacheSize() const override { return top().GetSearchCacheSize(); }
   std::uint64_t CountChanges() const override { return top().CountChanges(); }
+  std::uint64_t CountResets() const override { return top().CountResets(); }
   void BeginUse(CtxUse use) override { top().BeginUse(use); }
   void EndUse(CtxUse use) noexcept override { top().EndUse(use); }
   bool Contains(const ICtx& ctx) const override { return top().Contains(ctx); }
@@ -104,8 +105,8 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
 
   ICtx& AsCtx() override { return *this; }
   std::int32_t ComputeScoreFactor() override { return FstContext::ComputeScoreFactor(); }
-  Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
   void NoteChange() noexcept override { FstContext::NoteChange(); }
+  Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
                                          Ref<const fst::Transcriptions> transcriptions) override {
     return FstContext::CompileSyntaxFst(std::move(grammar), std::move(transcriptions));
   }

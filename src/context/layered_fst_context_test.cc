@@ -11,6 +11,7 @@
 #include <memory_resource>
 
 #include "context/layers/fields.h"
+#include "context/layers/fst_cache.h"
 #include "context/layers/fst_update.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
@@ -18,6 +19,7 @@
 #include "context/layers/slot_archive.h"
 #include "context/simple_fst_context.h"
 #include "testing/allocation_counter.h"
+#include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
 #include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
@@ -402,8 +404,6 @@ TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
 TEST_P(LayersTest, ChangesThatFailChangeNothing) {
   const auto host = Make(FullGrammar({{0, 0, 0, 0}, {1, 1, 1, 1}}));
   if (GlobalAllocations() == 0) GTEST_SKIP() << "Allocations aren't counted here";
-  auto& rules = *host->QueryInterface<ICtxRuleActivation>();
-  auto& fields = *host->QueryInterface<ICtxFieldActivation>();
   fst::TestRandom random(4);
   const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), GetParam()));
   const auto other = LoadGrammar(StoreGrammar(FullGrammar({{2, 1, 0, 2}}), GetParam()));
@@ -413,10 +413,10 @@ TEST_P(LayersTest, ChangesThatFailChangeNothing) {
   }
   auto& slots = *host->QueryInterface<ICtxHostSlots>();
   auto& merge = *host->QueryInterface<ICtxGuestMerge>();
+  auto& rules = *host->QueryInterface<ICtxRuleActivation>();
+  auto& fields = *host->QueryInterface<ICtxFieldActivation>();
   const CtxUserId known[] = {{0, 0}};
   const std::function<void()> steps[] = {
-      [&] { rules.DeactivateRule("greet"); },
-      [&] { rules.ActivateAllRules(); },
       [&] { slots.AddGuest("name", guest, false); },
       [&] { slots.AddGuest("town", guest, false); },
       [&] { slots.AddGuest("town", other, false); },
@@ -425,6 +425,8 @@ TEST_P(LayersTest, ChangesThatFailChangeNothing) {
       [&] { merge.AddGuest(guest, 1); },
       [&] { host->Config().SetParam(kLmFactor, 50); },
       [&] { merge.RemoveGroup(1); },
+      [&] { rules.DeactivateRule("greet"); },
+      [&] { rules.ActivateAllRules(); },
       [&] { rules.DeactivateRule("main"); },
       [&] { rules.ActivateRule("main"); },
       [&] { fields.ActivateField("F1", "F2", FieldStatus::KnownIds); },
@@ -622,25 +624,6 @@ TEST_P(LayersTest, WarmStatesAllocateNothing) {
   EXPECT_EQ(GlobalAllocations(), before);
 }
 
-// Two searches in turns through one guest see what each sees alone.
-TEST_P(LayersTest, SearchesDontDisturbEachOther) {
-  fst::TestRandom random(8);
-  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
-  std::vector<Ref<LayeredFstContext>> hosts;
-  for (int i = 0; i < 2; ++i) {
-    hosts.push_back(Make(FullGrammar(RandomTuples(random))));
-    hosts.back()->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
-    hosts.back()->QueryInterface<ICtxHostSlots>()->AddGuest("town", guest, false);
-  }
-  const std::vector<std::set<Phrase>> alone{PhrasesOf(*hosts[0]), PhrasesOf(*hosts[1])};
-  const SearchFst first = hosts[0]->FetchSearchFst();
-  std::vector<fst::FSTState> frontier{
-      first->FetchState(first->GetInitialStateId(), fst::kQueryAny)};
-  std::vector<std::string> seen;
-  for (std::size_t i = 0; i < frontier.size() && i < 60; ++i) {
-    // Others come and go between the steps.
-    EXPECT_EQ(PhrasesOf(*hosts[i % 2]), alone[i % 2]);
-    for (const fst::FSTArc& arc : frontier[i].Arcs()) {
 // Guests number their states behind those of the grammar. How many it has is found out once, and not
 // in the middle of each search.
 TEST_P(LayersTest, TheWayIntoASlotIsAsShortInLargeGrammars) {
@@ -667,6 +650,25 @@ TEST_P(LayersTest, TheWayIntoASlotIsAsShortInLargeGrammars) {
   EXPECT_LE(countAllocations(all), few + 10);
 }
 
+// Two searches in turns through one guest see what each sees alone.
+TEST_P(LayersTest, SearchesDontDisturbEachOther) {
+  fst::TestRandom random(8);
+  const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  std::vector<Ref<LayeredFstContext>> hosts;
+  for (int i = 0; i < 2; ++i) {
+    hosts.push_back(Make(FullGrammar(RandomTuples(random))));
+    hosts.back()->QueryInterface<ICtxHostSlots>()->AddGuest("name", guest, false);
+    hosts.back()->QueryInterface<ICtxHostSlots>()->AddGuest("town", guest, false);
+  }
+  const std::vector<std::set<Phrase>> alone{PhrasesOf(*hosts[0]), PhrasesOf(*hosts[1])};
+  const SearchFst first = hosts[0]->FetchSearchFst();
+  std::vector<fst::FSTState> frontier{
+      first->FetchState(first->GetInitialStateId(), fst::kQueryAny)};
+  std::vector<std::string> seen;
+  for (std::size_t i = 0; i < frontier.size() && i < 60; ++i) {
+    // Others come and go between the steps.
+    EXPECT_EQ(PhrasesOf(*hosts[i % 2]), alone[i % 2]);
+    for (const fst::FSTArc& arc : frontier[i].Arcs()) {
       if (arc.input == fst::kLabelNoInput || arc.target == frontier[i].id()) continue;
       frontier.push_back(first->FetchState(arc.target, fst::kQueryAny));
       ASSERT_TRUE(frontier.back());
@@ -734,6 +736,49 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);
 }
 
+// Lends its words to other searches, as the grammar around a table does.
+class LendingGrammar final : public LayeredFstContext {
+ public:
+  explicit LendingGrammar(const CtxFactory::Source& source) : LayeredFstContext(source) {
+    AddLayer(std::make_unique<CtxLayerFstCache>(top(), false));
+  }
+  static Ref<LayeredFstContext> Load(std::span<const std::byte> stored) {
+    CtxFactory factory;
+    factory.Add(kLayeredFstCtxStream, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+      return NewRef<LendingGrammar>(source);
+    });
+    const Ref<ICtx> grammar =
+        factory.Create(BlockStreamReader(OpenBytes(stored), kMemory), LetterModel());
+    return Ref<LayeredFstContext>(static_cast<LayeredFstContext*>(grammar.get()));
+  }
+};
+
+Texts LentWordsOf(LayeredFstContext& ctx) {
+  const auto syntax = ctx.QueryInterface<ICtxSyntaxFstCache>()->FetchFst();
+  Texts texts;
+  for (const fst::FSTPath& path : fst::ListPaths(*syntax.fst, 100)) {
+    std::string text;
+    bool passesSlot = false;  // without saying what stands there
+    for (const fst::Label word : path.input) {
+      passesSlot |= word == kName || word == kTown;
+      if ((word & fst::kLabelTagBit) == 0) text += *ctx.FetchString(word) + " ";
+    }
+    if (!passesSlot) texts.insert(text);
+  }
+  return texts;
+}
+Texts SearchedWordsOf(LayeredFstContext& ctx) {
+  Texts texts;
+  for (const Phrase& phrase : PhrasesOf(ctx)) {
+    std::string text;
+    for (const std::string& word : phrase.words) {
+      if (word[0] != '<') text += word.substr(0, word.find('=')) + " ";
+    }
+    texts.insert(text);
+  }
+  return texts;
+}
+
 // Grammars that stand in each other, some of them in several places, some with states that outlive
 // the utterance. Whatever happens to one of them shows in all that have it inside.
 class SharedGuestsTest : public ::testing::Test {
@@ -746,13 +791,13 @@ class SharedGuestsTest : public ::testing::Test {
     std::vector<std::size_t> merged;
   };
 
-  void AddGrammar(fst::TestRandom& random) {
+  void AddGrammar(fst::TestRandom& random, bool lendsWords = false) {
     Node& node = nodes_.emplace_back();
     for (int i = 0; i < 3; ++i)
       node.own.tuples.insert({random() % 3, random() % 3, random() % 3, random() % 3});
     constexpr Form kForms[] = {Form::Words, Form::Compiled, Form::Packed};
     node.stored = StoreGrammar(FullGrammar(node.own.tuples), kForms[random() % 3]);
-    node.ctx = LoadGrammar(node.stored);
+    node.ctx = lendsWords ? LendingGrammar::Load(node.stored) : LoadGrammar(node.stored);
     TakeGuests(random);
   }
   // The last one gets new guests, of those that came before it.
@@ -832,11 +877,13 @@ TEST_F(SharedGuestsTest, AreTheSameEverywhere) {
     fst::TestRandom random(seed);
     // Those with guests go first.
     while (!nodes_.empty()) nodes_.pop_back();
-    for (int i = 0; i < 5; ++i) AddGrammar(random);
+    for (int i = 0; i < 5; ++i) AddGrammar(random, i == 4);
     for (int step = 0; step < 40; ++step) {
       ChangeSomething(nodes_[random() % nodes_.size()], random);
       const Node& node = nodes_[random() % nodes_.size()];
       ASSERT_EQ(TextsOf(*node.ctx), PhrasesOfNode(node)) << step;
+      const Texts searched = SearchedWordsOf(*nodes_.back().ctx);
+      ASSERT_EQ(LentWordsOf(*nodes_.back().ctx), searched) << step;
     }
   }
 }

@@ -11,6 +11,8 @@
 
 #include "authoring/grammar_builder.h"
 #include "context/fst_context.h"
+#include "context/layers/guest_merge.h"
+#include "context/layers/rules.h"
 #include "platform/error.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
@@ -20,6 +22,7 @@
 #include "tablectx/fuzzy_match_host_context.h"
 #include "tablectx/table_ctx.h"
 #include "testing/full_grammar.h"
+#include "testing/phrases.h"
 #include "testing/spoken_phones.h"
 
 namespace tessal {
@@ -330,6 +333,118 @@ TEST_F(TableSearchTest, AlwaysAnswersLikeAFreshTable) {
     }
   }
   EXPECT_GT(nbrFound, 100u);
+}
+
+// "ta" or "lo", a dish of the table, "no" and a town. One way to begin is a rule that can be switched
+// off, and so is one of the two towns that each grammar of towns has.
+class TableBetweenTownsTest : public TableSearchTest {
+ protected:
+  static constexpr const char* kTowns[][2] = {
+      {"oslo", "kelo"}, {"netta", "salona"}, {"kalat", "salat"}};
+  struct Grammars {
+    std::array<Ref<ICtx>, 3> towns;  // the third one stands in the second, too
+    Ref<ICtx> host;
+  };
+
+  static void AddRule(testing::GrammarData& data, fst::StateId state, const char* said,
+                      fst::Weight weight) {
+    constexpr fst::Label kRule = 0x40000010;
+    data.fst.AddState(state, fst::FSTFlagStateIsTagged);
+    data.AddEpsilon(0, state, kRule);
+    data.AddWordArc(state, data.AddWord(said), 1, weight);
+    data.extInfo->AddActivatable(kRule, said, {&state, 1});
+  }
+  Grammars Make(testing::Form form) {
+    Grammars made;
+    for (std::size_t i = 0; i != made.towns.size(); ++i) {
+      testing::GrammarData data(model_, ".aeklnost");
+      data.fst.AddState(0, fst::FSTFlagStateIsTagged);
+      data.fst.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+      data.fst.SetInitialState(0);
+      data.AddWord("");
+      AddRule(data, 2, kTowns[i][0], 40);
+      data.AddWordArc(0, data.AddWord(kTowns[i][1]), 1, 60);
+      made.towns[i] = Load(testing::StoreGrammar(std::move(data), form));
+    }
+    made.towns[1]->QueryInterface<ICtxGuestMerge>()->AddGuest(made.towns[2], 0);
+    testing::GrammarData data = testing::SlotGrammar(model_, ".aeklnost", "lo", "no");
+    AddRule(data, 5, "ta", 80);
+    made.host =
+        Load(testing::StoreGrammar(std::move(data), form, "", BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE));
+    made.host->Config().SetParam(kFollowLmFactor, kSlotGuestsFollow);
+    made.host->QueryInterface<ICtxHostSlots>()->AddGuest(
+        "<dish>:<food>", MakeTable({"food"}, {{"tost"}, {"kala"}}), false);
+    return made;
+  }
+
+  using Change = std::function<void(Grammars&)>;
+  Change ChooseChange(fst::TestRandom& random) {
+    const std::uint32_t which = random() % 4, value = random() % 4;
+    switch (random() % 6) {
+      case 0:
+      case 1:
+        return [=](Grammars& grammars) {
+          auto& slots = *grammars.host->QueryInterface<ICtxHostSlots>();
+          which < 3 ? slots.AddGuest("town", grammars.towns[which], false)
+                    : slots.RemoveGuest("town");
+        };
+      case 2:
+      case 3:
+        return [=](Grammars& grammars) {
+          ICtx& changed = which < 3 ? *grammars.towns[which] : *grammars.host;
+          auto& rules = *changed.QueryInterface<ICtxRuleActivation>();
+          value < 2 ? rules.ActivateAllRules() : rules.DeactivateAllRules();
+        };
+      case 4:
+        return [=](Grammars& grammars) {
+          grammars.host->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, value == 0 ? 1 : 0);
+        };
+      default:
+        return [=, this](Grammars& grammars) {
+          if (grammars.host->IsLoadedOnRecognizer()) recognizer_.reset();
+          grammars.host->Config().SetParam(kLmFactor, 100 * value);
+        };
+    }
+  }
+  std::string HearAll(const std::string& said) {
+    Hear(said);
+    if (auto* const rows = result_->As<FMSemResult>()) return rows->BorrowJSONString();
+    return result_->As<NBestResult>()->BorrowJSONString();
+  }
+};
+
+// What is heard between the changes of a host leaves no traces.
+TEST_F(TableBetweenTownsTest, AnswersLikeOneThatWasChangedBeforeItWasHeard) {
+  BecomeNetwork();  // mixtures get used to the background
+  std::size_t nbrFound = 0;
+  for (std::uint32_t seed = 0; seed != 24; ++seed) {
+    SCOPED_TRACE(seed);
+    fst::TestRandom random(seed);
+    const testing::Form form = seed % 2 == 0 ? testing::Form::Compiled : testing::Form::Words;
+    Grammars used = Make(form);
+    std::vector<Change> changes;
+    for (int step = 0; step != 24; ++step) {
+      changes.push_back(ChooseChange(random));
+      changes.back()(used);
+      // Somebody else uses the towns.
+      if (random.Percent(30)) testing::PhrasesOf(*used.towns[random() % 3]);
+      if (random.Percent(50)) continue;
+      const std::string said = std::string(random.Percent(30) ? "ta" : "lo") + " kala no " +
+                               kTowns[random() % 3][random() % 2];
+      if (!recognizer_) Open(used.host);
+      const std::string heard = HearAll(said);
+
+      std::unique_ptr<Recognizer> recognizer = std::move(recognizer_);
+      Grammars fresh = Make(form);
+      for (const Change& change : changes) change(fresh);
+      Open(fresh.host);
+      ASSERT_EQ(heard, HearAll(said)) << step << ": " << said;
+      nbrFound += RowsOf(*result_) == "kala (1)";
+      recognizer_ = std::move(recognizer);
+    }
+    recognizer_.reset();
+  }
+  EXPECT_GT(nbrFound, 50u);
 }
 
 // The others may go between two utterances, but not within one.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "context/guest_fst_ctx.h"
 #include "distance/lexicon/hmm_dict.h"
 #include "treectx/words/tree_ctx.h"
 
@@ -18,7 +19,7 @@ const HMMDict* FindDictionary(ICtx& context) {
 }  // namespace
 
 void StatePrefetcher::AddContext(ICtx& context) {
-  sources_.push_back({&context, nullptr, 0});
+  sources_.push_back({&context});
   isOutdated_ = true;
 }
 
@@ -33,9 +34,12 @@ void StatePrefetcher::Rebuild() {
   for (Source& source : sources_) {
     const HMMDict* const dictionary = FindDictionary(*source.context);
     const std::size_t nbrEntries = dictionary != nullptr ? dictionary->size() : 0;
-    if (dictionary == source.dictionary && nbrEntries == source.nbrEntries) continue;
-    source.dictionary = dictionary;
-    source.nbrEntries = nbrEntries;
+    // Another dictionary may have come to lie in the same place.
+    auto* const grammar = source.context->QueryInterface<IGuestFstCtx>();
+    const std::uint64_t nbrChanges = grammar != nullptr ? grammar->CountChanges() : 0;
+    const Source found{source.context, dictionary, nbrEntries, nbrChanges};
+    if (found == source) continue;
+    source = found;
     isOutdated_ = true;
   }
   if (!isOutdated_) return;

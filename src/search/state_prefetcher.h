@@ -16,7 +16,7 @@ class StatePrefetcher final : public IStatePrefetcher {
   // Contexts without a dictionary of units count for nothing.
   void AddContext(ICtx& context) override;
   void RemoveContext(ICtx& context) noexcept override;
-  // Cheap when no dictionary has grown.
+  // Cheap when no grammar has changed.
   void Rebuild() override;
   // Scores come for a whole window of frames, so only its first frame has something to do.
   void Prefetch() override;
@@ -24,8 +24,12 @@ class StatePrefetcher final : public IStatePrefetcher {
  private:
   struct Source {
     ICtx* context;
-    const HMMDict* dictionary;
-    std::size_t nbrEntries;  // when it was read
+    // When it was read.
+    const HMMDict* dictionary = nullptr;
+    std::size_t nbrEntries = 0;
+    std::uint64_t nbrChanges = 0;
+
+    friend bool operator==(const Source&, const Source&) = default;
   };
 
   ScoreSource& scores_;

@@ -48,6 +48,14 @@ TEST(StatePrefetcherTest, ComputesWhatTheGrammarsHaveNow) {
   prefetcher.RemoveContext(*second);
   prefetcher.RemoveContext(*second);
   EXPECT_EQ(computed(), (std::set<std::size_t>{3, 4, 7, 12}));
+  // A new dictionary often lies where the last one was.
+  for (const UnitId unit : {2, 5, 6}) {
+    first->SetHmmDict(nullptr);
+    const auto dictionary = std::make_shared<HMMDict>(nullptr);
+    dictionary->AddUnitSequence({&unit, 1});
+    first->SetHmmDict(dictionary);
+    EXPECT_EQ(computed(), (std::set<std::size_t>{unit}));
+  }
 }
 
 TEST(StatePrefetcherTest, KnowsWordListsToo) {

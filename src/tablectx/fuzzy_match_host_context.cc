@@ -77,6 +77,7 @@ void FuzzyMatchHostContext::LoadOnRecognizer() {
       expansion_ = added;
     }
     if (expansion_ != nullptr) expansion_->SetSlotIds({tableSlots_.begin(), tableSlots_.end()});
+    top().RefreshGuests();
     LayeredFstContext::LoadOnRecognizer();
   } catch (...) {
     if (table_) table_->UnloadFromRecognizer();
@@ -89,8 +90,9 @@ void FuzzyMatchHostContext::UnloadFromRecognizer() {
   if (table_) table_->UnloadFromRecognizer();
 }
 
-void FuzzyMatchHostContext::SyncGuestParams() {
+void FuzzyMatchHostContext::PrepareSearch() {
   if (table_) SyncParams(table_->Config());
+  top().RefreshGuests();
 }
 
 void FuzzyMatchHostContext::SyncParams(IConfig& table) const {

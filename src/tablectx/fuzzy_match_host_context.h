@@ -33,9 +33,9 @@ class IFuzzyMatchHostCtx {
   static constexpr InterfaceId kInterfaceId = CTXKIND_FUZZYMATCHHOST;
   virtual ~IFuzzyMatchHostCtx() = default;
 
-  // The table gets what the grammar has been told about ends, results and second searches. Call it
-  // before a search.
-  virtual void SyncGuestParams() = 0;
+  // Call it before a search. The table gets what the grammar has been told about ends, results and
+  // second searches, and the grammar copies its network if that has changed.
+  virtual void PrepareSearch() = 0;
 };
 
 class FuzzyMatchHostContext final : public LayeredFstContext,
@@ -73,7 +73,7 @@ class FuzzyMatchHostContext final : public LayeredFstContext,
   std::uint32_t GetNbrSlots() const override;
 
   // --- IFuzzyMatchHostCtx ---
-  void SyncGuestParams() override;
+  void PrepareSearch() override;
 
   // --- IArchivable ---
   // NotSupportedError when the stream has a type already. The table isn't saved.

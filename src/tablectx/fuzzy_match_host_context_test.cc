@@ -97,7 +97,7 @@ TEST_F(FuzzyMatchHostContextTest, TakesATableIntoItsSlots) {
   EXPECT_EQ(slotOf("city"), kTown);
 
   host_->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 7);
-  host_->SyncGuestParams();
+  host_->PrepareSearch();
   EXPECT_EQ(table_->Config().GetParam(ZR_CTX_PARAM_MAXNBEST), 7u);
 
   const Ref<TableContext> other = MakeTable();

@@ -65,11 +65,13 @@ class CtxLink {
 
   // Needs no memory, so that it can always be taken back.
   virtual void SetParam(ParamId id, ParamValue value) = 0;
-  // Call it before a search begins: guests may have changed.
+  // Call it before a search begins: guests may have changed, and what was copied of the network is
+  // made anew if anything has.
   virtual void RefreshGuests() = 0;
   // As those of IGuestFstCtx.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
   virtual std::uint64_t CountChanges() const = 0;
+  virtual std::uint64_t CountResets() const = 0;
   virtual void ListFollowers(ParamId id, std::vector<GuestParam>& found) const = 0;
   // As ICtx::QueryInterface.
   virtual void* QueryInterface(InterfaceId id) = 0;
@@ -111,6 +113,7 @@ class CtxLayer : public CtxLink {
   void RefreshGuests() override { inner_.RefreshGuests(); }
   std::uint32_t GetSearchCacheSize() const override { return inner_.GetSearchCacheSize(); }
   std::uint64_t CountChanges() const override { return inner_.CountChanges(); }
+  std::uint64_t CountResets() const override { return inner_.CountResets(); }
   void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override {
     inner_.ListFollowers(id, found);
   }
@@ -160,11 +163,11 @@ class ICtxLayerOwner {
   virtual ICtx& AsCtx() = 0;
   // By how much the weights of the grammar count; 128: as they are.
   virtual std::int32_t ComputeScoreFactor() = 0;
+  // The weights have changed. Other changes travel outward through the links.
+  virtual void NoteChange() noexcept = 0;
   virtual Ref<fst::FSTCompiler> CompileSyntaxFst(Ref<fst::FST> grammar,
                                                  Ref<const fst::Transcriptions> transcriptions) = 0;
   // Throws a StateError while the context is searched, or stands in another one.
-  // The weights have changed. Other changes travel outward through the links.
-  virtual void NoteChange() noexcept = 0;
   virtual void CheckCanChangeGrammar() const = 0;
   // Null: nobody listens.
   virtual EventLogger* logger() const = 0;

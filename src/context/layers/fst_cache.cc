@@ -22,17 +22,19 @@ void* CtxLayerFstCache::QueryInterface(InterfaceId id) {
   return CtxLayer::QueryInterface(id);
 }
 
-CtxChanges CtxLayerFstCache::Rebuild(CtxChanges changes, CtxView& view) {
-  if ((changes & kFstChanged) == 0) return changes;
+ICtxSyntaxFstCache::Syntax CtxLayerFstCache::FetchFst() const {
+  const std::uint64_t event = CountChanges() + CountResets();
+  if (fetchedEvent_ == event) return syntax_;
   Syntax syntax;
-  syntax.extInfo = view.extInfo ? view.extInfo : std::make_shared<const ExtInfo>();
-  if (view.fst) {
-    auto conversion = NewRef<fst::FSTSearchToSyntax3>(view.fst, *syntax.extInfo);
+  syntax.extInfo = view().extInfo ? view().extInfo : std::make_shared<const ExtInfo>();
+  if (view().fst) {
+    auto conversion = NewRef<fst::FSTSearchToSyntax3>(view().fst, *syntax.extInfo);
     if (keepsBoundaries_) conversion->arcFilter = KeepBoundary;
     syntax.fst = NewRef<fst::FSTCache>(std::move(conversion), kCachedStates);
   }
   syntax_ = std::move(syntax);
-  return changes;
+  fetchedEvent_ = event;
+  return syntax_;
 }
 
 }  // namespace tessal

@@ -1,6 +1,8 @@
 // Keeps the grammar behind a search network at hand, for searches over words.
 #pragma once
 
+#include <optional>
+
 #include "context/layers/ctx_layer.h"
 
 namespace tessal {
@@ -14,8 +16,7 @@ class ICtxSyntaxFstCache {
     std::shared_ptr<const ExtInfo> extInfo;  // which the FST reads; never null
     Ref<fst::FST> fst;                       // null: there is no grammar
   };
-  // Its arcs carry words. It stays good when the context changes, but then shows the former
-  // grammar.
+  // The grammar as the last search has found it; its arcs carry words. Fetch it anew for each one.
   virtual Syntax FetchFst() const = 0;
 };
 
@@ -27,14 +28,18 @@ class CtxLayerFstCache final : public CtxLayer, public ICtxSyntaxFstCache {
       : CtxLayer(inner), keepsBoundaries_(keepsBoundaries) {}
 
   void* QueryInterface(InterfaceId id) override;
-  Syntax FetchFst() const override { return syntax_; }
+  Syntax FetchFst() const override;
 
  private:
-  CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(syntax_); }
+  CtxChanges Rebuild(CtxChanges changes, CtxView&) override { return changes; }
+  std::function<void()> MakeUndo(CtxChanges) override {
+    return [] {};
+  }
 
   bool keepsBoundaries_;
-  Syntax syntax_;
+  // Until something changes, or gives states of the network other ids.
+  mutable Syntax syntax_;
+  mutable std::optional<std::uint64_t> fetchedEvent_;
 };
 
 }  // namespace tessal

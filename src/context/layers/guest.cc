@@ -164,15 +164,26 @@ void CtxLayerGuests::ShowGuests(const std::vector<Guest>& guests, CtxView& view)
   view.ruleIdLimit = (hasLabels ? fst::kLabelTagBit : 0) | (last.firstLabel + last.nbrLabels - 1);
 }
 
+void CtxLayerGuests::CountGuestsOut() noexcept {
+  for (const Guest& guest : guests_) {
+    const IGuestFstCtx& ctx = guest.stay->guest();
+    eventsOfFormerGuests_ += ctx.CountChanges() + ctx.CountResets();
+  }
+}
+
+void CtxLayerGuests::LetGuestsGo() noexcept {
+  CountGuestsOut();
+  guests_.clear();
+}
+
 void CtxLayerGuests::ChangeGuests(std::vector<Guest> guests, CtxChanges changes) {
-  // So that the count never falls when somebody leaves.
-  for (const Guest& guest : guests_) changesOfFormerGuests_ += guest.stay->guest().CountChanges();
+  CountGuestsOut();
   std::swap(guests_, guests);
   try {
     NotifyChange(changes);
   } catch (...) {
     std::swap(guests_, guests);
-    ++changesOfFormerGuests_;  // their states have other ids now
+    ++eventsOfFormerGuests_;  // their states have other ids now
     throw;
   }
 }
@@ -239,9 +250,15 @@ void CtxLayerGuests::RefreshGuests() {
 }
 
 std::uint64_t CtxLayerGuests::CountChanges() const {
-  std::uint64_t changes = CtxLayer::CountChanges() + changesOfFormerGuests_;
+  std::uint64_t changes = CtxLayer::CountChanges() + eventsOfFormerGuests_;
   for (const Guest& guest : guests_) changes += guest.stay->guest().CountChanges();
   return changes;
+}
+
+std::uint64_t CtxLayerGuests::CountResets() const {
+  std::uint64_t resets = CtxLayer::CountResets();
+  for (const Guest& guest : guests_) resets += guest.stay->guest().CountResets();
+  return resets;
 }
 
 std::uint32_t CtxLayerGuests::GetSearchCacheSize() const {

@@ -79,6 +79,7 @@ class CtxLayerGuests : public CtxLayer {
   void RefreshGuests() override;
   std::uint32_t GetSearchCacheSize() const override;
   std::uint64_t CountChanges() const override;
+  std::uint64_t CountResets() const override;
 
  protected:
   struct Problem {
@@ -120,6 +121,7 @@ class CtxLayerGuests : public CtxLayer {
   // Puts others in the place of the guests, and tells everybody. When that fails, everything is as
   // it was.
   void ChangeGuests(std::vector<Guest> guests, CtxChanges changes);
+  void LetGuestsGo() noexcept;
 
   ICtxLayerOwner& owner() const noexcept { return owner_; }
   // In the order of their ranges.
@@ -127,12 +129,14 @@ class CtxLayerGuests : public CtxLayer {
   const std::vector<Guest>& guests() const noexcept { return guests_; }
 
  private:
+  // So that the counts never fall when somebody leaves.
+  void CountGuestsOut() noexcept;
 
   ICtxLayerOwner& owner_;
   const Options options_;
   std::vector<Guest> guests_;
   std::uint32_t nbrLoads_ = 0;
-  std::uint64_t changesOfFormerGuests_ = 0;
+  std::uint64_t eventsOfFormerGuests_ = 0;  // changes and resets
 };
 
 }  // namespace tessal

@@ -97,7 +97,7 @@ CtxChanges CtxLayerHostSlots::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & (kFstChanged | kExtInfoChanged)) != 0) {
     inject_ = MakeInject(view);
     if (!guests().empty()) changes |= kGuestsChanged;
-    guests().clear();
+    LetGuestsGo();
     hmmDict_ = nullptr;
   }
   if (!inject_) return changes;

@@ -17,31 +17,26 @@ HMMDict::EntryId CtxLayerUnitExpansion::GetSpeechUnitEntry(HMMDict& dict) const 
 }
 
 CtxChanges CtxLayerUnitExpansion::Rebuild(CtxChanges changes, CtxView& view) {
-  if (!view.fst) {
-    flat_ = nullptr;
-    return changes;
-  }
-  // A copy doesn't follow the guests, either.
-  if ((changes & (kFstChanged | kStateChanged)) != 0) {
-    if (!view.hmmDict) throw DataError("FetchSpeechUnits returned invalid data");
-    view.fst->Reset();
-    const auto speech = GetSpeechUnitEntry(*view.hmmDict);
-    const auto replaced = NewRef<fst::FSTReplaceTagLabels>(view.fst, speech, slots_);
-    flat_ = fst::FSTFlat::FromFST(*replaced);
-    changes |= kFstChanged;
-  }
-  view.fst = flat_;
+  if (!view.fst) return changes;
+  if (!view.hmmDict) throw DataError("FetchSpeechUnits returned invalid data");
+  speech_ = GetSpeechUnitEntry(*view.hmmDict);
   return changes;
 }
 
 void CtxLayerUnitExpansion::SetSlotIds(std::vector<fst::Label> slots) {
-  std::swap(slots_, slots);
-  try {
-    NotifyChange(kFstChanged);
-  } catch (...) {
-    std::swap(slots_, slots);
-    throw;
-  }
+  if (slots_ == slots) return;
+  slots_ = std::move(slots);
+  copiedChange_.reset();
+}
+
+void CtxLayerUnitExpansion::RefreshGuests() {
+  CtxLayer::RefreshGuests();
+  const Ref<fst::FST>& network = inner().view().fst;
+  if (!network || copiedChange_ == CountChanges()) return;
+  network->Reset();
+  view_.fst = fst::FSTFlat::FromFST(*NewRef<fst::FSTReplaceTagLabels>(network, speech_, slots_));
+  TellOuter(kFstChanged);
+  copiedChange_ = CountChanges();
 }
 
 }  // namespace tessal

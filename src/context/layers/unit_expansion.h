@@ -1,6 +1,7 @@
 // Has any speech recognised in some slots of a grammar, for a later search that knows better.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "context/layers/ctx_layer.h"
@@ -9,24 +10,25 @@
 namespace tessal {
 
 // Shows a copy of the network in which the tags of the given slots have become a unit: speech
-// between pauses.
+// between pauses. The copy is made by RefreshGuests(), when anything has changed since the last one.
 class CtxLayerUnitExpansion final : public CtxLayer {
  public:
-  // `model` must live as long as the layer.
+  // `model` must live as long as the layer. AddLayer throws a DataError when it has no unit for
+  // speech.
   CtxLayerUnitExpansion(CtxLink& inner, const AcMod& model) : CtxLayer(inner), model_(model) {}
 
-  // Takes effect at once; when it can't, the former slots stay. DataError when the model has no
-  // unit for speech.
   void SetSlotIds(std::vector<fst::Label> slots);
+  void RefreshGuests() override;
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(flat_); }
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(speech_); }
   HMMDict::EntryId GetSpeechUnitEntry(HMMDict& dict) const;
 
   const AcMod& model_;
   std::vector<fst::Label> slots_;
-  Ref<fst::FSTFlat> flat_;
+  HMMDict::EntryId speech_ = 0;
+  std::optional<std::uint64_t> copiedChange_;  // the last one that the copy shows
 };
 
 }  // namespace tessal

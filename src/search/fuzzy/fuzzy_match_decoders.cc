@@ -72,7 +72,7 @@ FuzzyMatchHostDP::FuzzyMatchHostDP(const DecoderSetup& setup) : CompositeDecoder
 }
 
 void FuzzyMatchHostDP::Start(std::uint32_t firstFrame) {
-  BorrowContext()->QueryInterface<IFuzzyMatchHostCtx>()->SyncGuestParams();
+  BorrowContext()->QueryInterface<IFuzzyMatchHostCtx>()->PrepareSearch();
   CompositeDecoder::Start(firstFrame);
 }
 
