@@ -66,6 +66,13 @@ ListContext::ListContext(const CtxFactory::Source& source)
   ReadWords(source.stream);
   ReadPhrases(source.stream);
   tags_ = ExtInfo::CreateFromStream(source.stream);
+  for (std::uint32_t i = 0; tags_ && i < tags_->GetNbrTags(); ++i) {
+    const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
+    const std::string name(tags_->GetNameById(tag.label).value_or(""));
+    tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
+    const auto [only, isFirst] = onlyTagIds_.try_emplace(name, tag.userId);
+    if (!isFirst) only->second.reset();
+  }
 }
 
 void ListContext::AddListParams(ParamValue userIdRange) {

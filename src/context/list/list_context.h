@@ -19,12 +19,14 @@
 #pragma once
 
 #include <boost/container/small_vector.hpp>
+#include <boost/unordered/unordered_flat_map.hpp>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "context/ctx_factory.h"
@@ -146,6 +148,12 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   // Most phrases are short.
   using NewWords = boost::container::small_vector<NewWord, 4>;
 
+  // The name and the user id of a tag.
+  using TagKey = std::pair<std::string, std::uint64_t>;
+  static TagKey KeyOf(std::string_view name, const CtxUserId& userId) {
+    return {std::string(name), std::uint64_t{userId.high} << 32 | userId.low};
+  }
+
   void AddListParams(ParamValue userIdRange);
   void ReadWords(const BlockStreamReader& stream);
   void ReadPhrases(const BlockStreamReader& stream);
@@ -168,6 +176,9 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   fst::Label OutputOf(std::uint32_t word) const noexcept;
   bool AddAlternatives(const ListCtxEntry& entry, std::vector<fst::FSTLabels>& alternatives) const;
 
+  std::uint64_t RemovePhrases(std::span<const ListCtxEntry> phrase,
+                              fst::FSTIncrementalMinimization::Match match);
+
   Ref<fst::FST> Source() const;
   Ref<fst::FSTCompiler> MakeCompiler(Ref<fst::FST> source) const;
   fst::Weight GetCompiledWordPenalty() const override;
@@ -180,6 +191,10 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   bool hasIdMap_ = false;
   ListWordTable table_;
   std::shared_ptr<ExtInfo> tags_;  // null: there are none
+  boost::unordered_flat_map<TagKey, fst::Label> tagLabels_;
+  // By the names of stored tags; nothing where there are several. Once, all phrases were stored in
+  // the first tag of a name, whatever their own user ids, and hosts still remove them by these.
+  boost::unordered_flat_map<std::string, std::optional<CtxUserId>> onlyTagIds_;
 
   Ref<fst::FSTIncrementalMinimization> phrases_;  // null: no more editing
   Ref<fst::FST> compactPhrases_;                  // of level 1

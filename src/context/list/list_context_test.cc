@@ -143,7 +143,7 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
       words.push_back({hasStrings ? "w" + std::to_string(i / 2) : "", {i % 2, id}, {text}});
       if (random.Percent(50)) words.back().pronunciations.push_back(text + "z");
     }
-    const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {3, 4}, {}}};
+    const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {3, 4}, {}}, {"tag", {1, 3}, {}}};
     std::set<Sequence> phrases;
     const auto check = [&](ListContext& judged) { ASSERT_EQ(Heard(judged), Expect(phrases, ids)); };
     for (int step = 0; step < 120; ++step) {
@@ -151,7 +151,7 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
       const std::uint32_t length = 1 + random() % 3;
       for (std::uint32_t i = 0; i < length; ++i) phrase.push_back(words[random() % words.size()]);
       if (random.Percent(20)) {
-        const Element& tag = tags[random() % 2];
+        const Element& tag = tags[random() % 3];
         phrase.insert(phrase.begin(), tag);
         phrase.push_back(tag);
       }
@@ -246,6 +246,31 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
               }).complete);
   list->Commit();
   EXPECT_EQ(Heard(*list).size(), 1u);
+}
+
+// Once, they stood in the first tag of that name, whatever their user ids were.
+TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
+  const auto inTag = [](const char* text, std::uint32_t id) {
+    return Sequence{{"who", {0, id}, {}}, {text, {0, 0}, {text}}, {"who", {0, id}, {}}};
+  };
+  const auto add = [](ListContext& list, const Sequence& phrase) {
+    WithEntries(phrase, true, [&](const auto& entries) { return list.AddEntries(entries); });
+  };
+  const auto remove = [](ListContext& list, const Sequence& phrase) {
+    return WithEntries(phrase, true, [&](const auto& entries) {
+      return list.RemoveEntries(entries, Match::Whole);
+    });
+  };
+  const auto list = MakeList();
+  for (const char* const text : {"ann", "bob", "eve"}) add(*list, inTag(text, 1));
+  EXPECT_EQ(remove(*list, inTag("bob", 2)), 0u);
+  list->Commit();
+  const auto loaded = Load(Save(*list));
+  add(*loaded, inTag("ann", 2));
+  EXPECT_EQ(remove(*loaded, inTag("bob", 2)), 1u);
+  EXPECT_EQ(remove(*loaded, inTag("ann", 2)), 1u);
+  loaded->Commit();
+  EXPECT_EQ(Heard(*loaded), Expect({inTag("ann", 1), inTag("eve", 1)}, ListIds::Both));
 }
 
 // In a slot of a grammar a list is as any other guest, but stays as it is.

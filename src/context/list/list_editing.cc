@@ -207,19 +207,22 @@ std::uint32_t ListContext::UseWord(const NewWord& word, fst::Label& output) {
 
 fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   if (!tags_) tags_ = std::make_shared<ExtInfo>();
-  const std::string_view name = *entry.spelling;
-  if (const auto tag = tags_->FindTagByName(name)) return tag->label;
+  const TagKey key = KeyOf(*entry.spelling, entry.userId);
+  if (const auto known = tagLabels_.find(key); known != tagLabels_.end()) return known->second;
   const fst::Label label = fst::kLabelTagBit | tags_->GetNbrTags();
-  tags_->AddTag(label, name, entry.userId);
+  tags_->AddTag(label, *entry.spelling, entry.userId);
+  tagLabels_.emplace(key, label);
   return label;
 }
 
 bool ListContext::AddAlternatives(const ListCtxEntry& entry,
                                   std::vector<FSTLabels>& alternatives) const {
   if (entry.kind == ListCtxEntry::Tag) {
-    const auto tag = tags_ && entry.spelling ? tags_->FindTagByName(*entry.spelling) : std::nullopt;
-    if (tag) alternatives.push_back({fst::FST_LABEL_EPSILON, tag->label, 0});
-    return tag.has_value();
+    if (!entry.spelling) return false;
+    const auto tag = tagLabels_.find(KeyOf(*entry.spelling, entry.userId));
+    if (tag == tagLabels_.end()) return false;
+    alternatives.push_back({fst::FST_LABEL_EPSILON, tag->second, 0});
+    return true;
   }
   if (entry.kind != ListCtxEntry::Word) return false;
   const std::size_t before = alternatives.size();
@@ -242,6 +245,19 @@ bool ListContext::AddAlternatives(const ListCtxEntry& entry,
 std::uint64_t ListContext::RemoveEntries(std::span<const ListCtxEntry> phrase,
                                          fst::FSTIncrementalMinimization::Match match) {
   CheckEditable();
+  const std::uint64_t nbrRemoved = RemovePhrases(phrase, match);
+  if (nbrRemoved != 0 || onlyTagIds_.empty()) return nbrRemoved;
+  std::vector<ListCtxEntry> stored(phrase.begin(), phrase.end());
+  for (ListCtxEntry& entry : stored) {
+    if (entry.kind != ListCtxEntry::Tag || !entry.spelling) continue;
+    const auto only = onlyTagIds_.find(std::string(*entry.spelling));
+    if (only != onlyTagIds_.end() && only->second) entry.userId = *only->second;
+  }
+  return RemovePhrases(stored, match);
+}
+
+std::uint64_t ListContext::RemovePhrases(std::span<const ListCtxEntry> phrase,
+                                         fst::FSTIncrementalMinimization::Match match) {
   std::vector<FSTLabels> alternatives;
   std::vector<std::uint32_t> ends;
   for (const ListCtxEntry& entry : phrase) {
