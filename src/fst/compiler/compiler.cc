@@ -133,20 +133,10 @@ void FSTCompiler::Reset() {
   RestartStates();
 }
 
-const FSTCompiler::TreeKey* FSTCompiler::FindGrammarState(StateId id) {
+std::optional<StateId> FSTCompiler::GrammarStateOf(StateId id) {
   CompiledState* const state = Find(id);
   const TreeState* const tree = state != nullptr ? std::get_if<TreeState>(&state->is) : nullptr;
-  return tree != nullptr && tree->IsRoot() ? tree : nullptr;
-}
-
-std::optional<StateId> FSTCompiler::GrammarStateOf(StateId id) {
-  const TreeKey* const state = FindGrammarState(id);
-  return state != nullptr ? std::optional(state->grammarState) : std::nullopt;
-}
-
-std::uint32_t FSTCompiler::GetStateFlags(StateId id) {
-  const TreeKey* const state = FindGrammarState(id);
-  return state != nullptr ? source().GetStateFlags(state->grammarState) : 0;
+  return tree != nullptr && tree->IsRoot() ? std::optional(tree->grammarState) : std::nullopt;
 }
 
 Weight FSTCompiler::GetFinalStateWeight(StateId id) {

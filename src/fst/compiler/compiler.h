@@ -68,7 +68,6 @@ class FSTCompiler final : public FSTUnaryOperator {
 
   StateId GetInitialStateId() override;
   FSTState FetchState(StateId id, FSTQuery query) override;
-  std::uint32_t GetStateFlags(StateId id) override;
   Weight GetFinalStateWeight(StateId id) override;
   // Both walk through the whole grammar when they are asked first.
   StateId GetMaxStateId() override;
@@ -128,7 +127,6 @@ class FSTCompiler final : public FSTUnaryOperator {
   }
   // Null when there is none. Good until a state is added.
   CompiledState* Find(StateId id);
-  const TreeKey* FindGrammarState(StateId id);
   FSTState MakeTreeState(const TreeKey& key, StateId id, FSTQuery query);
   FSTState FetchTail(TailState& tail, StateId id, FSTQuery query);
   void RestartStates();
