@@ -180,6 +180,10 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
                               fst::FSTIncrementalMinimization::Match match);
 
   Ref<fst::FST> Source() const;
+  bool HasBranchPenalties() const {
+    return params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) ==
+           ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY;
+  }
   Ref<fst::FSTCompiler> MakeCompiler(Ref<fst::FST> source) const;
   fst::Weight GetCompiledWordPenalty() const override;
   std::vector<bool> FindWordsOnPhrases();

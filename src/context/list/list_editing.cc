@@ -282,8 +282,9 @@ Ref<fst::FST> ListContext::Source() const {
 }
 
 Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
-  if (params_.GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE) == ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY) {
-    source = NewRef<fst::FSTBranchPenalty>(std::move(source));
+  if (HasBranchPenalties()) {
+    // Searches don't look at what it costs to end, so it has to stand on the arcs that lead there.
+    source = fst::FSTNormalize(*NewRef<fst::FSTBranchPenalty>(std::move(source)));
   }
   return CompileSyntaxFst(std::move(source), pronunciations_);
 }
@@ -314,7 +315,7 @@ void ListContext::Commit() {
     const Ref<fst::FSTFlat> smallest = fst::FSTMinimize(*phrases_);
     compactPhrases = fst::FSTFieldSyntax::FromFST(*fst::FSTNormalize(*smallest));
     compiler = MakeCompiler(compactPhrases);
-  } else if (Source() && (isCompilerStale_ || !compiler)) {
+  } else if (Source() && (isCompilerStale_ || !compiler || (isModified_ && HasBranchPenalties()))) {
     compiler = MakeCompiler(Source());
   }
   // One that is packed already lies beneath the scaled one that searches see.
