@@ -46,11 +46,18 @@ std::optional<std::uint32_t> CtxLayerPatch::FirstWord() const noexcept {
   return NbrWords(inner().view());
 }
 
+void CtxLayerPatch::SetParam(ParamId id, ParamValue value) {
+  CtxLayer::SetParam(id, value);
+  if (scaled_) scaled_->factor = owner_.ComputeScoreFactor();
+}
+
 CtxChanges CtxLayerPatch::Rebuild(CtxChanges changes, CtxView& view) {
   if ((changes & kFstChanged) != 0) {
-    patched_ = update_ && view.fst ? NewRef<fst::FSTPatched>(view.fst, update_->fst(),
-                                                             update_->firstState(), update_->map())
-                                   : nullptr;
+    patched_ = nullptr;
+    if (update_ && view.fst) {
+      scaled_ = NewRef<fst::FSTScaleWeights>(update_->fst(), owner_.ComputeScoreFactor());
+      patched_ = NewRef<fst::FSTPatched>(view.fst, scaled_, update_->firstState(), update_->map());
+    }
   }
   if (!patched_) return changes;
   view.fst = patched_;

@@ -5,6 +5,7 @@
 
 #include "context/layers/ctx_layer.h"
 #include "context/layers/fst_update.h"
+#include "fst/views/scale_weights.h"
 
 namespace tessal {
 
@@ -18,6 +19,7 @@ class CtxLayerPatch final : public CtxLayer, public IPatchable {
 
   std::optional<std::string> FetchString(std::uint32_t word) override;
   CtxUserId GetUserId(std::uint32_t word) override;
+  void SetParam(ParamId id, ParamValue value) override;
   void* QueryInterface(InterfaceId id) override;
 
   // StateError while the grammar is searched or stands in another one.
@@ -25,7 +27,7 @@ class CtxLayerPatch final : public CtxLayer, public IPatchable {
 
  private:
   CtxChanges Rebuild(CtxChanges changes, CtxView& view) override;
-  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(patched_); }
+  std::function<void()> MakeUndo(CtxChanges) override { return Restoring(scaled_, patched_); }
   // The first word of the update; nothing when it has none.
   std::optional<std::uint32_t> FirstWord() const noexcept;
 
@@ -33,6 +35,7 @@ class CtxLayerPatch final : public CtxLayer, public IPatchable {
   std::string identity_;
   bool onDemand_;
   std::unique_ptr<FstUpdate> update_;
+  Ref<fst::FSTScaleWeights> scaled_;  // the network of the update, as CtxLayerScore does it
   Ref<fst::FSTPatched> patched_;
 };
 

@@ -141,7 +141,12 @@ TEST(PatchTest, UpdatesAreEditsOfTheNetwork) {
     const auto grammar = LoadGrammar(stored);
     const auto original = PhrasesOf(*grammar);
     const auto check = [&](LayeredFstContext& ctx) {
-      const auto expected = PhrasesOf(*LoadGrammar(StoreGrammar(GrammarOf(graph), Form::Units)));
+      const auto same = LoadGrammar(StoreGrammar(GrammarOf(graph), Form::Units));
+      const ParamValue factor = 25 * (random() % 6);
+      for (LayeredFstContext* const changed : {&ctx, same.get()}) {
+        changed->Config().SetParam(kLmFactor, factor);
+      }
+      const auto expected = PhrasesOf(*same);
       EXPECT_EQ(PhrasesOf(ctx), expected);
       EXPECT_EQ(PhrasesOf(ctx), expected);
       nbrDifferent += expected != original;
