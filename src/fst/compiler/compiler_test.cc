@@ -363,6 +363,24 @@ TEST(FSTCompilerTest, RecordsAreKeptUpToTheLimit) {
   EXPECT_THROW(cache.Fetch(source, 0x10000000), LimitError);
 }
 
+// The first words of a long list are needed again and again, while many small states come and go.
+TEST(FSTCompilerTest, LargeRecordsOutlastSmallOnes) {
+  FSTFlatBuilder list;
+  for (StateId id = 1; id <= 2000; ++id) {
+    list.AddArc(0, {id, 1, id, 0});
+    list.AddArc(id, {2001, 1, id, 0});
+  }
+  list.SetInitialState(0);
+  const Ref<CountingFST> grammar = NewRef<CountingFST>(list.Finish());
+  const GrammarSource source{grammar, Spell({{1, {{5}}}}), 0};
+  GrammarRecordCache cache(10);
+  for (StateId id = 0; id <= 2000; ++id) cache.Fetch(source, id);
+  EXPECT_EQ(cache.size(), 11u);
+  grammar->fetches = 0;
+  EXPECT_EQ(cache.Fetch(source, 0)->entries.size(), 2000u);
+  EXPECT_EQ(grammar->fetches, 0u);
+}
+
 TEST(FSTCompilerTest, FetchedStatesAreKeptUntilWhatTheyComeFromChanges) {
   const Ref<CountingFST> grammar =
       NewRef<CountingFST>(Grammar({{0, {1, 1, 1, 0}}, {0, {1, FST_LABEL_EPSILON, 9, 0}}}, 1));

@@ -117,48 +117,54 @@ Weight GrammarRecord::LeastWeight(std::uint32_t begin, std::uint32_t end) const 
   return least;
 }
 
+GrammarRecordCache::Records& GrammarRecordCache::ListFor(const GrammarRecord& record) noexcept {
+  constexpr std::size_t kLarge = 1000;
+  return bySize_[record.entries.size() > kLarge ? 1 : 0];
+}
+
 Ref<GrammarRecord> GrammarRecordCache::Fetch(const GrammarSource& source, StateId state) {
   const auto found = places_.find(state);
   if (found != places_.end()) {
     Kept& kept = *found->second;
-    if (kept.nbrDoubts != nbrDoubts_) {
-      const FSTState now = source.grammar->FetchState(state, kQueryAny);
-      if (!HaveSameArcs(kept.record->grammarState, now)) {
-        kept.record = BuildGrammarRecord(source, state);
-      }
+    Records& records = ListFor(*kept.record);
+    if (kept.nbrDoubts == nbrDoubts_ ||
+        HaveSameArcs(kept.record->grammarState, source.grammar->FetchState(state, kQueryAny))) {
       kept.nbrDoubts = nbrDoubts_;
+      records.splice(records.begin(), records, found->second);
+      return kept.record;
     }
-    records_.splice(records_.begin(), records_, found->second);
-    return kept.record;
+    records.erase(found->second);
+    places_.erase(found);
   }
   Ref<GrammarRecord> record = BuildGrammarRecord(source, state);
-  records_.push_front({state, record, nbrDoubts_});
+  Records& records = ListFor(*record);
+  records.push_front({state, record, nbrDoubts_});
   try {
-    places_.emplace(state, records_.begin());
+    places_.emplace(state, records.begin());
   } catch (...) {
-    records_.pop_front();
+    records.pop_front();
     throw;
   }
-  Trim();
+  Trim(records);
   return record;
 }
 
 // Goes from the least recent record to the others.
-void GrammarRecordCache::Trim() {
+void GrammarRecordCache::Trim(Records& records) {
   if (limit_ == 0) return;
-  for (auto at = records_.end(); records_.size() > limit_ && at != records_.begin();) {
+  for (auto at = records.end(); records.size() > limit_ && at != records.begin();) {
     --at;
     if (at->record->GetRefCount() > 1) continue;
     places_.erase(at->state);
-    at = records_.erase(at);
+    at = records.erase(at);
   }
 }
 
 std::uint64_t GrammarRecordCache::GetMemoryInUse() const noexcept {
   std::uint64_t bytes = 0;
-  for (const Kept& kept : records_) {
+  for (const auto& [state, kept] : places_) {
     bytes += sizeof(Kept) + sizeof(GrammarRecord) +
-             kept.record->entries.capacity() * sizeof(PronunciationEntry);
+             kept->record->entries.capacity() * sizeof(PronunciationEntry);
   }
   return bytes;
 }

@@ -66,9 +66,12 @@ Ref<GrammarRecord> BuildGrammarRecord(const GrammarSource& source, StateId state
 
 // Keeps the records used last. One that somebody holds stays. The transcriptions of a source must
 // stay as they are until the cache is cleared; its grammar may change if Doubt is called then.
+//
+// Large records are kept apart. All first words of a list are in one, which takes long to sort, and
+// each of them leads to a small one, which doesn't: these must not drive it out.
 class GrammarRecordCache {
  public:
-  // `limit` records may lie idle; 0: any number.
+  // `limit` records of either size may lie idle; 0: any number.
   explicit GrammarRecordCache(std::uint32_t limit) noexcept : limit_(limit) {}
 
   Ref<GrammarRecord> Fetch(const GrammarSource& source, StateId state);
@@ -76,10 +79,10 @@ class GrammarRecordCache {
   // quick, where sorting a long list anew for each utterance isn't.
   void Doubt() noexcept { ++nbrDoubts_; }
   void Clear() noexcept {
-    records_.clear();
+    for (Records& records : bySize_) records.clear();
     places_.clear();
   }
-  std::size_t size() const noexcept { return records_.size(); }
+  std::size_t size() const noexcept { return places_.size(); }
   std::uint64_t GetMemoryInUse() const noexcept;
 
  private:
@@ -88,12 +91,14 @@ class GrammarRecordCache {
     Ref<GrammarRecord> record;
     std::uint32_t nbrDoubts;  // that it has withstood
   };
-  void Trim();
+  using Records = std::list<Kept>;  // the one used last comes first
+  Records& ListFor(const GrammarRecord& record) noexcept;
+  void Trim(Records& records);
 
   std::uint32_t limit_;
   std::uint32_t nbrDoubts_ = 0;
-  std::list<Kept> records_;  // the one used last comes first
-  boost::unordered_flat_map<StateId, std::list<Kept>::iterator> places_;
+  Records bySize_[2];  // the small ones, the large ones
+  boost::unordered_flat_map<StateId, Records::iterator> places_;
 };
 
 }  // namespace tessal::fst
