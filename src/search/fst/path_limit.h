@@ -24,13 +24,14 @@ class PathLimit {
   PathLimit(const Bins& bins, std::uint32_t wanted, Cost best, ForEach forEach) {
     const auto place = bins.Find(wanted);
     most_ = place.CostOf(wanted);
-    // Twice as many as wanted do no harm.
+    // Twice as many as wanted do no harm, nor does a fifth less.
     const std::uint64_t tooMany = 2 * std::uint64_t{wanted};
+    const std::uint64_t tooFew = std::uint64_t{wanted} * 4 / 5;
     if (most_ >= best) {
-      if (place.before + place.inside <= tooMany) return;
+      if (place.before >= tooFew && place.before + place.inside <= tooMany) return;
       std::uint64_t nbrKept = 0;
       forEach([&](Cost cost) { nbrKept += cost <= most_; });
-      if (nbrKept <= tooMany) return;
+      if (nbrKept >= tooFew && nbrKept <= tooMany) return;
     }
     std::vector<Cost> costs;
     costs.reserve(bins.count());

@@ -279,7 +279,9 @@ void LexTreeDP::Narrow(std::size_t nbrExpected, bool isWithWaiting) {
   if (next_.phones.size() <= nbrAllowed) return;
   // Those stay that are nearest to the root, and wait for a word.
   std::size_t nbrTooMany = next_.phones.size() - nbrAllowed;
-  Drop([&nbrTooMany](const Phone&) { return nbrTooMany != 0 && nbrTooMany-- != 0; });
+  Drop([&nbrTooMany, most = beam_.threshold() - 1](const Phone& phone) {
+    return phone.best == most && nbrTooMany != 0 && nbrTooMany-- != 0;
+  });
 }
 
 // Words.
@@ -326,6 +328,25 @@ void LexTreeDP::BeginWords() {
   }
 }
 
+// The best path is in a phone or waits. However narrow the beam has become, it stays.
+void LexTreeDP::KeepBestPath() {
+  Cost least = CostOf(kDeadToken);
+  if (!now_.groups.empty() && places_[bestNode_] != kNone) {
+    const Group& group = now_.groups[places_[bestNode_]];
+    for (std::uint32_t i = group.firstPhone; i != kNone; i = now_.phones[i].next) {
+      const Token* const tokens = &now_.tokens[now_.phones[i].firstToken];
+      least = std::min(least, GetCostOfStaying(tokens, group.nbrUnits, [&](std::size_t k) {
+                         return frameScores_.Of(group.units[k]);
+                       }));
+    }
+  }
+  const Score silence = frameScores_.Of(model().GetHeader().silenceState);
+  for (const WaitingWords::Word& word : waiting_.words()) {
+    least = std::min(least, word.GetCost() + silence);
+  }
+  beam_.KeepUpTo(least - normaliser_);
+}
+
 // Where a word ends that may follow the one before, the path waits at it.
 void LexTreeDP::CollectWordEnds() {
   for (const Group& group : next_.groups) {
@@ -351,6 +372,7 @@ std::uint32_t LexTreeDP::Step(std::uint32_t) {
   frameScores_.Fetch(*scores_);
   beam_.BeginFrame(bestNode_ == tree_.GetStartNode() && IsPause(),
                    static_cast<std::uint32_t>(GetNbrLive()));
+  KeepBestPath();
   next_.Clear();
   best_ = CostOf(kDeadToken);
   std::size_t nbrSeen = 0;

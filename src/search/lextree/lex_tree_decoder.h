@@ -151,6 +151,7 @@ class LexTreeDP final : public DecoderBase {
   Cost ChooseWords();
   void BeginWords();
   void CollectWordEnds();
+  void KeepBestPath();
   bool NoteWaiting() noexcept;
   void CollectHistory();
 

@@ -316,5 +316,32 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   EXPECT_EQ(search.FetchBest(1)[0].words.back().node, words[70]);
 }
 
+TEST(LexTreeSearchTest, HearsOneOfTooManyPhrasesThatSoundAlike) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  GrammarSpec spec;
+  for (int i = 0; i != 1000; ++i) {
+    spec.words.push_back({std::to_string(i), {"abcd"}});
+    spec.phrases.push_back(std::to_string(i));
+  }
+  const auto ctx = authoring::MakeLexTree(model, spec);
+  ctx->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, 500);
+  const WordNetwork& network = ctx->GetNetwork();
+  std::vector<WordNetwork::NodeId> words = {network.GetStartNode()};
+  NetworkWalk(network).FetchAllFollowers(words[0], words);
+  std::mt19937 random(1);
+  MatrixScores::Matrix matrix;
+  for (const auto word : {words[0], words[1], words[0]}) {
+    Say(*ctx, word, random, model->GetHeader().NbrStates(), matrix);
+  }
+  for (std::vector<Score>& row : matrix) {
+    const auto noise = static_cast<Score>(random() % 400);
+    for (Score& score : row) score = static_cast<Score>(score + noise);
+  }
+  MatrixScores scores(matrix);
+  LexTreeDP search(SetupFor(ctx, scores));
+  testing::Decode(search, scores);
+  EXPECT_FALSE(search.FetchBest(1).empty());
+}
+
 }  // namespace
 }  // namespace tessal

@@ -124,10 +124,18 @@ std::size_t TreeBeam::Narrow(std::span<const Cost> kept, Cost best, std::uint64_
     end -= static_cast<std::int64_t>(at.with - target) * width /
            static_cast<std::int64_t>(at.with - at.before);
   }
-  threshold_ = best + static_cast<Cost>(end / kParts);
-  if (threshold_ > best + 1) return std::numeric_limits<std::size_t>::max();
-  threshold_ = best + 1;
-  return nbrAllowed;
+  threshold_ = std::max(best + static_cast<Cost>(end / kParts), best + 1);
+  const auto nbrLeft = static_cast<std::uint64_t>(
+      std::ranges::count_if(kept, [this](Cost cost) { return cost < threshold_; }));
+  if (nbrLeft * 5 < target * 4) {
+    // Many cost the same, and all of them would go.
+    std::vector<Cost> costs(kept.begin(), kept.end());
+    const auto last = costs.begin() + static_cast<std::ptrdiff_t>(target - 1);
+    std::ranges::nth_element(costs, last);
+    threshold_ = *last + 1;
+    return target;
+  }
+  return threshold_ > best + 1 ? std::numeric_limits<std::size_t>::max() : nbrAllowed;
 }
 
 }  // namespace tessal

@@ -6,6 +6,7 @@
 // next frames.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -42,6 +43,11 @@ class TreeBeam {
 
   // Before a frame. `nbrNodes`: that live now.
   void BeginFrame(bool isPause, std::uint32_t nbrNodes);
+  // Keeps the best path of the last frame, which is going to cost so much in this one: a beam that
+  // became narrow because of too many nodes could drop them all.
+  void KeepUpTo(Cost cost) noexcept {
+    if (cost < widest_) threshold_ = std::max(threshold_, cost + 1);
+  }
   // What costs as much or more is dropped.
   Cost threshold() const noexcept { return threshold_; }
 
@@ -50,8 +56,9 @@ class TreeBeam {
   // `nbrExpected`: how many nodes there will be at the end of the frame, at the rate up to now.
   bool IsTooMany(std::uint64_t nbrExpected) const noexcept { return nbrExpected >= maxNodes_; }
   // Lowers the threshold, so that nodes must go. `kept`: the costs of those kept so far. The best
-  // ones never go. In sound that fits nothing, all that are left can be equally good; then the
-  // result says how many may stay, else it is as large as can be.
+  // ones never go. Where thousands are equally good, as in sound that fits nothing or at the end of
+  // words that sound alike, the threshold can't part them. Then the result says how many nodes may
+  // stay in all, and those go that cost one less than the threshold; else it is as large as can be.
   std::size_t Narrow(std::span<const Cost> kept, Cost best, std::uint64_t nbrExpected);
   // After a check, when they have gone.
   void PlanNextCheck(std::size_t nbrKept) noexcept;

@@ -32,15 +32,19 @@ TEST(TreeBeamTest, KeepsTheNumberOfNodesNearTheLimit) {
         if (!beam.IsCheckDue(kept.size())) continue;
         const std::size_t nbrExpected = kept.size() * 20000 / (i + 1);
         if (beam.IsTooMany(nbrExpected)) {
-          beam.Narrow(kept, best, nbrExpected);
+          const std::size_t nbrAllowed = beam.Narrow(kept, best, nbrExpected);
           EXPECT_GT(beam.threshold(), best);
           std::erase_if(kept, [&](auto value) { return value >= beam.threshold(); });
+          std::size_t nbrTooMany = kept.size() - std::min(kept.size(), nbrAllowed);
+          std::erase_if(kept, [&](auto value) {
+            return value == beam.threshold() - 1 && nbrTooMany != 0 && nbrTooMany-- != 0;
+          });
         }
         beam.PlanNextCheck(kept.size());
       }
       nbrLive = kept.size();
       EXPECT_LE(nbrLive, kLimit);
-      EXPECT_GT(nbrLive, isSpread ? kLimit * 7 / 10 : 0);
+      EXPECT_GT(nbrLive, kLimit * 7 / 10);
     }
   }
 }

@@ -178,7 +178,9 @@ inline void TreeDP::KeepLimit(std::size_t nbrSeen) {
     if (next_.nodes.size() > nbrAllowed) {
       // Those stay that are nearest to the root, and wait for a word.
       std::size_t nbrTooMany = next_.nodes.size() - nbrAllowed;
-      Drop([&nbrTooMany](const Live&) { return nbrTooMany != 0 && nbrTooMany-- != 0; });
+      Drop([&nbrTooMany, most = beam_.threshold() - 1](const Live& live) {
+        return live.best == most && nbrTooMany != 0 && nbrTooMany-- != 0;
+      });
     }
   }
   beam_.PlanNextCheck(next_.nodes.size());
@@ -188,6 +190,12 @@ std::uint32_t TreeDP::Step(std::uint32_t) {
   frameScores_.Fetch(*scores_);
   beam_.BeginFrame(bestNode_ == PrefixTree::kRoot && IsPause(),
                    static_cast<std::uint32_t>(now_.nodes.size()));
+  if (const std::uint32_t place = entrances_[bestNode_].place; !keepsRoot_ && place != kNone) {
+    const Live& best = now_.nodes[place];
+    beam_.KeepUpTo(GetCostOfStaying(
+        &now_.tokens[best.firstToken], best.nbrUnits,
+        [&](std::size_t k) { return frameScores_.Of(best.units[k]) - normaliser_; }));
+  }
   next_.Clear();
   best_ = CostOf(kDeadToken);
   for (std::size_t i = 0; i != now_.nodes.size(); ++i) {

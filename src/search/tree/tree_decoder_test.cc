@@ -332,6 +332,24 @@ TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
   EXPECT_EQ(search.FetchBest(1)[0].value, 1234u);
 }
 
+TEST_F(TreeSearchTest, HearsOneOfTooManyWordsThatSoundAlike) {
+  const auto list = NewRef<ListDouble>(model_, Units{0});
+  for (std::uint32_t word = 0; word < 3000; ++word) list->Add(word, {{1}, {2}, {3}});
+  list->params().SetParam(ZR_CTX_PARAM_MAXACTIVE, 500);
+  std::mt19937 random(1);
+  Matrix matrix;
+  for (const UnitId unit : {0, 0, 1, 1, 2, 2, 3, 3, 0, 0, 0, 0}) {
+    for (int i = 0; i < 3; ++i) {
+      const auto noise = static_cast<Score>(random() % 400);
+      matrix.emplace_back(kNbrStates, static_cast<Score>(noise + 100))[unit] = noise;
+    }
+  }
+  MatrixScores scores(matrix);
+  TreeDP search(SetupFor(list, scores));
+  testing::Decode(search, scores);
+  EXPECT_FALSE(search.FetchBest(1).empty());
+}
+
 TEST_F(TreeSearchTest, EndsBehindAWord) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   list->Add(0, {{1}});

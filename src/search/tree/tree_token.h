@@ -43,4 +43,15 @@ inline TreeToken AdvanceTokens(const TreeToken* before, TreeToken* after, std::s
   return best;
 }
 
+// What the best path in the phone costs after a frame in which it stays in its unit.
+template <class ScoreOf>
+inline TreeBeam::Cost GetCostOfStaying(const TreeToken* tokens, std::size_t nbrUnits,
+                                       const ScoreOf& scoreOf) {
+  TreeToken best = kDeadToken;
+  for (std::size_t k = 0; k != nbrUnits; ++k) {
+    best = std::min(best, tokens[k] + ToToken(scoreOf(k)));
+  }
+  return CostOf(best);
+}
+
 }  // namespace tessal
