@@ -40,8 +40,9 @@ class TreeWriter {
 
 }  // namespace
 
-Ref<AcMod> LoadNeighbourModel(std::string_view letters) {
+Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalty) {
   authoring::ModelSpec spec;
+  spec.wordPenalty = spec.secondWordPenalty = wordPenalty;
   spec.phones = {"."};
   for (const char letter : letters) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");

@@ -2,6 +2,7 @@
 // neighbours.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "distance/model/ac_mod.h"
@@ -11,6 +12,6 @@ namespace tessal::testing {
 // Each letter is a phone with a unit of its own for every four kinds of phones before it and behind
 // it. The pause "." comes first, as phone 0, and sounds like "#" between words; "..." is any
 // speech.
-Ref<AcMod> LoadNeighbourModel(std::string_view letters);
+Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalty = 0);
 
 }  // namespace tessal::testing

@@ -89,6 +89,20 @@ TEST(TwoCtxDPTest, DecidesEachLetterOfASpelling) {
   EXPECT_GT(result->GetInfo(), 9900u);
 }
 
+TEST(TwoCtxDPTest, IsAsSureWhateverWordsCost) {
+  std::set<std::pair<std::uint32_t, std::uint32_t>> found;
+  for (const std::uint16_t wordPenalty : {0, 200}) {
+    const Ref<AcMod> model = testing::LoadNeighbourModel("abcd", wordPenalty);
+    MatrixScores scores(testing::ToScores(
+        *model, {{10, {{'.', 20}}}, {40, {{'b', 120}}}, {40, {{'a', 130}}}, {10, {{'.', 20}}}}));
+    const Ref<SpelledLettersResult> result = Hear(*MakeLetters(model), scores);
+    found.emplace(result->GetInfo(), result->GetScore());
+  }
+  EXPECT_EQ(found.size(), 1u);
+  EXPECT_GT(found.begin()->first, 0u);
+  EXPECT_LT(found.begin()->first, 9900u);
+}
+
 // Between two utterances, in the tree.
 TEST(TwoCtxDPTest, DecidesAmongTheLettersAsTheyAreNow) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");

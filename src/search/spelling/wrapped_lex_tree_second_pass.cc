@@ -20,10 +20,8 @@ std::uint32_t GetConfidence(const LexTreeDP& search, const LexTreeSentence& sent
   const AcModHeader& header = search.model().GetHeader();
   const ScoreTotals garbage = search.totals().garbage();
   const std::uint32_t end = sentence.words.back().end;
-  const std::int64_t penalties =
-      static_cast<std::int64_t>(sentence.words.size() - 1) * header.wordPenalty;
   ConfidenceWordInContext letters;
-  letters.score = static_cast<std::uint32_t>(std::max<std::int64_t>(sentence.score - penalties, 0));
+  letters.score = static_cast<std::uint32_t>(std::max<std::int64_t>(sentence.score, 0));
   letters.frames = end;
   letters.garbage = garbage[end];
   letters.before = sentence.words.front().end;
