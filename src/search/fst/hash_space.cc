@@ -14,6 +14,12 @@ namespace {
 // others, but the lattice would remember them all.
 constexpr std::uint32_t kLeastWordEnds = 100;
 
+// A container that is cleared would keep its memory.
+template <class... Containers>
+void GiveBack(Containers&... containers) noexcept {
+  ((containers = Containers()), ...);
+}
+
 }  // namespace
 
 // States that are entered.
@@ -100,9 +106,8 @@ void FstHashSearchSpace::WriteLattice(std::uint32_t frame) {
 
 void FstHashSearchSpace::Release() noexcept {
   ForgetNodes();
-  live_.arcs.clear();
-  live_.tokens.clear();
-  wordEnds_.clear();
+  store_.clear();
+  GiveBack(nodes_, entered_, sorted_, live_, last_, wordEnds_, lattice_);
   settings_.network = SearchFst();
 }
 

@@ -10,6 +10,7 @@
 #include "search/fst/cost_list.h"
 #include "search/fst/hash_space.h"
 #include "search/fst/lattice_paths.h"
+#include "testing/allocation_counter.h"
 #include "testing/matrix_scores.h"
 #include "testing/reference_search.h"
 
@@ -331,6 +332,35 @@ TEST(FstSearchSpace, GoesRoundALargeNetwork) {
   EXPECT_EQ(paths[0].cost, 0);
   ASSERT_EQ(paths[0].elements.size(), kNbrFrames);
   EXPECT_EQ(paths[0].elements.back().label, (kNbrFrames - 1) % kNbrStates + 1);
+}
+
+// So the next utterance has to ask for all of it again.
+TEST(FstSearchSpace, GivesItsMemoryBack) {
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (IFstSearchSpace* const space :
+       std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+    SCOPED_TRACE(space == &hash ? 0 : space->framesPerStep());
+    Task task;
+    MakeTask(1, space->framesPerStep(), true, task);
+    const auto search = [&] {
+      const std::size_t before = testing::GlobalBytes();
+      FstSearchSettings settings;
+      settings.network = SearchFst(task.network);
+      settings.dictionary = &task.dictionary;
+      space->Start(std::move(settings), 0);
+      MatrixScores scores(task.scores);
+      const std::size_t ofScores = testing::GlobalBytes() - before;
+      testing::ForEachStep(scores, space->framesPerStep(), false,
+                           [&](std::uint32_t step) { space->Process(step, scores); });
+      space->Close();
+      space->Release();
+      return testing::GlobalBytes() - before - ofScores;
+    };
+    const std::size_t first = search();
+    EXPECT_GE(search(), first * 9 / 10);
+  }
 }
 
 // In sound that fits nothing all paths cost the same. A search keeps as many as it may, and among
