@@ -142,7 +142,8 @@ std::optional<std::string> NBestResult::FetchHypothesisSubText(std::size_t n, st
   std::optional<std::string> text;
   for (std::size_t i = first; i <= last && i < items.size(); ++i) {
     if (!HasText(items[i])) continue;
-    text = text ? *text + ' ' + *items[i].text : *items[i].text;
+    if (text) text->push_back(' ');
+    text = text ? text->append(*items[i].text) : *items[i].text;
   }
   return text;
 }
