@@ -16,6 +16,9 @@
 //     recognizer.AddCtx(list);
 //
 // To change it, take it off the recogniser, edit, commit, and give it back.
+//
+// Take it for names that are said within a sentence, as in "call Ann": it can stand in a slot of
+// another grammar, which a LexTreeContext can't.
 #pragma once
 
 #include <boost/container/small_vector.hpp>

@@ -10,6 +10,9 @@
 //     const LexTreeWord word{.text = "play", .items = {&item, 1}};
 //     grammar->AddWords({"music", "titles"}, {&word, 1});
 //
+// Take it for names or titles that are said alone or behind words of its own phrases; those that
+// stand in a slot of another grammar belong into a ListContext.
+//
 // To store it, with any OutputStream:
 //
 //     BlockStreamWriter writer(out, std::pmr::new_delete_resource());
