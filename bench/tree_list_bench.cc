@@ -25,14 +25,14 @@ const std::vector<std::string>& Names() {
 // Every letter is a phone.
 const Ref<AcMod>& Model() {
   static const Ref<AcMod> model = [] {
-    ModelSpec spec;
+    authoring::ModelSpec spec;
     spec.phones.clear();
     for (char letter = 'a'; letter <= 'z'; ++letter) spec.phones.emplace_back(1, letter);
     spec.phones.emplace_back("#");
     spec.AddWakeUpSymbols();
-    const RandomMixtures mixtures(1, 30, 1, spec.featureDim);
+    const authoring::RandomMixtures mixtures(1, 30, 1, spec.featureDim);
     mixtures.FillIn(spec);
-    return LoadModel(spec);
+    return authoring::LoadModel(spec);
   }();
   return model;
 }
