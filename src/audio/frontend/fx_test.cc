@@ -284,6 +284,57 @@ TEST_F(FxTest, CountsALeadInOfNothing) {
   EXPECT_EQ(ValueOf(later.log, "Event1/"), ValueOf(expected.log, "Event1/") + kFrames);
 }
 
+// Devices put out a constant while they are muted or start. The room behind it is no speech, but a
+// phrase is.
+TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
+  struct Muted {
+    std::uint32_t beginMs, endMs;
+    std::int16_t value;
+  };
+  struct Case {
+    const char* what;
+    std::vector<Muted> muted;
+    std::uint32_t phraseMs = 4000;
+    std::int16_t offset = 0;  // of the room
+  };
+  const Case cases[] = {
+      {"within a frame", {{1003, 2009, 0}}},
+      {"stuck", {{1003, 2009, 5000}}},
+      {"with an offset", {{1003, 2009, 0}}, 4000, 700},
+      {"again and again", {{503, 700, 0}, {1203, 1500, 0}, {2001, 2600, 0}, {3100, 3203, 0}}},
+      {"at the beginning", {{0, 300, 0}}},
+      {"for long", {{0, 2009, 0}}},
+      {"up to the phrase", {{0, 1000, 0}}, 1000},
+  };
+  for (const std::uint32_t hz : {8000u, 11000u, 16000u}) {
+    for (const Case& c : cases) {
+      Make(hz);
+      fx_->SetParam(kFxEndpointing, 1);
+      fx_->SetParam(kFxSensitivity, 100);
+      for (const std::size_t phrase : {3u, 17u, 24u}) {
+        SCOPED_TRACE(std::to_string(hz) + " " + std::to_string(phrase) + " " + c.what);
+        TestSound sound(hz, 1, 200);
+        sound.Pause(c.phraseMs);
+        sound.Phrase(phrase);
+        sound.Pause(500);
+        std::vector<std::int16_t> samples(sound.samples().begin(), sound.samples().end());
+        double dull = 0;  // most of the noise of rooms is low
+        for (std::int16_t& sample : samples) {
+          dull += 0.1 * (sample - dull);
+          sample = static_cast<std::int16_t>(std::lround(dull + c.offset));
+        }
+        for (const Muted& muted : c.muted) {
+          std::fill(samples.begin() + muted.beginMs * hz / 1000,
+                    samples.begin() + muted.endMs * hz / 1000, muted.value);
+        }
+        const std::uint32_t found = TimeOf(Listen(samples), kEventSpeechConfirmed);
+        EXPECT_GE(found + 150, c.phraseMs);
+        EXPECT_LE(found, c.phraseMs + 200);
+      }
+    }
+  }
+}
+
 TEST_F(FxTest, ListensOnBehindAnUtterance) {
   fx_->SetParam(kFxEndpointing, 1);
   fx_->SetParam(kFxEndSilenceMs, 500);

@@ -438,8 +438,8 @@ void FrontEndGraph::Stop() {
 void FrontEndGraph::ForgetSpeaker() {
   normaliser_.Forget();
   warpSelector_.Forget();
-  noiseEstimator_.ForgetLevel();
-  for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.ForgetLevel();
+  noiseEstimator_.Forget();
+  for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.Forget();
   levelTracker_.Reset();
   audioFrame_.ClearFilter();
   TakeWarpChanges();
@@ -559,6 +559,8 @@ void FrontEndGraph::RunModule(std::size_t number) {
                       report.frame);
     }
   } else if (number == kNoiseEstimator) {
+    // That one has taken the silence for the noise, too.
+    if (noiseEstimator_.hasFoundRoom()) levelTracker_.Reset();
     ReportLevels();
   } else if (number == kLevelTracker) {
     if (const std::optional<GainReport>& report = levelTracker_.report()) {
@@ -657,8 +659,8 @@ void FrontEndGraph::ReadState(std::span<const std::byte> data, StreamVersion ver
 
 void FrontEndGraph::ResetState() {
   levelTracker_.Reset();
-  noiseEstimator_.ForgetLevel();
-  for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.ForgetLevel();
+  noiseEstimator_.Forget();
+  for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.Forget();
   warpSelector_.ResetState();
   TakeWarpChanges();
   spectrum_.ResetState();

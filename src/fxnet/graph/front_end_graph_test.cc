@@ -219,8 +219,11 @@ TEST(FrontEndGraphTest, IsAsGoodAsNewAfterAReset) {
   std::mt19937 random(1);
   for (const FxRate rate : kRates) {
     const TestSound sound = MakeSpeech(rate, 15);
+    // Muted at first: a noise that is still known would be heard there.
+    std::vector<std::int16_t> samples(5000);
+    samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
     Listener fresh(rate);
-    fresh.Listen(sound.samples());
+    fresh.Listen(samples);
     Listener used(rate, TransformingModelOf(rate), kDefaultFeatures);
     for (int i = 0; i < 8; ++i) {
       used.graph.SelectOutputs((static_cast<std::uint32_t>(random()) & kAllFeatures) | 0x40, {});
@@ -229,7 +232,7 @@ TEST(FrontEndGraphTest, IsAsGoodAsNewAfterAReset) {
     used.graph.Configure(testing::ReadModelSections(ModelOf(rate)));
     used.graph.SelectOutputs(kDefaultFeatures, {});
     used.graph.ResetState();
-    used.Listen(sound.samples());
+    used.Listen(samples);
     EXPECT_EQ(used.reports, fresh.reports) << HzOf(rate);
     EXPECT_EQ(used.features, fresh.features) << HzOf(rate);
   }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <numbers>
 #include <utility>
 
@@ -78,7 +77,7 @@ void FxAudioFrame::LoadState(ByteReader& in) {
   filter_ = filter;
 }
 
-// Whether there is a run of equal samples, a quarter of the frame long.
+// Whether all samples are equal.
 bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t frame) {
   const auto [low, high] = FindRange(samples);
   if ((high >= kNearFullScale || low <= -kNearFullScale) && ++nbrSaturated_ == 2) {
@@ -88,18 +87,7 @@ bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t fr
   if (nbrFrames_ == silenceWindow_ / frameLength_ && !hasSignal_) {
     reports_.push_back({AudioWarning::NoSignal, frame});
   }
-
-  const std::size_t needed = samples.size() / 4;
-  if (needed <= 1) return true;
-  // A run that is long enough covers one of these places.
-  for (std::size_t at = needed - 1; at < samples.size(); at += needed) {
-    const auto differs = [value = samples[at]](std::int16_t sample) { return sample != value; };
-    const auto end = std::find_if(samples.begin() + at, samples.end(), differs);
-    const auto begin =
-        std::find_if(std::make_reverse_iterator(samples.begin() + at), samples.rend(), differs);
-    if (static_cast<std::size_t>(end - begin.base()) >= needed) return true;
-  }
-  return false;
+  return low == high;
 }
 
 void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {
@@ -139,8 +127,8 @@ void FxAudioFrame::Process(const FxInputs& inputs, std::uint32_t frameNumber, bo
     if (out != nullptr) {
       const std::span samples(out, frameLength_);
       std::copy_n(inputs.As<std::int16_t>(0), frameLength_, out);
-      const bool isFlat = Check(samples, frameNumber + 1);
-      if (flag != nullptr) *flag = isFlat;
+      const bool isConstant = Check(samples, frameNumber + 1);
+      if (flag != nullptr) *flag = isConstant;
       RunFilter(samples);
     }
   }

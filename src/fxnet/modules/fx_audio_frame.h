@@ -20,8 +20,8 @@ struct AudioReport {
   bool operator==(const AudioReport&) const = default;
 };
 
-// Input: samples. Outputs: 0 the filtered samples, 1 u8: the frame had a run of equal samples, as
-// cut peaks and gaps in a transmission do.
+// Input: samples. Outputs: 0 the filtered samples, 1 u8: all samples of the frame were equal, as
+// while a microphone is muted.
 class FxAudioFrame final : public FxModule {
  public:
   explicit FxAudioFrame(FxRate rate);

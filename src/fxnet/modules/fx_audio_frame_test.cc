@@ -61,14 +61,15 @@ TEST(FxAudioFrameTest, CutsOutputsThatAreTooLarge) {
   EXPECT_NEAR(output[51], 32767 * (1 - 2 * std::numbers::pi * 50 / 11000), 2);
 }
 
-TEST(FxAudioFrameTest, MarksFramesWithEqualSamples) {
+TEST(FxAudioFrameTest, MarksConstantFrames) {
   Module m;
-  for (const std::size_t length : {26u, 27u}) {
-    for (const std::size_t begin : {std::size_t{0}, std::size_t{40}, kShift - length}) {
-      std::vector<std::int16_t> frame(kShift);
-      for (std::size_t i = 0; i < kShift; ++i) frame[i] = static_cast<std::int16_t>(i % 2 * 50 + i);
-      std::fill_n(frame.begin() + begin, length, std::int16_t{777});
-      EXPECT_EQ(m.RunFlag(frame), length == 27) << begin;
+  for (const int value : {0, -700}) {
+    std::vector<std::int16_t> frame(kShift, static_cast<std::int16_t>(value));
+    EXPECT_TRUE(m.RunFlag(frame));
+    for (const std::size_t at : {std::size_t{0}, std::size_t{50}, kShift - 1}) {
+      ++frame[at];
+      EXPECT_FALSE(m.RunFlag(frame)) << at;
+      --frame[at];
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <tuple>
 
@@ -39,6 +40,13 @@ constexpr std::uint32_t kStationaryFrames = 40;
 constexpr std::uint32_t kLongestSpeechRun = 70;
 constexpr std::uint32_t kStationarySpread = 50000000;  // for each band
 constexpr std::uint32_t kLongSpeech = 150;             // frames: need not end for a warning
+
+// The first sound behind silence is judged for so many frames. Until then it may be speech, but not
+// surely. Bands of any noise are about 0.5 away from their mean, those of speech hardly ever less
+// than 0.7.
+constexpr std::uint32_t kJudgedFrames = 10;
+constexpr std::uint32_t kNotSurelySpeech = 0x78000000;
+constexpr std::int64_t kSteady = 23488102;
 
 std::int32_t Log(double value) {
   return static_cast<std::int32_t>(std::lround(std::log(value) * (1 << 25)));
@@ -100,6 +108,11 @@ class GainTable {
  private:
   std::array<std::int32_t, 111> values_;
 };
+
+// Makes a mean of so many frames one of the next one, too.
+Pace PaceOfMean(double nbrFrames) {
+  return {Log(nbrFrames / (nbrFrames + 1)), Log(1 / (nbrFrames + 1))};
+}
 
 // Puts the smaller value of each column into the first row.
 TESSAL_VECTOR_CLONES
@@ -170,9 +183,11 @@ void FxNoiseEstimator::SetActive(bool isActive) {
   if (isActive == isActive_) return;
   isActive_ = isActive;
   const Bands none(isActive ? nbrBands_ : 0);
-  for (Bands* const bands : {&noise_, &posterior_, &feedback_, &clean_, &ratios_, &reference_}) {
+  for (Bands* const bands :
+       {&noise_, &posterior_, &feedback_, &clean_, &ratios_, &reference_, &filled_, &room_}) {
     *bands = none;
   }
+  knowsNoise_ = false;
   history_.assign(isActive ? settings_.historyLength : 0, none);
   median_.assign(isActive ? kMedianLength : 0, none);
   blocks_.assign(isActive ? kNbrBlocks : 0, none);
@@ -188,11 +203,11 @@ void FxNoiseEstimator::SetFrameShift(std::uint32_t samples) {
 }
 
 void FxNoiseEstimator::Reset() noexcept {
-  for (Bands* const bands : {&noise_, &posterior_, &feedback_}) std::ranges::fill(*bands, 0);
+  for (Bands* const bands : {&posterior_, &feedback_}) std::ranges::fill(*bands, 0);
   std::ranges::fill(logOdds_, 0);
   probability_ = {};
   historyAt_ = nbrInHistory_ = logOddsAt_ = 0;
-  initialFrame_ = speechRun_ = 0;
+  initialFrame_ = speechRun_ = nbrJudged_ = 0;
   signalToNoise_ = 0;
   maxSpeechLevel_ = kLogOfZero;
   nbrSpeechFrames_ = nbrBelowLevel_ = 0;
@@ -269,6 +284,38 @@ std::int32_t FxNoiseEstimator::GetSignalToNoise() const noexcept {
 }
 
 // The background.
+
+void FxNoiseEstimator::FillInNoise() noexcept {
+  // Where the muting begins and ends, a part of the frame is heard.
+  for (std::size_t c = 0; c < nbrBands_; ++c) filled_[c] = std::max(x_[c], noise_[c]);
+  x_ = filled_.data();
+}
+
+// While only silence is known, any sound seems to be speech. But a room is steady.
+void FxNoiseEstimator::JudgeFirstSound(bool isMuted) {
+  if (isMuted) {
+    nbrJudged_ = 0;
+    return;
+  }
+  if (nbrJudged_ == 0) {
+    room_.assign(x_, x_ + nbrBands_);
+    unsteadiness_ = 0;
+  } else {
+    const Pace mean = PaceOfMean(nbrJudged_);
+    for (std::size_t c = 0; c < nbrBands_; ++c) {
+      unsteadiness_ += std::abs(std::int64_t{x_[c]} - room_[c]);
+      room_[c] = Follow(room_[c], x_[c], mean);
+    }
+  }
+  if (++nbrJudged_ < kJudgedFrames) return;
+  knowsNoise_ = true;
+  if (unsteadiness_ > kSteady * (kJudgedFrames - 1) * static_cast<std::int64_t>(nbrBands_)) return;
+  Reset();
+  RestoreLevel();
+  noise_ = room_;
+  initialFrame_ = nbrInitialFrames_;
+  hasFoundRoom_ = true;
+}
 
 void FxNoiseEstimator::CheckStationarity() {
   stationary_ = 0;
@@ -348,8 +395,7 @@ void FxNoiseEstimator::UpdateNoise() {
     if (initialFrame_ == 0) {
       std::copy_n(x_, nbrBands_, noise_.begin());
     } else {
-      const double n = initialFrame_;
-      const Pace mean{Log(n / (n + 1)), Log(1 / (n + 1))};
+      const Pace mean = PaceOfMean(initialFrame_);
       for (std::size_t c = 0; c < nbrBands_; ++c) noise_[c] = Follow(noise_[c], x_[c], mean);
     }
     ++initialFrame_;
@@ -475,6 +521,7 @@ void FxNoiseEstimator::UpdateSpeechProbability() noexcept {
   probability_.speech = p.exponent >= 1    ? 0x7FFFFFFF
                         : p.exponent > -32 ? p.mantissa >> -p.exponent
                                            : 0;
+  if (!knowsNoise_) probability_.speech = std::min(probability_.speech, kNotSurelySpeech);
 }
 
 // How far the group of bands that stands out most rises above the noise, for two thresholds. Each
@@ -585,11 +632,16 @@ void FxNoiseEstimator::ComputeGains() noexcept {
 
 void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) {
   reports_.clear();
+  hasFoundRoom_ = false;
   if (inputs.Has(0) && isActive_) {
     if (nbrFrames_ == 0) firstFrame_ = frameNumber;
     x_ = inputs.As<std::int32_t>(0);
+    const bool isMuted = inputs.Has(1) && *inputs.As<std::uint8_t>(1) != 0;
+    if (!isMuted && initialFrame_ == 0) knowsNoise_ = true;
+    if (isMuted && knowsNoise_) FillInNoise();
     CheckStationarity();
     UpdateNoise();
+    if (!knowsNoise_) JudgeFirstSound(isMuted);
     TrackSpeechLevel();
     if (nbrSpeechFrames_ > kLongSpeech && maxSpeechLevel_ < settings_.lowLevel) ReportTooQuiet();
     EstimatePriorSnr();

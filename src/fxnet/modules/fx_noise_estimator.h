@@ -4,6 +4,8 @@
 // the frame. Each band is then lowered by as much as its signal-to-noise ratio says (a
 // log-spectral-amplitude gain). Band energies and levels are natural logarithms in Q25; "a sum" of
 // two of them is the logarithm of the sum of what they stand for.
+//
+// While a microphone is muted, the noise stays as it was, also into the next recording.
 #pragma once
 
 #include <cstdint>
@@ -51,9 +53,10 @@ struct NoiseEstimatorSettings {
   std::int32_t lowLevel = FactsOf(rate).loudest - 193154825, lowSnr = 92714316;
 };
 
-// Inputs: 0 i32 band energies, 1 u8, not looked at. Outputs: 0 i16 clean band energies (Q9), 1 u8
-// speech probability; the main one also 2 i32 their level, 3 u32: a background that had seemed to
-// be speech was found out after so many frames, else 0, 4 i16 signal to noise (hundredths of a dB).
+// Inputs: 0 i32 band energies, 1 u8: a part of the frame was muted. Outputs: 0 i16 clean band
+// energies (Q9), 1 u8 speech probability; the main one also 2 i32 their level, 3 u32: a background
+// that had seemed to be speech was found out after so many frames, else 0, 4 i16 signal to noise
+// (hundredths of a dB).
 class FxNoiseEstimator final : public FxModule {
  public:
   enum class Role { Main, Extra };
@@ -70,7 +73,8 @@ class FxNoiseEstimator final : public FxModule {
   void Restart() noexcept;
   void KeepLevel() noexcept;
   void RestoreLevel() noexcept;
-  void ForgetLevel() noexcept { hasSpeechLevel_ = false; }
+  // Another speaker, or another microphone.
+  void Forget() noexcept { hasSpeechLevel_ = knowsNoise_ = false; }
   // Speech has ended: tells whether it was too quiet or too noisy.
   void EndSpeech();
   std::int32_t GetSignalToNoise() const noexcept;
@@ -81,6 +85,8 @@ class FxNoiseEstimator final : public FxModule {
   void SaveState(ByteWriter& out, std::uint8_t module) const;
   void LoadState(ByteReader& in);
 
+  // Whether the last pass has found out that what seemed to be speech behind silence is the room.
+  bool hasFoundRoom() const noexcept { return hasFoundRoom_; }
   // What the last pass, or EndSpeech, found.
   std::span<const LevelReport> reports() const noexcept { return reports_; }
 
@@ -94,6 +100,8 @@ class FxNoiseEstimator final : public FxModule {
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
   void Reset() noexcept;
 
+  void FillInNoise() noexcept;
+  void JudgeFirstSound(bool isMuted);
   void CheckStationarity();
   void CheckLevelDrop();
   void UpdateNoise();
@@ -121,6 +129,7 @@ class FxNoiseEstimator final : public FxModule {
   std::uint32_t levelWindow_ = 0;  // frames
 
   const std::int32_t* x_ = nullptr;  // the bands of this frame
+  Bands filled_;                     // these, where it was muted
   Bands noise_, posterior_, feedback_, clean_, ratios_;
   std::vector<Bands> history_;
   std::size_t historyAt_ = 0;
@@ -130,6 +139,13 @@ class FxNoiseEstimator final : public FxModule {
   Probability probability_;
   std::uint32_t initialFrame_ = 0;
   std::uint32_t speechRun_ = 0;  // frames in which the noise was tracked under speech
+
+  bool knowsNoise_ = false;  // has heard more than a muted microphone
+  // The first sound behind silence, as if it were a room.
+  Bands room_;
+  std::uint32_t nbrJudged_ = 0;
+  std::int64_t unsteadiness_ = 0;
+  bool hasFoundRoom_ = false;
 
   std::int32_t noiseLevel_ = 0;
   std::int32_t speechLevel_ = 0, keptSpeechLevel_ = 0, speechLevelFloor_;

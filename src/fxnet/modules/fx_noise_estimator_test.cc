@@ -249,6 +249,29 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
   }
 }
 
+// Also when the next recording begins muted.
+TEST(FxNoiseEstimatorTest, KnowsTheNoiseWhileTheMicrophoneIsMuted) {
+  for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    const std::size_t size = FactsOf(rate).nbrBands;
+    FxNoiseEstimator estimator(rate, FxNoiseEstimator::Role::Main);
+    testing::ModuleHarness harness(estimator);
+    Bands bands(size, 5);
+    for (int frame = 0; frame < 600; ++frame) {
+      if (frame % 300 == 0) estimator.Restart();
+      const bool isMuted = frame % 300 >= 200 || (frame >= 300 && frame < 400);
+      const std::vector<std::int32_t> x =
+          isMuted ? std::vector<std::int32_t>(size, 0) : bands.Next(frame, 0);
+      harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
+      harness.Push<std::uint8_t>(1, {isMuted});
+      harness.Run();
+      const std::uint8_t speech = harness.Read<std::uint8_t>(1).at(0);
+      if (frame < 20) continue;
+      ASSERT_NEAR(estimator.noiseLevel() / kOne, bands.noiseLevel(), 1.3 * kDecibel) << frame;
+      ASSERT_LT(speech, 230) << frame;  // with which speech begins
+    }
+  }
+}
+
 TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
   const struct {
     double above, gain;
