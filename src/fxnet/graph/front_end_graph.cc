@@ -391,12 +391,16 @@ void FrontEndGraph::SetBandChoice(std::uint32_t mode, bool hasLongHistory) {
 // What lies behind the look-back buffer begins with the speech; see BeginSpeech. The level tracker
 // and the median listen on: noise and microphone stay what they are.
 void FrontEndGraph::Start() {
+  Listen();
+  spectrum_.Restart();
+}
+
+void FrontEndGraph::Listen() {
   if (!normaliser_.PrepareStart()) throw DataError("Unknown kind of features");
   audioFrame_.Restart();
   streamSync_.BeginRecording();
   warpSelector_.PrepareStart();
   window_.Restart();
-  spectrum_.Restart();
   noiseEstimator_.Restart();
   quantiser_.Restart();
   endpointer_.Reset();
@@ -407,9 +411,19 @@ void FrontEndGraph::Start() {
 }
 
 void FrontEndGraph::StartAnew() {
-  normaliser_.RestoreLevel();
+  if (state_ == State::InSpeech) TakeBackSpeech();
   Stop();
-  Start();
+  Listen();
+  spectrum_.ForgetLoudest();
+}
+
+void FrontEndGraph::TakeBackSpeech() {
+  streamSync_.Idle();
+  normaliser_.RestoreLevel();
+  warpSelector_.Restore();
+  for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.RestoreLevel();
+  TakeWarpChanges();
+  state_ = State::Waiting;
 }
 
 void FrontEndGraph::Continue() {
@@ -498,12 +512,7 @@ void FrontEndGraph::React(const SpeechReport& report) {
     case SpeechEvent::Begin:
       break;
     case SpeechEvent::Withdrawn:
-      streamSync_.Idle();
-      normaliser_.RestoreLevel();
-      warpSelector_.Restore();
-      for (FxNoiseEstimator& estimator : noiseEstimators_) estimator.RestoreLevel();
-      TakeWarpChanges();
-      state_ = State::Waiting;
+      TakeBackSpeech();
       Report({Kind::OnsetWithdrawn, report.frame});
       break;
     case SpeechEvent::Confirmed:

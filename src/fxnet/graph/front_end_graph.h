@@ -218,7 +218,9 @@ class FrontEndGraph {
   std::vector<Feature> ConcatenateFeatures(std::uint32_t mask);
   void RunModule(std::size_t number);
   void React(const SpeechReport& report);
+  void Listen();
   void BeginSpeech(std::uint32_t frame);
+  void TakeBackSpeech();
   void ReportLevels();
   void TakeWarpChanges();
   void SetFrameShift(std::uint32_t samples);

@@ -84,9 +84,19 @@ class Listener {
 
   // An utterance; ends before the sound does when speech does.
   void Listen(std::span<const std::int16_t> samples) {
+    graph.Start();
+    HearAll(samples);
+  }
+  // It only begins behind some zeros.
+  void ListenBehind(std::size_t nbrZeros, std::span<const std::int16_t> samples) {
+    graph.Start();
+    Hear(std::vector<std::int16_t>(nbrZeros));
+    graph.StartAnew();
+    HearAll(samples);
+  }
+  void HearAll(std::span<const std::int16_t> samples) {
     reports.clear();
     features.clear();
-    graph.Start();
     Hear(samples);
     graph.MarkEnded();
     while (!graph.HasEnded(HostOutput::Features) && Run()) {
@@ -313,6 +323,31 @@ TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
   withPitch.graph.SaveState(state);
   EXPECT_GT(state.size(), states[0].size());
   plain.graph.LoadState(state.bytes(), 0x90000);
+}
+
+TEST(FrontEndGraphTest, KnowsTheLastUtteranceBehindALeadIn) {
+  const FxRate rate = FxRate::Hz16000;
+  for (const std::uint32_t noiseMode : {1u, 2u, 3u}) {
+    for (const bool isOn : {true, false}) {
+      authoring::FrontEndSpec model = ModelOf(rate);
+      model.noiseMode = noiseMode;
+      model.featureKinds = 2;  // energies are compared with the loudest one
+      Listener plain(rate, model, 1u << 3), other(rate, model, 1u << 3);
+      for (Listener* const listener : {&plain, &other}) {
+        listener->graph.SetEndpointing({.isOn = isOn});
+        for (const double level : {300., 3000.}) {
+          TestSound sound(HzOf(rate), 1);
+          sound.Phrase(13, level);
+          listener->Listen(sound.samples());
+        }
+      }
+      const TestSound sound = MakeSpeech(rate, 14);
+      plain.Listen(sound.samples());
+      // Noise that is added to zeros would be missing later: it is drawn from one sequence.
+      other.ListenBehind(noiseMode == 1 ? 960 : 0, sound.samples());
+      EXPECT_EQ(other.features, plain.features) << noiseMode << isOn;
+    }
+  }
 }
 
 TEST(FrontEndGraphTest, LoadsOldSessions) {

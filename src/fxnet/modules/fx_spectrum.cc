@@ -80,6 +80,10 @@ void FxSpectrum::Restart() noexcept {
     amplitude_ = (kNoiseShape * (amplitude.mantissa >> 15) + 32768) >> 16;
     amplitudeExponent_ = amplitude.exponent;
   }
+  ForgetLoudest();
+}
+
+void FxSpectrum::ForgetLoudest() noexcept {
   largestLogPower_ = settings_.restartLogPower;
   maxLevel_ = reportedLevel_ = kLowestLevel;
 }

@@ -43,6 +43,8 @@ class FxSpectrum final : public FxModule {
   void SetNoiseMode(std::uint32_t mode);
   // A new stretch of audio begins: the loudest frame until now decides how loud the noise is.
   void Restart() noexcept;
+  // What was heard since then was nothing.
+  void ForgetLoudest() noexcept;
   // The loudest frame since the last call or restart, in hundredths of a decibel.
   std::int16_t TakeLevel() noexcept;
 
