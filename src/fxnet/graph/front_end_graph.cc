@@ -266,7 +266,7 @@ std::vector<FrontEndGraph::Feature> FrontEndGraph::SelectOutputs(std::uint32_t m
   // Pitch comes late. Either everything waits for it, or the first frames go without.
   pitchTracker_.SetPlaceholders((mask & FeatureBit::Pitch) == 0);
   pitchContour_.SetPlaceholders((mask & FeatureBit::RelativePitch) == 0 && !readsPitch);
-  if (hasRelativePitch_ && !hadRelativePitch) relativePitch_.ResetState();
+  if (hadRelativePitch && !hasRelativePitch_) relativePitch_.ResetState();
   SetBandLayouts(mask);
   if (!options.hasSpeechProb) DetachReaders(HostInput::SpeechProb);
   if (!options.hasFrameInfo) DetachReaders(HostInput::FrameInfo);
@@ -473,7 +473,7 @@ void FrontEndGraph::MarkEnded() {
 void FrontEndGraph::TakeWarpChanges() {
   for (const std::uint32_t layout : warpSelector_.TakeChanges()) {
     if (warpSelector_.isSwitching()) filterbank_.SetLayout(layout);
-    relativePitch_.SetSpeakerClass(static_cast<std::uint16_t>(layout));
+    if (hasRelativePitch_) relativePitch_.SetSpeakerClass(static_cast<std::uint16_t>(layout));
   }
 }
 
@@ -635,7 +635,7 @@ void FrontEndGraph::SaveState(ByteWriter& out) const {
   audioFrame_.SaveState(out);
   normaliser_.SaveState(out, kNormaliser);
   // The only one that may be missing, and so the last: records don't say how long they are.
-  if (hasRelativePitch_) relativePitch_.SaveState(out);
+  if (hasRelativePitch_ || relativePitch_.HasLearnt()) relativePitch_.SaveState(out);
 }
 
 void FrontEndGraph::LoadState(std::span<const std::byte> data, StreamVersion version) {
@@ -663,7 +663,7 @@ void FrontEndGraph::ReadState(std::span<const std::byte> data, StreamVersion ver
   audioFrame_.LoadState(in);
   normaliser_.LoadState(in, version < 0x70000 ? 4 : version < 0x90000 ? 5 : 6);
   if (version < 0x60000) FxEndpointer::SkipState(in);
-  if (version >= 0x80000 && hasRelativePitch_) relativePitch_.LoadState(in);
+  if (version >= 0x80000) relativePitch_.LoadState(in);
 }
 
 void FrontEndGraph::ResetState() {

@@ -325,6 +325,30 @@ TEST(FrontEndGraphTest, LoadsSessionsOfOtherModels) {
   plain.graph.LoadState(state.bytes(), 0x90000);
 }
 
+// A device may start without any grammar, and store what it has loaded.
+TEST(FrontEndGraphTest, StoresSessionsAsTheyWereLoaded) {
+  for (const std::uint32_t noiseMode : {1u, 2u, 3u}) {
+    for (const std::uint32_t features : {kDefaultFeatures, kDefaultFeatures | 1u << 19}) {
+      authoring::FrontEndSpec model = ModelOf(FxRate::Hz16000);
+      model.noiseMode = noiseMode;
+      Listener listener(FxRate::Hz16000, model, features);
+      listener.Listen(MakeSpeech(FxRate::Hz16000, 13).samples());
+      FrontEndGraph unused(FxRate::Hz16000, authoring::MakeFxConfigData({}));
+      ByteWriter first, second;
+      listener.graph.SaveState(first);
+      unused.LoadState(first.bytes(), 0x90000);
+      unused.SaveState(second);
+      EXPECT_TRUE(std::ranges::equal(first.bytes(), second.bytes())) << noiseMode;
+      // Only then the features are selected.
+      unused.Configure(testing::ReadModelSections(model));
+      unused.SelectOutputs(features, {});
+      ByteWriter third;
+      unused.SaveState(third);
+      EXPECT_TRUE(std::ranges::equal(first.bytes(), third.bytes())) << noiseMode;
+    }
+  }
+}
+
 TEST(FrontEndGraphTest, KnowsTheLastUtteranceBehindALeadIn) {
   const FxRate rate = FxRate::Hz16000;
   for (const std::uint32_t noiseMode : {1u, 2u, 3u}) {

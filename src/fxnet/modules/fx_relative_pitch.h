@@ -21,6 +21,7 @@ class FxRelativePitch final : public FxModule {
   void SetSpeakerClass(std::uint16_t speakerClass) noexcept;
   // Learns anew.
   void ResetState() noexcept;
+  bool HasLearnt() const noexcept { return nbrAveraged_ > 1 || speakerClass_ != 0; }
 
   void SaveState(ByteWriter& out) const;
   // Learns anew when nothing is left to read: the state was saved without this module. Fails for

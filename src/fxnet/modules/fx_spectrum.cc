@@ -95,7 +95,8 @@ std::int16_t FxSpectrum::TakeLevel() noexcept {
 
 void FxSpectrum::SaveState(ByteWriter& out) const {
   WriteStateHeader(out, kSpectrumState, kSpectrumModule);
-  if (noise_ == Noise::None) return;
+  // Without a model, or with one that asks for no noise, a session still has what others need.
+  if (noise_ == Noise::None && seed_ == kFirstSeed) return;
   out.U32(seed_);
   out.I32(largestLogPower_);
 }
@@ -117,7 +118,7 @@ void FxSpectrum::LoadState(ByteReader& in) {
 
 void FxSpectrum::ResetState() noexcept {
   largestLogPower_ = settings_.firstLogPower;
-  if (noise_ == Noise::Uniform) seed_ = kFirstSeed;
+  if (noise_ != Noise::Summed) seed_ = kFirstSeed;
 }
 
 // A linear congruential generator. Its lower bits repeat soon, so only the upper ones are used.
