@@ -23,11 +23,6 @@ struct HeardWord {
   std::uint32_t label = 0;  // in the grammar of the host
 };
 
-struct RowVerdict {
-  std::int64_t sum = 0;
-  std::int64_t penalty = 0;
-};
-
 class RowJudge {
  public:
   // `slots`: the labels of columns in the host's grammar. Without a grammar, any order will do.
@@ -45,12 +40,12 @@ class RowJudge {
     before_.duration = behind_.duration = 10000;
   }
 
-  // The best chain that has a word of the row; of equal ones that with the smallest penalty.
-  // Nothing when there is none, or when, without a grammar, a chain without the row is better.
-  std::optional<RowVerdict> Judge(std::uint32_t row, std::int64_t blockScore) {
+  // The best score of all chains that have a word of the row. Nothing when there is none for which
+  // more speaks than against it, or when, without a grammar, a chain without the row is worth more.
+  std::optional<std::int64_t> Judge(std::uint32_t row, std::int64_t blockScore) {
     FindItems(row);
     best_.reset();
-    bestWithout_ = INT64_MIN;
+    worthWithRow_ = worthWithout_ = INT64_MIN;
     chain_.clear();
     if (grammar_ == nullptr) {
       Extend(blockScore);
@@ -58,7 +53,7 @@ class RowJudge {
       visited_.assign(1, grammar_->GetInitialStateId());
       Walk(grammar_->GetInitialStateId(), blockScore);
     }
-    if (grammar_ == nullptr && best_ && bestWithout_ > best_->sum) return std::nullopt;
+    if (grammar_ == nullptr && worthWithout_ > worthWithRow_) return std::nullopt;
     return best_;
   }
   bool HasRowWord(std::uint32_t row) {
@@ -73,6 +68,7 @@ class RowJudge {
 
  private:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  static constexpr std::int64_t kPenalty = 200;
 
   struct Item {
     const HeardWord* word;
@@ -146,16 +142,15 @@ class RowJudge {
   }
 
   std::int64_t PenaltyOf() const {
-    constexpr std::int64_t kBase = 200;
     const IndexedTable::Spec& spec = table_.spec();
     std::vector<std::vector<bool>> used;
     for (const auto& cell : spec.rows[row_].cells) used.emplace_back(cell.size());
-    std::int64_t penalty = -kBase;
+    std::int64_t penalty = -kPenalty;
     bool isRevisited = false;
     std::uint32_t current = kNone;
     for (const Item* const item : chain_) {
       if (!item->isRow) {
-        penalty += kBase;
+        penalty += kPenalty;
         current = kNone;
         continue;
       }
@@ -163,7 +158,7 @@ class RowJudge {
                                                    spec.keyWords.begin());
       const auto& cell = spec.rows[row_].cells[column];
       if (item->keyWord != current) {
-        penalty += kBase;
+        penalty += kPenalty;
         if (std::ranges::count(used[column], true) != 0) isRevisited = true;
       }
       current = item->keyWord;
@@ -171,20 +166,20 @@ class RowJudge {
       while (place != cell.size() && (used[column][place] || cell[place] != item->word->word))
         ++place;
       if (place == cell.size()) {
-        penalty += 2 * kBase;
+        penalty += 2 * kPenalty;
         continue;
       }
       used[column][place] = true;
       if (std::count(used[column].begin() + static_cast<std::ptrdiff_t>(place) + 1,
                      used[column].end(), true) != 0) {
-        penalty += kBase;
+        penalty += kPenalty;
       }
     }
-    if (isRevisited) penalty += 2 * kBase;
+    if (isRevisited) penalty += 2 * kPenalty;
     for (const auto& cell : used) {
       const auto count = static_cast<std::size_t>(std::ranges::count(cell, true));
       if (count == 0 || count == cell.size()) continue;
-      penalty += count + 1 == cell.size() ? kBase * 3 / 2 : kBase * 5 / 2;
+      penalty += count + 1 == cell.size() ? kPenalty * 3 / 2 : kPenalty * 5 / 2;
     }
     return penalty;
   }
@@ -192,13 +187,11 @@ class RowJudge {
   void Finish(std::int64_t sum) {
     if (chain_.empty()) return;
     sum -= CostOf(*chain_.back(), {&behind_});
-    if (!std::ranges::any_of(chain_, &Item::isRow)) {
-      bestWithout_ = std::max(bestWithout_, sum);
-      return;
-    }
-    if (best_ && sum < best_->sum) return;
-    const std::int64_t penalty = PenaltyOf();
-    if (!best_ || sum > best_->sum || penalty < best_->penalty) best_ = {sum, penalty};
+    const auto nbrRowWords = std::ranges::count(chain_, true, &Item::isRow);
+    std::int64_t& worth = nbrRowWords != 0 ? worthWithRow_ : worthWithout_;
+    worth = std::max(worth, sum - kPenalty * (std::ssize(chain_) - nbrRowWords));
+    if (nbrRowWords == 0 || sum < 0 || (best_ && sum <= *best_)) return;
+    best_ = std::max(best_, std::optional(sum - PenaltyOf()));
   }
 
   std::int64_t Gain(const Item& next) const {
@@ -259,8 +252,9 @@ class RowJudge {
   std::vector<Item> items_;
   std::vector<const Item*> chain_;
   std::vector<fst::StateId> visited_;  // since the last word
-  std::optional<RowVerdict> best_;
-  std::int64_t bestWithout_ = INT64_MIN;
+  std::optional<std::int64_t> best_;
+  // Of the best chains, without what they cost in the row.
+  std::int64_t worthWithRow_ = 0, worthWithout_ = 0;
 };
 
 }  // namespace tessal::testing

@@ -17,6 +17,13 @@ namespace {
 constexpr std::size_t kMaxSets = 20;
 constexpr std::size_t kMaxChains = 100;
 
+// The chains of each set, and how many penalties they may lose against the best one. With a hundred,
+// 3 more of 540 rows are found that were said in loud noise, in up to three times the time.
+constexpr std::size_t kChainsOfSet = 10;
+constexpr std::int64_t kMaxPenalties = 4;
+// Where nothing is to be left out; many more wouldn't end.
+constexpr Aligner::Limits kNoLimits{.nbrChains = 10000, .loss = INT32_MAX, .hostLoss = INT32_MAX};
+
 // Equals come in the order of their blocks.
 bool IsWorse(const CandidateGroup& a, const CandidateGroup& b) {
   return std::tie(a.limit, b.block) < std::tie(b.limit, a.block);
@@ -94,7 +101,7 @@ void CandidateGrouper::AddBlock(const CollectedBlock& block) {
   if (!sentences.withRow) return;
   const std::int64_t score = *sentences.withRow + block.blockScore;
   // Only a sentence of a host may leave out what stands in the rows.
-  if (score < 0 || (*sentences.any > *sentences.withRow && !aligner_.HasHost())) return;
+  if (*sentences.any > *sentences.withRow && !aligner_.HasHost()) return;
   Open({.block = block.id,
         .nbrRows = block.nbrRows,
         .wordSet = block.wordSet,
@@ -111,14 +118,14 @@ Aligner::Scores CandidateGrouper::Align(std::uint32_t wordSet) {
 
 CandidateGrouper::Sentences CandidateGrouper::FindSentences(const CollectedBlock& block) {
   const auto [any, withRow] = Align(block.wordSet);
-  const bool isRowBest = withRow == any;
-  if (aligner_.HasHost() && any && *any + block.blockScore >= 0 && !isRowBest &&
-      !std::exchange(hasRowlessGroup_, true)) {
-    const auto score = Saturate<std::int32_t>(*any + block.blockScore);
-    Open({.blockScore = block.blockScore,
-          .score = score,
-          .limit = score,
-          .chains = FetchChains(false)});
+  if (aligner_.HasHost() && withRow != any && !hasRowlessGroup_) {
+    const std::int64_t score = *any + block.blockScore;
+    const CandidateGroup group{.blockScore = block.blockScore,
+                               .score = Saturate<std::int32_t>(score),
+                               .limit = Saturate<std::int32_t>(score + settings_.penalty),
+                               .chains = FetchChains(false, {})};
+    hasRowlessGroup_ = group.IsPlausible(group.chains.front());
+    if (hasRowlessGroup_) Open(group);
   }
   return {any, withRow};
 }
@@ -128,27 +135,28 @@ void CandidateGrouper::SetChains(CandidateGroup& group) {
   Sentences& sentences = sentences_.find(group.wordSet)->second;
   if (sentences.chains.empty()) {
     if (aligned_ != group.wordSet) Align(group.wordSet);
-    sentences.chains = FetchChains(true);
+    sentences.chains = FetchChains(true, GetLimits());
     nbrChains_ += sentences.chains.size();
-    const auto countHostWords = [](const Items chain) {
-      return CountRuns(chain) -
-             std::ranges::count(chain, FuzzyWordKind::FUZZYWORD_ROW, &FuzzySearchItem::kind);
-    };
-    sentences.hostPenalty = settings_.penalty * std::ranges::min(std::views::transform(
-                                                    sentences.chains, countHostWords));
   }
   group.chains = sentences.chains;
-  if (settings_.penalty == 0) return;
-  std::int64_t penalty = INT64_MAX;
-  for (const Items chain : group.chains) {
-    penalty = std::min(penalty, collection_.FindLeastPenalty(group.block, chain));
-    if (penalty <= 0) break;
+  std::int64_t least = INT64_MAX / 2;
+  for (const Chain& chain : group.chains) {
+    if (chain.loss >= least) break;
+    if (!group.IsPlausible(chain)) continue;
+    least = std::min(least, chain.loss + collection_.FindLeastPenalty(group.block, chain.items));
   }
-  group.limit = Saturate<std::int32_t>(group.score - penalty - sentences.hostPenalty);
+  group.limit = Saturate<std::int32_t>(group.score - least);
 }
 
-std::span<const CandidateGrouper::Items> CandidateGrouper::FetchChains(bool withRow) {
-  const std::vector<Items> chains = aligner_.FetchChains(withRow);
+Aligner::Limits CandidateGrouper::GetLimits() const {
+  if (settings_.penalty == 0) return {};  // the best chains fit every row best
+  if (settings_.maxCandidates == 0) return kNoLimits;
+  return {.nbrChains = kChainsOfSet, .loss = kMaxPenalties * settings_.penalty};
+}
+
+std::span<const Aligner::Chain> CandidateGrouper::FetchChains(bool withRow,
+                                                              const Aligner::Limits& limits) {
+  const std::vector<Chain> chains = aligner_.FetchChains(withRow, limits);
   return CopyToArena(*arena_, std::span(chains));
 }
 

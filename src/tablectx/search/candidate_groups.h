@@ -5,7 +5,7 @@
 //
 //     what its words explain at best                 (collection.h)
 //     what the best sentence of them is worth        (alignment.h)
-//     what the places of its words cost at least     (least_penalty.h)
+//     what the places of any sentence cost at least  (least_penalty.h)
 //     what they cost in each row                     (row_scorer.h)
 //
 // The next step is always that of the block that may still be the best one. So nothing better is
@@ -25,17 +25,21 @@
 
 namespace tessal {
 
-// Equally good chains of words for the rows of a block.
+// Chains of words for the rows of a block.
 struct CandidateGroup {
   RowPartition::BlockId block = RowPartition::kOutside;  // kOutside: no row
   std::uint32_t nbrRows = 0;
   std::uint32_t wordSet = 0;
   std::int32_t blockScore = 0;
-  std::int32_t score = 0;  // of each chain
-  std::int32_t limit = 0;  // no row of the block has a better score
-  std::span<const Aligner::Items> chains{};
+  std::int32_t score = 0;                    // of the best chain
+  std::int32_t limit = 0;                    // no row of the block has a better score
+  std::span<const Aligner::Chain> chains{};  // the best one first
 
   bool HasRows() const noexcept { return block != RowPartition::kOutside; }
+  // Whether at least as much speaks for a chain as against it, whatever it costs in a row.
+  bool IsPlausible(const Aligner::Chain& chain) const noexcept {
+    return score - chain.loss + chain.penalty >= 0;
+  }
 };
 using CandidateGroups = std::pmr::vector<CandidateGroup>;
 
@@ -53,19 +57,19 @@ class CandidateGrouper {
   CandidateGroups MakeNext(std::int64_t worst, std::int64_t best, std::size_t nbrRows);
 
  private:
-  using Items = Aligner::Items;
+  using Chain = Aligner::Chain;
   // What a set of words is worth, whatever rows have it.
   struct Sentences {
     std::optional<std::int64_t> any;      // nothing: there is no sentence
     std::optional<std::int64_t> withRow;  // that has a word of a row
-    std::span<const Items> chains{};      // the best of those; empty: not looked for yet
-    std::int64_t hostPenalty = 0;         // what words that aren't in rows cost there at least
+    std::span<const Chain> chains{};      // the best of those; empty: not looked for yet
   };
 
   void AddBlock(const CollectedBlock& block);
   Aligner::Scores Align(std::uint32_t wordSet);
   Sentences FindSentences(const CollectedBlock& block);
-  std::span<const Items> FetchChains(bool withRow);
+  std::span<const Chain> FetchChains(bool withRow, const Aligner::Limits& limits);
+  Aligner::Limits GetLimits() const;
   void SetChains(CandidateGroup& group);
   void Open(const CandidateGroup& group);
   static void DropEquals(std::int64_t limit, CandidateGroups& groups);

@@ -13,11 +13,6 @@ using enum FuzzyWordKind;
 // placed, and the best ones come early.
 constexpr std::uint32_t kMaxSteps = 10000;
 
-// A part of a value that isn't its first one.
-bool GoesOn(std::span<const FuzzySearchItem> chain, std::size_t i) {
-  return i != 0 && chain[i].kind == FUZZYWORD_PART && chain[i - 1].kind == FUZZYWORD_PART;
-}
-
 }  // namespace
 
 bool CellFit::SetPlaces(std::span<const WordPlace> places) {
@@ -84,8 +79,7 @@ void CellFit::PlaceRest(std::size_t i, const State& state) {
   const FuzzySearchItem& item = chain_[i];
   if (item.kind == FUZZYWORD_RULE) return PlaceRest(i + 1, state);
   if (item.kind != FUZZYWORD_ROW) {
-    const std::int64_t cost = GoesOn(chain_, i) ? 0 : penalty_;
-    return PlaceRest(i + 1, {kNoCell, state.penalty + cost, state.isRevisited});
+    return PlaceRest(i + 1, {kNoCell, state.penalty, state.isRevisited});
   }
   if (state.cell != kNoCell) PlaceIn(state.cell, i, state);
   for (std::size_t cell = 0; cell != cells_.size(); ++cell) {
@@ -133,12 +127,14 @@ std::int64_t CellFit::CostOfGaps(std::size_t nbrSaid, std::size_t nbrTokens, std
   return penalty * 150 / 100 + (nbrSaid + 1 < nbrTokens ? penalty : 0);
 }
 
-std::uint32_t CountRuns(std::span<const FuzzySearchItem> chain) {
-  std::uint32_t runs = 0;
+std::uint32_t CountOthers(std::span<const FuzzySearchItem> chain) {
+  std::uint32_t nbrOthers = 0;
   for (std::size_t i = 0; i != chain.size(); ++i) {
-    if (chain[i].kind != FUZZYWORD_RULE && !GoesOn(chain, i)) ++runs;
+    const bool isPart = chain[i].kind == FUZZYWORD_PART;
+    const bool goesOn = isPart && i != 0 && chain[i - 1].kind == FUZZYWORD_PART;
+    if (chain[i].kind != FUZZYWORD_RULE && chain[i].kind != FUZZYWORD_ROW && !goesOn) ++nbrOthers;
   }
-  return runs;
+  return nbrOthers;
 }
 
 }  // namespace tessal

@@ -31,7 +31,7 @@ class CellFit {
   // Reads the cells in which these places are from a row.
   void SetRow(std::uint32_t row, std::span<const WordPlace> places);
 
-  // The smallest penalty of the chain; nothing when it isn't below `limit`.
+  // The smallest penalty for the words of rows in the chain; nothing when it isn't below `limit`.
   std::optional<std::int64_t> FindPenalty(std::span<const FuzzySearchItem> chain,
                                           std::int64_t limit);
   // Of a cell with `nbrTokens` words, of which only some were said.
@@ -77,7 +77,7 @@ class CellFit {
   std::uint32_t nbrSteps_ = 0;
 };
 
-// How many words of a chain stand for themselves; the parts of a value count as one.
-std::uint32_t CountRuns(std::span<const FuzzySearchItem> chain);
+// How many words of a chain aren't in a row; the parts of a value count as one.
+std::uint32_t CountOthers(std::span<const FuzzySearchItem> chain);
 
 }  // namespace tessal

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "tablectx/search/alignment.h"
-#include "tablectx/search/path_graph.h"
 
 namespace tessal {
 
@@ -15,30 +14,30 @@ class ChainAligner final : public Aligner {
   // All of them must stay as they are while this one is used. `rowItems` come by frames;
   // `extraItems` are in every row.
   ChainAligner(const HeardWords& words, const IFuzzySearchCtx& table, ItemList rowItems,
-               Items extraItems, bool costsChanges, std::pmr::memory_resource* arena);
+               Items extraItems, std::int32_t penalty, std::pmr::memory_resource* arena);
 
   bool HasHost() const override { return false; }
   Scores Align(std::span<const std::uint32_t> words) override;
-  std::vector<Items> FetchChains(bool withRow) override;
 
  private:
-  // The best ways from a word on, itself included.
-  struct Found {
-    PathGraph::NodeId anyPaths = 0, rowPaths = 0;
-    std::int64_t any = kNoChain, withRow = kNoChain;
-  };
+  PathGraph::NodeId Trace(bool withRow, const Limits& limits, PathGraph& graph) override;
+  void ListItems(PathGraph::Path path, std::vector<FuzzySearchItem>& items) const override;
 
-  Found ChooseFollower(std::uint32_t at);
+  bool IsRow(std::uint32_t at) const { return items_[at]->kind == FuzzyWordKind::FUZZYWORD_ROW; }
+  // Something must have been said: the end doesn't follow the start.
+  std::uint32_t GetEndOfFollowers(std::uint32_t at) const noexcept {
+    return static_cast<std::uint32_t>(items_.size() - (at == 0 ? 1 : 0));
+  }
+  void ChooseFollower(std::uint32_t at);
 
   const ChainCosts costs_;
   const ItemList rowItems_;
   std::vector<const FuzzySearchItem*> extraItems_;  // by frames
-  std::pmr::memory_resource* arena_;
 
   // Of the last call.
   std::vector<const FuzzySearchItem*> items_;  // start, words by their frames, end
-  std::vector<Found> found_;                   // by item
-  PathGraph graph_;
+  // By item: what the best ways from there on are worth, itself included; kNoChain: there is none.
+  std::vector<std::int64_t> any_, withRow_;
 };
 
 }  // namespace tessal

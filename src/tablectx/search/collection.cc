@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <map>
 #include <optional>
 #include <tuple>
 
 #include "platform/wrap.h"
 #include "tablectx/search/coverage.h"
+#include "tablectx/search/ranking.h"
 
 namespace tessal {
 namespace {
@@ -61,6 +63,7 @@ std::pmr::vector<CollectedBlock> FuzzyCollection::CollectCandidates() {
   MoveHitDomains();
   Activate();
   SortItems();
+  NumberMeanings();
   const std::vector<std::uint32_t> nbrRows = partition_.CountRows();
 
   const std::vector<std::uint32_t> wordSets = FindWordSets();
@@ -84,6 +87,18 @@ void FuzzyCollection::SortItems() {
   places_.resize(items_.size());
   for (std::uint32_t i = 0; i != byFrames_.size(); ++i) {
     places_[static_cast<std::size_t>(byFrames_[i] - items_.data())] = i;
+  }
+}
+
+void FuzzyCollection::NumberMeanings() {
+  const auto isLess = [](const FuzzySearchItem* a, const FuzzySearchItem* b) {
+    return HasLesserMeaning({a, 1}, {b, 1});
+  };
+  std::map<const FuzzySearchItem*, std::uint32_t, decltype(isLess)> known(isLess);
+  for (auto* const items : {&items_, &extraItems_}) {
+    for (FuzzySearchItem& item : *items) {
+      item.meaning = known.emplace(&item, known.size() + 1).first->second;
+    }
   }
 }
 

@@ -77,6 +77,7 @@ class FuzzyCollection {
   void Activate();
   std::uint32_t AddList(std::uint32_t firstItem, bool tellsPlaces);
   void SortItems();
+  void NumberMeanings();
   // By block.
   std::vector<std::uint32_t> FindWordSets();
   void ScoreBlocks(std::span<CollectedBlock> blocks) const;

@@ -56,6 +56,7 @@ struct FuzzySearchItem {
   std::uint8_t offset = 0;  // of the word in `indexedWord`
   std::uint8_t cellLength = kUnknown;
   std::uint8_t position = kUnknown;
+  std::uint32_t meaning = 0;  // equal for words that say the same of their rows; 0 of a marker
 };
 
 // How words stand in an utterance.

@@ -1,5 +1,6 @@
 #include "tablectx/search/fuzzy_search.h"
 
+#include <algorithm>
 #include <memory_resource>
 #include <utility>
 
@@ -23,15 +24,14 @@ namespace {
 constexpr std::size_t kFirstRows = 1000;
 
 std::unique_ptr<Aligner> MakeAligner(const HeardWords& words, IFuzzySearchCtx& table,
-                                     const FuzzyCollection& collection, bool costsChanges,
+                                     const FuzzyCollection& collection, std::int32_t penalty,
                                      std::pmr::memory_resource* arena) {
   const Aligner::ItemList rowItems = collection.GetItems();
   const Aligner::Items extraItems = collection.GetExtraItems();
   if (table.BorrowFirstPass().BorrowFirstPassContext() != nullptr) {
-    return std::make_unique<SentenceAligner>(words, table, rowItems, extraItems, costsChanges,
-                                             arena);
+    return std::make_unique<SentenceAligner>(words, table, rowItems, extraItems, penalty, arena);
   }
-  return std::make_unique<ChainAligner>(words, table, rowItems, extraItems, costsChanges, arena);
+  return std::make_unique<ChainAligner>(words, table, rowItems, extraItems, penalty, arena);
 }
 
 }  // namespace
@@ -55,7 +55,7 @@ void FuzzySearch::Start() {
   auto utterance = std::make_unique<Utterance>();
   IConfig& config = context_->Config();
   FuzzySettings& settings = utterance->settings;
-  settings.penalty = static_cast<std::int32_t>(config.GetParam(kRowPenalty));
+  settings.penalty = std::max(static_cast<std::int32_t>(config.GetParam(kRowPenalty)), 0);
   settings.beam = config.GetParam(kFuzzyBeam);
   settings.maxNBest = context_->BorrowParentCtx()->Config().GetParam(ZR_CTX_PARAM_MAXNBEST);
   const bool hasBonus = config.HasParam(kFuzzyFrameBonus);
@@ -82,7 +82,7 @@ void FuzzySearch::Run() {
   FuzzyCollection collection(words, table_, fields, settings, partition_, arena);
   const auto blocks = collection.CollectCandidates();
   const std::unique_ptr<Aligner> aligner =
-      MakeAligner(words, table_, collection, !readsCells, arena);
+      MakeAligner(words, table_, collection, settings.penalty, arena);
   CandidateGrouper grouper(collection, blocks, *aligner, settings, arena);
   RowScorer scorer(table_, fields, settings, arena);
   FuzzyCandidates candidates(arena);

@@ -3,24 +3,27 @@
 // It looks at no sound: words come from the results of first passes, which the table's context
 // keeps (first_pass.h). Run() tells the whole way; each step has a file of its own.
 //
-// What it maximises: each row counts with a chain of heard words, some of which stand in it. Where
-// a host has a grammar, the chain is a sentence of that. It is one with the largest
+// What it maximises: a row is compared with all chains of heard words of which some stand in it.
+// Where a host has a grammar, chains are sentences of that. The one that fits best gives the row its
 //
-//     sum = weight of the row        from its activation
-//         + evidence of each word    by how much it fits better than any speech
-//         - overlap of neighbours    what each of them has in the common frames
-//         - weights of the grammar
+//     score = weight of the row        from its activation
+//           + evidence of each word    by how much it fits better than any speech
+//           - overlap of neighbours    what each of them has in the common frames
+//           - weights of the grammar
+//           - penalty                  for words that aren't in the row
+//           - penalty                  for gaps and disorder in its cells (cell_fit.h)
 //
-// and of equal ones that with the smallest penalty, for gaps and disorder in the cells of the row
-// and for words that aren't in it (cell_fit.h). The rows with the highest
+// Chains for which less speaks than against them, penalties aside, don't count.
 //
-//     score = sum - penalty
+// Rows aren't scored one by one. Those that have the same words share their chains, and what these
+// are worth up to the last line: only that depends on the row. So the best chain is a bound for all
+// of them, which each step brings closer, and what can't win any more is dropped. Later steps may
+// only lower a score: whoever prefers some rows must let the others cost something, since a gain
+// that a later step adds finds wrong rows.
 //
-// are found.
-//
-// Rows aren't scored one by one. Many of them share a bound, which each step brings closer, and
-// what can't win any more is dropped. So later steps may only lower a score: whoever prefers some
-// rows must let the others cost something, since a gain that a later step adds finds wrong rows.
+// The best chain isn't always the one that fits a row best. A faint word in a pause adds a little
+// to it, and costs the row that was said a penalty. So a row tries the next chains as well, the
+// better ones first, until they lose more than it could save.
 #pragma once
 
 #include <cstdint>

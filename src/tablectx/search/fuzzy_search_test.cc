@@ -25,7 +25,6 @@ using testing::HeardWord;
 using testing::HostDouble;
 using testing::IndexedTable;
 using testing::RowJudge;
-using testing::RowVerdict;
 
 constexpr std::uint32_t kKeyWord = 100;  // that of the first column
 
@@ -232,11 +231,10 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
       continue;
     }
     if (judge.CountWords(row) > maxWords) continue;
-    const std::optional<RowVerdict> verdict = judge.Judge(row, *scores[row]);
-    if (verdict && verdict->sum < kTooLittle) continue;
+    const std::optional<std::int64_t> verdict = judge.Judge(row, *scores[row]);
     ASSERT_EQ(found != rows.end(), verdict.has_value()) << "row " << row;
     if (verdict) {
-      EXPECT_EQ(found->second, verdict->sum - verdict->penalty) << "row " << row;
+      EXPECT_EQ(found->second, *verdict) << "row " << row;
     }
   }
 }
@@ -474,10 +472,10 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
     std::int64_t bestScore = 0;
     std::vector<std::uint32_t> bestRows;
     for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
-      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
-      if (!verdict || verdict->sum - verdict->penalty < bestScore) continue;
-      if (verdict->sum - verdict->penalty > bestScore) bestRows.clear();
-      bestScore = verdict->sum - verdict->penalty;
+      const std::optional<std::int64_t> verdict = judge.Judge(row, 0);
+      if (!verdict || *verdict < bestScore) continue;
+      if (*verdict > bestScore) bestRows.clear();
+      bestScore = *verdict;
       bestRows.push_back(row);
     }
     for (const std::uint32_t nbrWanted : {1u, 3u, 100u}) {
@@ -550,8 +548,8 @@ TEST(FuzzySearchTest, BestRowComesFirstInASentenceAmongManyHeardWords) {
     RowJudge judge(*table, heard, grammar.get(), {{kKeyWord, 4}, {kKeyWord + 1, 5}});
     std::int64_t bestScore = INT64_MIN;
     for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
-      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
-      if (verdict) bestScore = std::max(bestScore, verdict->sum - verdict->penalty);
+      const std::optional<std::int64_t> verdict = judge.Judge(row, 0);
+      if (verdict) bestScore = std::max(bestScore, *verdict);
     }
     FuzzySearch search(table);
     search.Start();
@@ -589,8 +587,8 @@ TEST(FuzzySearchTest, ReadsTheLastFewRowsOfALargeTable) {
     RowJudge judge(*table, Pronounce(said).heard);
     std::map<std::int64_t, std::vector<std::uint32_t>> expected;  // by score
     for (std::uint32_t row = 0; row != table->GetNbrEntries(); ++row) {
-      const std::optional<RowVerdict> verdict = judge.Judge(row, 0);
-      if (verdict) expected[verdict->sum - verdict->penalty].push_back(row);
+      const std::optional<std::int64_t> verdict = judge.Judge(row, 0);
+      if (verdict) expected[*verdict].push_back(row);
     }
     const Found found = Search(*table, said);
     ASSERT_FALSE(found.empty());

@@ -75,7 +75,7 @@ class RowParts::Words {
       userOf_[i + 1] = user->second;
       if (!isNew) continue;
       for (const auto& chain : groups[i].chains) {
-        for (const FuzzySearchItem& item : chain) {
+        for (const FuzzySearchItem& item : chain.items) {
           if (item.kind != FuzzyWordKind::FUZZYWORD_ROW) continue;
           const std::uint32_t field = fields.Find(item.cellKey);
           uses.push_back({item.indexedWord, field, user->second});

@@ -35,7 +35,7 @@ void RowScorer::RescoreGroupsByRow(std::span<const CandidateGroup> groups, RowPa
     scored_.clear();
     ForgetPlacedChains();
     parts.ForEachPart(i, [&](const RowPart& part) { ScorePart(group, part); });
-    AddScored(group.score, group.blockScore, candidates);
+    AddScored(group.blockScore, candidates);
   }
 }
 
@@ -47,7 +47,7 @@ void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartiti
     if (group.limit <= worstScore_) return;
     if (group.HasRows()) bestScore_ = std::max(bestScore_, std::int64_t{group.score});
     if (settings_.beam > 0) worstScore_ = std::max(worstScore_, bestScore_ - settings_.beam - 1);
-    for (const Items chain : group.chains) {
+    for (const auto& [chain, loss, penalty] : group.chains) {
       FuzzySearchCandidate candidate{
           .score = group.score, .blockScore = group.blockScore, .items = chain};
       if (!group.HasRows()) candidates.push_back(candidate);
@@ -64,8 +64,10 @@ void RowScorer::FlattenGroups(std::span<const CandidateGroup> groups, RowPartiti
 
 void RowScorer::RescoreRows(const FuzzySearchCandidate& candidate,
                             std::span<const std::uint32_t> rows, FuzzyCandidates& candidates) {
-  const Items chains[] = {candidate.items};
-  const std::int32_t score = candidate.score + candidate.penalty;
+  const std::int64_t ofOthers = CountOthers(candidate.items) * std::int64_t{settings_.penalty};
+  const Aligner::Chain chains[] = {{.items = candidate.items, .penalty = ofOthers}};
+  const std::int64_t score = candidate.score + candidate.penalty - ofOthers;
+  const CandidateGroup group{.score = Saturate<std::int32_t>(score), .chains = chains};
   worstScore_ = kWorstScore;
   std::vector<WordPlace> places;
   for (const FuzzySearchItem& item : candidate.items) {
@@ -73,16 +75,16 @@ void RowScorer::RescoreRows(const FuzzySearchCandidate& candidate,
     places.push_back({item.indexedWord, item.cellKey, item.cellLength, item.position});
   }
   scored_.clear();
-  ScoreByCells(chains, score, rows, places);
-  AddScored(score, candidate.blockScore, candidates);
+  ScoreByCells(group, rows, places);
+  AddScored(candidate.blockScore, candidates);
 }
 
 void RowScorer::ScorePart(const CandidateGroup& group, const RowPart& part) {
   const std::size_t nbrScored = scored_.size();
   if (!cells_.SetPlaces(part.places)) {
-    ScoreByCells(group.chains, group.score, part.rows, part.places);
+    ScoreByCells(group, part.rows, part.places);
     ForgetPlacedChains();
-  } else if (const auto chain = ScoreRows(group.chains, group.score, part.rows); !chain.empty()) {
+  } else if (const auto chain = ScoreRows(group, part.rows); !chain.empty()) {
     part.SetPlaces(chain);
   }
   for (const Scored& scored : std::span(scored_).subspan(nbrScored)) Remember(scored);
@@ -107,8 +109,7 @@ void RowScorer::Remember(const Scored& scored) {
   }
 }
 
-void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
-                             std::span<const std::uint32_t> rows,
+void RowScorer::ScoreByCells(const CandidateGroup& group, std::span<const std::uint32_t> rows,
                              std::span<const WordPlace> places) {
   // These chains don't say where words stand, unlike those of other rows.
   ForgetPlacedChains();
@@ -118,7 +119,7 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
   const std::size_t distance = readsAll ? 1 : rows.size() / kSampleRows;
   for (std::size_t i = 0; i < rows.size(); i += distance) {
     cells_.SetRow(rows[i], places);
-    ScoreRows(chains, score, rows.subspan(i, 1));
+    ScoreRows(group, rows.subspan(i, 1));
   }
   const std::span<const Scored> read = std::span(scored_).subspan(nbrScored);
   if (readsAll || read.empty()) return;
@@ -134,41 +135,48 @@ void RowScorer::ScoreByCells(std::span<const Items> chains, std::int32_t score,
                        return isSame(other) && other.score == bestScore;
                      }));
   };
-  const Scored winner{bestScore, std::ranges::max(read, {}, votesFor).chain, rows};
+  Scored winner = std::ranges::max(read, {}, votesFor);
+  winner.penalty -= bestScore - winner.score;
+  winner.score = bestScore;
+  winner.rows = rows;
   scored_.resize(nbrScored);
   scored_.push_back(winner);
 }
 
-std::span<FuzzySearchItem> RowScorer::ScoreRows(std::span<const Items> chains, std::int32_t score,
+std::span<FuzzySearchItem> RowScorer::ScoreRows(const CandidateGroup& group,
                                                 std::span<const std::uint32_t> rows) {
-  std::int64_t limit = score - worstScore_;
-  const Items* best = nullptr;
-  for (const Items& chain : chains) {
-    const auto penalty = cells_.FindPenalty(chain, limit);
+  std::int64_t limit = group.score - worstScore_;
+  const Aligner::Chain* best = nullptr;
+  for (const Aligner::Chain& chain : group.chains) {
+    if (chain.loss >= limit) break;
+    if (!group.IsPlausible(chain)) continue;
+    const auto penalty = cells_.FindPenalty(chain.items, limit - chain.loss);
     if (!penalty) continue;
     best = &chain;
-    limit = *penalty;
+    limit = chain.loss + *penalty;
     cellKeys_.assign(cells_.GetCellKeys().begin(), cells_.GetCellKeys().end());
   }
   if (best == nullptr) return {};
-  const auto isRow = [&](std::size_t i) { return (*best)[i].kind == FuzzyWordKind::FUZZYWORD_ROW; };
+  const auto isRow = [&](std::size_t i) {
+    return best->items[i].kind == FuzzyWordKind::FUZZYWORD_ROW;
+  };
   PlacedChain& placed = placedChains_[{best, limit}];
   bool isKnown = placed.age == age_;
-  for (std::size_t i = 0; isKnown && i != best->size(); ++i) {
+  for (std::size_t i = 0; isKnown && i != best->items.size(); ++i) {
     isKnown = !isRow(i) || placed.chain[i].cellKey == cellKeys_[i];
   }
   if (!isKnown) {
-    placed = {CopyToArena(*arena_, *best), age_};
-    for (std::size_t i = 0; i != best->size(); ++i) {
+    placed = {CopyToArena(*arena_, best->items), age_};
+    for (std::size_t i = 0; i != best->items.size(); ++i) {
       if (isRow(i)) placed.chain[i].cellKey = cellKeys_[i];
     }
   }
-  scored_.push_back({score - limit, placed.chain, rows});
+  const std::int64_t penalty = limit - best->loss + best->penalty;
+  scored_.push_back({group.score - limit, penalty, placed.chain, rows});
   return isKnown ? std::span<FuzzySearchItem>() : placed.chain;
 }
 
-void RowScorer::AddScored(std::int32_t score, std::int32_t blockScore,
-                          FuzzyCandidates& candidates) {
+void RowScorer::AddScored(std::int32_t blockScore, FuzzyCandidates& candidates) {
   std::ranges::stable_sort(scored_, [](const Scored& a, const Scored& b) {
     return a.score != b.score ? a.score > b.score : HasLesserMeaning(a.chain, b.chain);
   });
@@ -177,7 +185,7 @@ void RowScorer::AddScored(std::int32_t score, std::int32_t blockScore,
       return scored.score != first->score || HasLesserMeaning(first->chain, scored.chain);
     });
     FuzzySearchCandidate candidate{.score = Saturate<std::int32_t>(first->score),
-                                   .penalty = Saturate<std::int32_t>(score - first->score),
+                                   .penalty = Saturate<std::int32_t>(first->penalty),
                                    .blockScore = blockScore,
                                    .items = first->chain};
     SetCandidateRows(candidate, JoinRows({first, end}), table_);
@@ -198,13 +206,11 @@ std::span<const std::uint32_t> RowScorer::JoinRows(std::span<const Scored> score
 }
 
 void RowScorer::AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& candidates) const {
-  for (const Items chain : group.chains) {
-    const std::int32_t penalty =
-        Saturate<std::int32_t>((std::int64_t{CountRuns(chain)} - 1) * settings_.penalty);
-    candidates.push_back({.score = Saturate<std::int32_t>(std::int64_t{group.score} - penalty),
-                          .penalty = penalty,
+  for (const Aligner::Chain& chain : group.chains) {
+    candidates.push_back({.score = group.limit,
+                          .penalty = Saturate<std::int32_t>(chain.penalty - settings_.penalty),
                           .blockScore = group.blockScore,
-                          .items = chain});
+                          .items = chain.items});
   }
 }
 

@@ -48,11 +48,11 @@ class RowScorer {
                    FuzzyCandidates& candidates);
 
  private:
-  using Items = Aligner::Items;
   static constexpr std::int64_t kWorstScore = -9999;  // rows that score no more are never wanted
   // Rows and the chain that fits them best.
   struct Scored {
     std::int64_t score;
+    std::int64_t penalty;
     std::span<FuzzySearchItem> chain;
     std::span<const std::uint32_t> rows;
   };
@@ -65,15 +65,15 @@ class RowScorer {
 
   // Both add to scored_ what fits best for some rows.
   void ScorePart(const CandidateGroup& group, const RowPart& part);
-  void ScoreByCells(std::span<const Items> chains, std::int32_t score,
-                    std::span<const std::uint32_t> rows, std::span<const WordPlace> places);
+  void ScoreByCells(const CandidateGroup& group, std::span<const std::uint32_t> rows,
+                    std::span<const WordPlace> places);
   // For the rows whose cells are set. Gives the chain that fits them best, unless rows before them
   // have the same one with the same score: then they share it.
-  std::span<FuzzySearchItem> ScoreRows(std::span<const Items> chains, std::int32_t score,
+  std::span<FuzzySearchItem> ScoreRows(const CandidateGroup& group,
                                        std::span<const std::uint32_t> rows);
   void ForgetPlacedChains() noexcept { ++age_; }
   // Makes candidates of scored_.
-  void AddScored(std::int32_t score, std::int32_t blockScore, FuzzyCandidates& candidates);
+  void AddScored(std::int32_t blockScore, FuzzyCandidates& candidates);
   std::span<const std::uint32_t> JoinRows(std::span<const Scored> scored) const;
   void AddRowlessGroup(const CandidateGroup& group, FuzzyCandidates& candidates) const;
   // What is among the best ones tells which rows needn't be looked for any more.
@@ -90,7 +90,8 @@ class RowScorer {
   std::vector<std::uint32_t> cellKeys_;  // of the best chain of the rows at hand
   std::vector<Scored> scored_;           // of the group at hand
   // The latest ones, by the chain as it was and its penalty. Only those of this age are shared.
-  boost::unordered_flat_map<std::pair<const Items*, std::int64_t>, PlacedChain> placedChains_;
+  boost::unordered_flat_map<std::pair<const Aligner::Chain*, std::int64_t>, PlacedChain>
+      placedChains_;
   std::uint32_t age_ = 1;
 };
 

@@ -1,12 +1,12 @@
 #include "tablectx/search/sentence_alignment.h"
 
 #include <algorithm>
+#include <array>
 #include <compare>
 #include <map>
 #include <ranges>
 #include <utility>
 
-#include "tablectx/search/arena.h"
 #include "tablectx/search/first_pass.h"
 
 namespace tessal {
@@ -36,15 +36,15 @@ std::int64_t Add(std::int64_t value, std::int64_t gain) {
 }  // namespace
 
 SentenceAligner::SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, ItemList rowItems,
-                                 Items extraItems, bool costsChanges,
+                                 Items extraItems, std::int32_t penalty,
                                  std::pmr::memory_resource* arena)
-    : heard_(words),
+    : Aligner(penalty, arena),
+      heard_(words),
       firstPass_(table.BorrowFirstPass()),
-      costs_(words, table, costsChanges),
-      arena_(arena),
+      costs_(words, table, penalty),
       rowItems_(rowItems),
       placed_(rowItems.size()) {
-  OpenGrammar(extraItems);
+  OpenGrammar(extraItems, arena);
   if (!host_) return;
   std::int64_t first = INT64_MAX;
   for (const FuzzySearchItem* const item : std::views::reverse(rowItems_)) {
@@ -57,7 +57,7 @@ SentenceAligner::SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table
   }
 }
 
-void SentenceAligner::OpenGrammar(Items extraItems) {
+void SentenceAligner::OpenGrammar(Items extraItems, std::pmr::memory_resource* arena) {
   Ref<fst::FST> fst = firstPass_.FetchGrammar().fst;
   if (!fst) return;
   std::vector<fst::Label> slots;
@@ -75,7 +75,7 @@ void SentenceAligner::OpenGrammar(Items extraItems) {
     return OrderOf(*a.item) < OrderOf(*b.item);
   });
   std::ranges::sort(labels);
-  grammar_.emplace(std::move(fst), std::move(labels), arena_);
+  grammar_.emplace(std::move(fst), std::move(labels), arena);
   host_.emplace(*grammar_, std::move(words), slots, costs_);
 }
 
@@ -166,7 +166,7 @@ void SentenceAligner::EvaluateWithoutRow(std::uint32_t index) {
     if (index != 0) {
       best = std::max(best, host_->states[host_->taken[i].state].end - word.costToEnd);
     }
-    withoutRow_.taken[i] = Add(best, word.item->word->evidence);
+    withoutRow_.taken[i] = Add(best, costs_.GetWorth(*word.item));
   }
   SetNext(index, withoutRow_);
 }
@@ -184,7 +184,7 @@ void SentenceAligner::EvaluateWithRow(std::uint32_t hostWord, std::size_t firstR
         if (next > best) best = std::max(best, next - CostBeside(*rowWords_[other], hostWord));
       }
     }
-    withRow_.taken[i] = Add(best, word.item->word->evidence);
+    withRow_.taken[i] = Add(best, costs_.GetWorth(*word.item));
   }
   SetNext(hostWord, withRow_);
 }
@@ -222,7 +222,7 @@ void SentenceAligner::EvaluateRowWord(std::size_t index) {
       }
       if (value > best) best = std::max(best, value - CostBetween(word, *rowWords_[other]));
     }
-    const std::int64_t taken = Add(best, word.item->word->evidence);
+    const std::int64_t taken = Add(best, costs_.GetWorth(*word.item));
     rowTaken_[index * nbrStates + state] = taken;
     bestRowTaken_[index * nbrStates + state] =
         std::max(taken, bestRowTaken_[nextInSlot * nbrStates + state]);
@@ -267,8 +267,9 @@ void SentenceAligner::SetNext(std::uint32_t index, Values& values) const {
 // only when everything that leads there was seen.
 class SentenceAligner::Tracer {
  public:
-  explicit Tracer(const SentenceAligner& aligner)
+  Tracer(const SentenceAligner& aligner, const Limits& limits)
       : aligner_(aligner),
+        limits_(limits),
         host_(*aligner.host_),
         nbrWords_(static_cast<std::uint32_t>(host_.words.size())),
         end_(nbrWords_ + static_cast<std::uint32_t>(aligner.rowWords_.size())) {}
@@ -276,27 +277,25 @@ class SentenceAligner::Tracer {
   PathGraph::NodeId Trace(bool withRow, PathGraph& graph) {
     spots_.try_emplace({.isTaken = true, .needsRow = withRow});
     for (auto& [spot, found] : spots_) {
-      found.edges = spot.isTaken ? Leave(spot) : Enter(spot);
-      for (const Edge& edge : found.edges.edges()) {
-        if (edge.to) spots_.try_emplace(*edge.to);
+      const std::int64_t rest = limits_.loss - found.leastLoss;
+      found.edges = spot.isTaken ? Leave(spot, rest) : Enter(spot, rest);
+      for (const Edge& edge : found.edges) {
+        if (!edge.to) continue;
+        const std::int64_t loss = found.leastLoss + edge.loss;
+        const auto [next, isNew] = spots_.try_emplace(*edge.to);
+        if (isNew || loss < next->second.leastLoss) next->second.leastLoss = loss;
       }
     }
     std::vector<PathGraph::Edge> edges;
     for (auto& [spot, found] : std::views::reverse(spots_)) {
       edges.clear();
-      for (const Edge& edge : found.edges.edges()) {
-        edges.push_back({edge.to ? spots_.find(*edge.to)->second.node : PathGraph::kEnd,
-                         edge.changes, edge.item, edge.markers});
+      for (const Edge& edge : found.edges) {
+        edges.push_back({edge.to ? spots_.find(*edge.to)->second.node : PathGraph::kEnd, edge.loss,
+                         edge.changes, edge.meaning, edge.item, edge.markers});
       }
       found.node = graph.AddNode(edges);
     }
     return spots_.begin()->second.node;
-  }
-
-  // `index`: of the words of the host, then of the row.
-  const FuzzySearchItem& GetItem(std::uint32_t index) const {
-    return index < nbrWords_ ? *host_.words[index].item
-                             : *aligner_.rowWords_[index - nbrWords_]->item;
   }
 
  private:
@@ -312,11 +311,13 @@ class SentenceAligner::Tracer {
   };
   struct Edge {
     std::optional<Spot> to;  // nothing: all was said
-    std::uint32_t changes = 0, item = 0;
+    std::int64_t loss = 0;
+    std::uint32_t changes = 0, meaning = 0, item = 0;
     GrammarSteps::Markers markers{};
   };
   struct Found {
-    BestEdges<Edge> edges;
+    std::int64_t leastLoss = 0;  // up to here
+    BestEdges<Edge>::Edges edges{};
     PathGraph::NodeId node = PathGraph::kEnd;
   };
 
@@ -332,14 +333,18 @@ class SentenceAligner::Tracer {
     return aligner_.rowWords_[index - nbrWords_]->place + index - nbrWords_;
   }
 
-  BestEdges<Edge> Leave(const Spot& from) const {
-    BestEdges<Edge> best;
+  BestEdges<Edge>::Edges Leave(const Spot& from, std::int64_t maxLoss) const {
+    BestEdges<Edge> best(maxLoss);
+    BestEdges<Edge> bestOfHost(std::min(limits_.hostLoss, maxLoss));
     const auto offer = [&](std::int64_t value, std::int64_t cost, std::uint32_t index,
                            std::uint32_t way, bool isTaken) {
-      if (value == kNoChain || value - cost < best.value()) return;
-      const bool isChange = index != end_ && IsChange(GetItem(from.index), GetItem(index));
+      BestEdges<Edge>& edges = index < nbrWords_ ? bestOfHost : best;
+      if (value == kNoChain || value - cost < edges.GetLeast()) return;
+      const bool isChange =
+          index != end_ && IsChange(aligner_.GetItem(from.index), aligner_.GetItem(index));
       const Spot to{GetOrder(index), isTaken, index, way, from.needsRow && index < nbrWords_};
-      best.Offer(value - cost, {to, isChange ? 1u : 0u, from.index});
+      edges.Offer(value - cost,
+                  {to, 0, isChange ? 1u : 0u, aligner_.GetItem(from.index).meaning, from.index});
     };
     const RowWord* const rowWord =
         IsRow(from) ? aligner_.rowWords_[from.index - nbrWords_] : nullptr;
@@ -352,7 +357,7 @@ class SentenceAligner::Tracer {
         const std::int64_t value = (aligner_.withRow_.*values)[next];
         return from.needsRow ? value : std::max(value, (aligner_.withoutRow_.*values)[next]);
       };
-      if (valueIn(&Values::bestNext) - host_.leastCost < best.value()) break;
+      if (valueIn(&Values::bestNext) - host_.leastCost < bestOfHost.GetLeast()) break;
       const std::uint32_t word = host_.next[next].word;
       const std::int64_t value = valueIn(&Values::next);
       offer(value,
@@ -377,22 +382,25 @@ class SentenceAligner::Tracer {
             rowWord != nullptr ? rowWord->costToEnd : host_.words[from.index].costToEnd, end_,
             state, false);
     }
-    std::ranges::sort(best.edges(), {}, &Edge::to);
-    return best;
+    const std::int64_t value = bestOfHost.value();
+    for (const Edge& edge : bestOfHost.Finish()) best.Offer(value - edge.loss, edge);
+    BestEdges<Edge>::Edges edges = best.Finish();
+    std::ranges::sort(edges, {}, &Edge::to);
+    return edges;
   }
 
-  BestEdges<Edge> Enter(const Spot& spot) const {
-    BestEdges<Edge> best;
+  BestEdges<Edge>::Edges Enter(const Spot& spot, std::int64_t maxLoss) const {
+    BestEdges<Edge> best(maxLoss);
     const auto offer = [&](std::int64_t value, const HostSentences::Step& step, std::uint32_t way) {
       if (value == kNoChain) return;
       Spot taken = spot;
       taken.isTaken = true;
       taken.way = way;
-      best.Offer(value - step.cost, {taken, 0, 0, step.markers});
+      best.Offer(value - step.cost, {taken, 0, 0, 0, 0, step.markers});
     };
     if (spot.index == end_) {
       for (const GrammarSteps::End& end : host_.states[spot.way].grammar->ends) {
-        best.Offer(-end.cost, {std::nullopt, 0, 0, end.markers});
+        best.Offer(-end.cost, {std::nullopt, 0, 0, 0, 0, end.markers});
       }
     } else if (IsRow(spot)) {
       const std::size_t rowWord = spot.index - nbrWords_;
@@ -407,33 +415,35 @@ class SentenceAligner::Tracer {
         offer(value, step, step.taken);
       }
     }
-    return best;
+    return best.Finish();
   }
 
   const SentenceAligner& aligner_;
+  const Limits& limits_;
   const HostSentences& host_;
   const std::uint32_t nbrWords_;
   const std::uint32_t end_;
-  std::map<Spot, Found> spots_;  // in the order of the words
+  std::array<std::byte, 1 << 16> buffer_;
+  std::pmr::monotonic_buffer_resource memory_{buffer_.data(), buffer_.size()};
+  std::pmr::map<Spot, Found> spots_{&memory_};  // in the order of the words
 };
 
-std::vector<Aligner::Items> SentenceAligner::FetchChains(bool withRow) {
-  graph_.Clear();
-  Tracer tracer(*this);
-  const PathGraph::NodeId start = tracer.Trace(withRow, graph_);
-  std::vector<Items> chains;
-  std::vector<FuzzySearchItem> chain;
-  graph_.ListPaths(start, kMaxChains, [&](std::span<const PathGraph::Edge* const> path) {
-    chain.clear();
-    for (const PathGraph::Edge* const edge : path) {
-      for (const fst::Label marker : edge->markers) {
-        chain.push_back({.cellKey = marker, .kind = FUZZYWORD_RULE});
-      }
-      if (edge->item != 0) AddItem(tracer.GetItem(edge->item), chain);
+PathGraph::NodeId SentenceAligner::Trace(bool withRow, const Limits& limits, PathGraph& graph) {
+  return Tracer(*this, limits).Trace(withRow, graph);
+}
+
+void SentenceAligner::ListItems(PathGraph::Path path, std::vector<FuzzySearchItem>& items) const {
+  for (const PathGraph::Edge* const edge : path) {
+    for (const fst::Label marker : edge->markers) {
+      items.push_back({.cellKey = marker, .kind = FUZZYWORD_RULE});
     }
-    chains.push_back(CopyToArena(*arena_, Items(chain)));
-  });
-  return chains;
+    if (edge->item != 0) AddItem(GetItem(edge->item), items);
+  }
+}
+
+const FuzzySearchItem& SentenceAligner::GetItem(std::uint32_t index) const {
+  return index < host_->words.size() ? *host_->words[index].item
+                                     : *rowWords_[index - host_->words.size()]->item;
 }
 
 // A value is shown as the slot that it fills, and its parts.

@@ -32,11 +32,10 @@ class SentenceAligner final : public Aligner {
   // `extraItems` are in every row.
   // REQUIRES: there is a first-pass context.
   SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, ItemList rowItems,
-                  Items extraItems, bool costsChanges, std::pmr::memory_resource* arena);
+                  Items extraItems, std::int32_t penalty, std::pmr::memory_resource* arena);
 
   bool HasHost() const override { return true; }
   Scores Align(std::span<const std::uint32_t> words) override;
-  std::vector<Items> FetchChains(bool withRow) override;
 
  private:
   using StateIndex = HostSentences::StateIndex;
@@ -62,7 +61,9 @@ class SentenceAligner final : public Aligner {
   };
   class Tracer;
 
-  void OpenGrammar(Items extraItems);
+  PathGraph::NodeId Trace(bool withRow, const Limits& limits, PathGraph& graph) override;
+  void ListItems(PathGraph::Path path, std::vector<FuzzySearchItem>& items) const override;
+  void OpenGrammar(Items extraItems, std::pmr::memory_resource* arena);
   void Clear(Values& values) const;
   const RowWord& Place(std::uint32_t index);
   // Of two neighbours, of which one is of the host.
@@ -76,12 +77,13 @@ class SentenceAligner final : public Aligner {
   void EvaluateRowWord(std::size_t rowWord);
   std::int64_t FindBestNext(const HostSentences::Taken& taken, const Values& values) const;
   void SetNext(std::uint32_t hostWord, Values& values) const;
+  // `index`: of the words of the host, then of the row.
+  const FuzzySearchItem& GetItem(std::uint32_t index) const;
   void AddItem(const FuzzySearchItem& item, std::vector<FuzzySearchItem>& chain) const;
 
   const HeardWords& heard_;
   const FuzzyFirstPass& firstPass_;
   const ChainCosts costs_;
-  std::pmr::memory_resource* arena_;
   std::optional<GrammarSteps> grammar_;
   std::optional<const HostSentences> host_;  // nothing: no sentence can be said
   Values withoutRow_;
@@ -96,7 +98,6 @@ class SentenceAligner final : public Aligner {
   std::vector<std::int64_t> rowTaken_, rowNext_;
   // The best of this one and those behind it; of rowTaken_ only those that fill the same slot.
   std::vector<std::int64_t> bestRowTaken_, bestRowNext_;
-  PathGraph graph_;
 };
 
 }  // namespace tessal
