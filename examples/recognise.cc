@@ -22,6 +22,7 @@
 #include "result/spelled_letters_result.h"
 #include "search/all_contexts.h"
 #include "search/search_factory.h"
+#include "tablectx/search/fuzzy_settings.h"
 #include "tablectx/table_context.h"
 
 namespace {
@@ -36,8 +37,13 @@ Ref<tessal::ICtx> LoadGrammar(const std::string& path, Ref<tessal::AcMod> model,
     const tessal::BlockStreamReader stream(file, std::pmr::new_delete_resource());
     isTable = stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
     const Ref<tessal::ICtx> grammar = tessal::MakeCtxFactory().Create(stream, std::move(model));
-    // How many words may be heard in a sentence, right or wrong.
-    if (isTable) grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
+    if (isTable) {
+      // How many words may be heard in a sentence, right or wrong.
+      grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
+      // Rows may have the same words in another order, as numbers have.
+      auto& rows = grammar->QueryInterface<tessal::ITableCtx>()->BorrowFuzzySearchCtx();
+      rows.Config().SetParam(tessal::kRowPenalty, 500);
+    }
     return grammar;
   } catch (const tessal::InconsistentError&) {
     throw std::runtime_error(path + " was made for another model: make it anew with " +
