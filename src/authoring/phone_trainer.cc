@@ -215,7 +215,9 @@ void PhoneTrainer::Align(Utterance& utterance) const {
   std::vector<float> costs(nodes.size(), kNever), next(nodes.size());
   costs[0] = 0;
   std::vector<std::vector<std::uint16_t>> from;  // for each frame, where each node was reached from
+  std::vector<float> stateCosts(mixtures_.GetNbrStates());  // which several nodes may have
   for (const std::vector<std::byte>& frame : utterance.clean) {
+    std::ranges::fill(stateCosts, kNever);
     from.emplace_back(nodes.size());
     for (std::size_t n = 0; n < nodes.size(); ++n) {
       auto best = static_cast<std::uint16_t>(n);
@@ -224,7 +226,10 @@ void PhoneTrainer::Align(Utterance& utterance) const {
       }
       from.back()[n] = best;
       next[n] = costs[best];
-      if (next[n] != kNever) next[n] += mixtures_.GetCost(nodes[n].state, FeaturesOf(frame));
+      if (next[n] == kNever) continue;
+      float& cost = stateCosts[nodes[n].state];
+      if (cost == kNever) cost = mixtures_.GetCost(nodes[n].state, FeaturesOf(frame));
+      next[n] += cost;
     }
     costs.swap(next);
   }
