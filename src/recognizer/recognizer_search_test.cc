@@ -21,9 +21,9 @@
 #include "recognizer/recognizer.h"
 #include "result/spelled_letters_result.h"
 #include "search/fst/fst_decoder.h"
-#include "search/plugin_context.h"
 #include "search/search_factory.h"
 #include "search/spelling/wrapped_lex_tree_context.h"
+#include "testing/plugin_double.h"
 #include "testing/reference_search.h"
 #include "testing/result_recorder.h"
 #include "testing/spoken_phones.h"
@@ -375,32 +375,13 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
     grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
   }
   grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100);
-  const ZR_PLUGINCTX_INTERFACE functions{
-      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfbeginaudio = [](void*, const char*) -> std::uint32_t { return 0; },
-      .pfsendaudio = [](void* nbrSent, const void*, std::size_t) -> std::uint32_t {
-        ++*static_cast<std::uint32_t*>(nbrSent);
-        return 0;
-      },
-      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfendaudio = [](void*) -> std::uint32_t { return 0; },
-      .pfcancel = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfhasresult = [](void*, std::uint32_t* hasResult) -> std::uint32_t {
-        *hasResult = 0;
-        return 0;
-      },
-      .pffetchresult = [](void*, ZR_PLUGINCTX_INTERFACE::Result*) -> std::uint32_t { return 1; },
-      .pfreturnresult = [](void*, const ZR_PLUGINCTX_INTERFACE::Result*) -> std::uint32_t {
-        return 0;
-      },
-      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
-  std::uint32_t nbrSent = 0;
+  testing::PluginDouble plugin{.nbrPollsNeeded = 1 << 30};
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
   recognizer.Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
   recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, 8);
   recognizer.AddCtx(grammar);
-  recognizer.AddCtx(NewRef<PluginContext>(functions, &nbrSent));
+  recognizer.AddCtx(plugin.MakeContext());
   recognizer.Open();
   AudioTypeRecord record = type_.record();
   record.components[2] = {kSamples, 2, 1, 0};
@@ -415,7 +396,7 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
     for (std::vector<std::byte>& frame : MakeFrames(1, "#to#", 24)) {
       frame.resize(type.GetFrameSizeBytes());
       PushResult answer = recognizer.PushData(frame);
-      EXPECT_EQ(nbrSent, ++nbrFrames);
+      EXPECT_EQ(plugin.nbrBytes, 2 * ++nbrFrames);
       while (answer.more) answer = recognizer.PushData({});
     }
     // The next frames end the utterance.
@@ -428,35 +409,50 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
   recognizer.ReleaseResultConsumer();
 }
 
+// Silence ends the search of the grammar. Whoever still waits for frames then, such as the search
+// that tells speech from other sounds, must not hold up the end.
+TEST_F(RecognizerSearchTest, EndsWhenAPluginAnsweredEarly) {
+  spec_.phoneLoop = {.boundaryState = 1, .entryPenalty = 80, .groups = {{{1}, {2}, {3}, {4}}}};
+  const Ref<AcMod> model = authoring::LoadModel(spec_);
+  const auto grammar =
+      authoring::MakeGrammar(model, {.words = {{"two", {"to"}}}, .phrases = {"two"}});
+  grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100);
+  AudioTypeRecord record = type_.record();
+  record.components[2] = {kSamples, 2, 1, 0};
+  AudioType type;
+  type.SetRecord(record);
+  for (const ParamValue adaptation : {0u, 3u}) {
+    testing::PluginDouble plugin{.nbrBlocksNeeded = 5};
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, adaptation);
+    recognizer.AddCtx(grammar);
+    recognizer.AddCtx(plugin.MakeContext());
+    recognizer.Open();
+    recognizer.SetAudioType(type);
+    recognizer.Start();
+    recognizer.ReportEvent(Observation::TrailingSilence, 9, 20 | 20 << 16);
+    PushResult answer;
+    for (std::vector<std::byte>& frame : Say("#to####")) {
+      frame.resize(type.GetFrameSizeBytes());
+      answer = recognizer.PushData(frame);
+      for (int i = 0; i < 1000 && answer.more; ++i) answer = recognizer.PushData({});
+      if (answer.ended || answer.more) break;
+    }
+    EXPECT_TRUE(answer.ended) << adaptation;
+  }
+}
+
 // Without samples a recogniser of the host can't know that anybody waits for its answer.
 TEST_F(RecognizerSearchTest, CancelsPluginsThatHearNothing) {
-  using Result = ZR_PLUGINCTX_INTERFACE::Result;
-  constexpr auto fail = [](void*) -> std::uint32_t { return 1; };
-  const ZR_PLUGINCTX_INTERFACE functions{
-      .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfbeginaudio = [](void*, const char*) -> std::uint32_t { return 1; },
-      .pfsendaudio = [](void*, const void*, std::size_t) -> std::uint32_t { return 1; },
-      .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-      .pfendaudio = fail,
-      .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
-        ++*static_cast<int*>(user);
-        return 0;
-      },
-      .pfhasresult = [](void*, std::uint32_t* hasResult) -> std::uint32_t {
-        return *hasResult = 0;
-      },
-      .pffetchresult = [](void*, Result*) -> std::uint32_t { return 1; },
-      .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 1; },
-      .pfsleep = [](void*) -> std::uint32_t { return 0; }};
-  int nbrCancels = 0;
+  testing::PluginDouble plugin;
   Recognizer recognizer(searches_);
   recognizer.AddCtx(
       authoring::MakeGrammar(model_, {.words = {{"two", {"to"}}}, .phrases = {"two"}}));
-  recognizer.AddCtx(NewRef<PluginContext>(functions, &nbrCancels));
+  recognizer.AddCtx(plugin.MakeContext());
   recognizer.Open();
   recognizer.SetAudioType(type_);
   Recognise(recognizer, Say("#to#"));
-  EXPECT_EQ(nbrCancels, 1);
+  EXPECT_EQ(plugin.calls, "cancel ");
 }
 
 // What any phones explain much better than the grammar was something else.
