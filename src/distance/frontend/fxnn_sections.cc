@@ -364,12 +364,18 @@ bool FxNNSections::Merge(const FxNNSections& other) {
   const bool codebookDiffers = codebook != IdentityOf(theirs.codebook);
   const bool networkDiffers = network != IdentityOf(theirs.network);
   const bool ldaDiffers = mine.ldaIdentity != theirs.ldaIdentity;
+  // Networks that differ are left to the back ends, which also need what goes into them.
+  std::uint32_t extraOutput = mine.extraOutput | theirs.extraOutput;
+  if (networkDiffers) {
+    if (mine.networkInput) extraOutput |= mine.networkInput->format;
+    if (theirs.networkInput) extraOutput |= theirs.networkInput->format;
+  }
 
   const bool areSectionsEqual =
       !ldaDiffers && !warpSelectorDiffers && !fmmiDiffers && !codebookDiffers && !networkDiffers;
   const bool hasNothingToDrop = mine.frameShift == theirs.frameShift && mine.ldaIdentity == 0 &&
                                 (warpSelector | fmmi | codebook | network) == 0;
-  if (mine.extraOutput == theirs.extraOutput && mine.frameShift == frameShift &&
+  if (mine.extraOutput == extraOutput && mine.frameShift == frameShift &&
       mine.largerFrameShiftAccepted == std::uint32_t{isLargerShiftAccepted} &&
       mine.featureKinds == featureKinds && (areSectionsEqual || hasNothingToDrop)) {
     return true;
@@ -378,7 +384,7 @@ bool FxNNSections::Merge(const FxNNSections& other) {
   FxNNConfig merged = mine;
   merged.frameShift = frameShift;
   merged.largerFrameShiftAccepted = isLargerShiftAccepted;
-  merged.extraOutput |= theirs.extraOutput;
+  merged.extraOutput = extraOutput;
   merged.featureKinds = featureKinds;
   if (codebookDiffers) merged.codebook = nullptr;
   if (warpSelectorDiffers) merged.warpSelector = nullptr;
@@ -388,8 +394,6 @@ bool FxNNSections::Merge(const FxNNSections& other) {
   bool lostLda = false;
   bool lostFmmi = false;
   if (networkDiffers) {
-    if (mine.networkInput) merged.extraOutput |= mine.networkInput->format;
-    if (theirs.networkInput) merged.extraOutput |= theirs.networkInput->format;
     merged.network = nullptr;
     merged.networkInput = nullptr;
   }

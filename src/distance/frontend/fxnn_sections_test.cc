@@ -273,8 +273,8 @@ TEST(FxNNSectionsTest, MergedConfigurationsKeepWhatTheyShare) {
   } kCases[] = {
       {"equal", kFull, kFull, "11111", "000"},
       {"plain", kPlain, kPlain, "00000", "000"},
-      // The first has nothing to lose.
-      {"plain and full", kPlain, kFull, "00000", "000"},
+      // The first has nothing to lose, but the network of the second one wants more.
+      {"plain and full", kPlain, kFull, "00000", "111", 160, 2},
       {"full and plain", kFull, kPlain, "00000", "111", 160, 2},
       {"frame shift", kFull, with([](Spec& s) { s.frameShift = 80; }), "11111", "000", 80, 0, 1, 1},
       {"extra output", kFull, with([](Spec& s) { s.extraOutput = 1; }), "11111", "000", 160, 1},
@@ -313,6 +313,39 @@ TEST(FxNNSectionsTest, MergedConfigurationsKeepWhatTheyShare) {
     EXPECT_EQ(client->frameShift, c.first.frameShift);
     EXPECT_EQ(bool{client->network}, c.first.network != 0);
     EXPECT_EQ(Archived(*first), WriteStream(Store(c.first)));
+  }
+}
+
+// Grammars are added in any order.
+TEST(FxNNSectionsTest, WhoeverComesLastGetsTheSameFeatures) {
+  const Spec kSpecs[] = {{},
+                         {.extraOutput = 1},
+                         {.lda = 21},
+                         {.lda = 7},
+                         {.lda = 21, .fmmi = 23},
+                         {.codebook = 24},
+                         {.lda = 21, .network = 25, .inputFormat = 2},
+                         {.frameShift = 80, .lda = 21, .network = 7},
+                         {.featureKinds = 2, .network = 25, .inputFormat = 2}};
+  std::vector<Ref<FxNNSections>> all;
+  for (const Spec& spec : kSpecs) all.push_back(Load(Store(spec)));
+  const auto merge = [&](std::initializer_list<std::size_t> order) {
+    const auto merged = FxNNSections::Copy(*all[*order.begin()], kMemory);
+    for (const std::size_t next : order) EXPECT_TRUE(merged->Merge(*all[next]));
+    const FxNNDescriptor& d = merged->BorrowDescriptor();
+    return Words{d.frameShift,   d.largerFrameShiftAccepted,
+                 d.extraOutput,  d.featureKinds,
+                 bool{d.lda},    bool{d.fmmi},
+                 d.ldaIdentity,  bool{d.codebook},
+                 bool{d.network}};
+  };
+  for (std::size_t a = 0; a != all.size(); ++a) {
+    for (std::size_t b = 0; b != all.size(); ++b) {
+      for (std::size_t c = 0; c != b; ++c) {
+        EXPECT_EQ(merge({a, b, c}), merge({c, b, a})) << a << b << c;
+        EXPECT_EQ(merge({a, b, c}), merge({b, a, c})) << a << b << c;
+      }
+    }
   }
 }
 
