@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <new>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -21,10 +22,12 @@
 #include "context/fst_ctx_params.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
+#include "platform/first_failure.h"
 #include "recognizer/recognizer.h"
 #include "recognizer/singlethread/single_thread_rec.h"
 #include "recognizer/user_word_confusion.h"
 #include "search/search_factory.h"
+#include "testing/allocation_counter.h"
 #include "testing/matcher_host.h"
 #include "testing/spoken_phones.h"
 #include "testing/test_sound.h"
@@ -384,18 +387,48 @@ TEST_F(UserWordTest, LeavesSettingsAndTheLearntVoiceAsTheyWere) {
   EXPECT_THROW(FetchConfusionResult(*word, foreign), ArgError);
 }
 
-// Here the grammar is searched two frames at a time, and the word list one by one.
-class UserWordOnNetworkTest : public testing::SpokenPhones, public ::testing::Test {};
-
-TEST_F(UserWordOnNetworkTest, IsLearntAndCompared) {
-  AddAnySpeech();
+class UserWordOfPhonesTest : public testing::SpokenPhones, public ::testing::Test {
+ protected:
   // Silence has a score of its own, before those of the phones.
-  constexpr std::uint16_t kSilence = 2, kFirstPhone = 3;
-  for (std::uint16_t& state : spec_.groups[0]) ++state;
-  spec_.groups.push_back({kFirstPhone});
-  spec_.groupStates.push_back({{.group = 1}});
-  spec_.userWordBoundaryState = spec_.silenceState = kSilence;
-  spec_.wordPhones = {1, 2, 3, 4, 5, 6, 7, 8};
+  static constexpr std::uint16_t kSilence = 2, kFirstPhone = 3;
+
+  UserWordOfPhonesTest() {
+    AddAnySpeech();
+    for (std::uint16_t& state : spec_.groups[0]) ++state;
+    spec_.groups.push_back({kFirstPhone});
+    spec_.groupStates.push_back({{.group = 1}});
+    spec_.userWordBoundaryState = spec_.silenceState = kSilence;
+    spec_.wordPhones = {1, 2, 3, 4, 5, 6, 7, 8};
+    model_ = authoring::LoadModel(spec_);
+  }
+};
+
+// What the model has learnt can be stored all the same.
+TEST_F(UserWordOfPhonesTest, LeavesTheModelFreeWhenMemoryRunsOut) {
+  const std::size_t before = testing::GlobalAllocations();
+  Recognizer recognizer(searches_);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  recognizer.AddCtx(NewRef<UserWordContext>(model_));
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  const Frames frames = Say("####kala####");
+  bool hasFailed = true;
+  for (std::size_t i = 0; hasFailed; ++i) {
+    testing::FailGlobalAfter(i);
+    try {
+      Recognise(recognizer, frames);
+      hasFailed = false;
+    } catch (const std::bad_alloc&) {
+      FirstFailure ignored;
+      ignored.Try([&] { recognizer.Stop(); });  // before there is memory again
+    }
+    testing::FailGlobalAfter(SIZE_MAX);
+    ASSERT_NE(model_->GetState(), ACMOD_STATE_INUSE) << i;
+  }
+}
+
+// Here the grammar is searched two frames at a time, and the word list one by one.
+TEST_F(UserWordOfPhonesTest, IsLearntAndComparedByANetwork) {
   BecomeNetwork();
   const authoring::GrammarSpec others{.words = {{"kala", {"k a l a"}}, {"salat", {"s a l a t"}}},
                                       .phrases = {"kala", "salat"}};

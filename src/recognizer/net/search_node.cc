@@ -7,6 +7,14 @@
 
 namespace tessal {
 
+SearchNode::SearchNode(Type type, IStepObserver::Pass pass, NodeReports& reports,
+                       IStepObserver* observer)
+    : type_(type), pass_(pass), reports_(reports), observer_(observer) {
+  constexpr std::size_t kMostCommands = 16;  // that usually come between two steps
+  commands_.reserve(kMostCommands);
+  handled_.reserve(kMostCommands);
+}
+
 void SearchNode::Start() {
   isStarted_ = true;
   isFinished_ = false;

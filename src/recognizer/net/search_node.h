@@ -25,8 +25,7 @@ class SearchNode : public RefCounted {
   enum class Type : std::uint8_t { Other, Forward, Backward, Result, SecondPass, Adapt, Plugin };
 
   // Both must outlive the node. `observer` may be null.
-  SearchNode(Type type, IStepObserver::Pass pass, NodeReports& reports, IStepObserver* observer)
-      : type_(type), pass_(pass), reports_(reports), observer_(observer) {}
+  SearchNode(Type type, IStepObserver::Pass pass, NodeReports& reports, IStepObserver* observer);
 
   // Does a step; the first one starts the node, and a finished node starts anew with its next.
   void Step();
@@ -70,8 +69,9 @@ class SearchNode : public RefCounted {
   IStepObserver::Pass pass_;
   NodeReports& reports_;
   IStepObserver* observer_;
+  // Both keep their memory: when there is no more, the search must still hear that it is over.
   std::vector<NodeCommand> commands_;
-  std::vector<NodeCommand> handled_;  // those of this step; both keep their memory
+  std::vector<NodeCommand> handled_;  // those of this step
   std::uint32_t priority_ = 1;
   std::uint32_t index_ = 0;
   bool isStarted_ = false;

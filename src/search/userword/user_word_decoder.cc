@@ -67,14 +67,15 @@ std::vector<UnitId> UswDP::FindUnits() {
 
 void UswDP::Start(std::uint32_t firstFrame) {
   EndUse();
-  proxy_.BeginUse();
-  isInUse_ = true;
   minSpeechMs_ = context_->Config().GetParam(kUserWordMinSpeechMs);
   loop_.Start();
   path_.clear();
   firstFrame_ = firstFrame;
   nbrFramesDone_ = 0;
   isStopped_ = false;
+  // Last: nobody ends the use of a search that didn't begin.
+  proxy_.BeginUse();
+  isInUse_ = true;
 }
 
 void UswDP::SetFrame(std::uint32_t frame, std::uint32_t flags) {
