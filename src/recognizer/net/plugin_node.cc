@@ -5,7 +5,7 @@ namespace tessal {
 void PluginNode::Start() {
   ForwardNode::Start();
   plugin_.Reset();  // the last utterance may have ended with a cancel whose result nobody wanted
-  hasHeardBegin_ = false;
+  hasHeard_ = false;
   isCancelled_ = false;
 }
 
@@ -22,7 +22,7 @@ void PluginNode::Handle(const NodeCommand& command) {
     if (end->reason == EndReason::Stopped || end->reason == EndReason::ResultTaken) Cancel();
   } else if (std::holds_alternative<FirstFrame>(command)) {
     plugin_.Event(0);
-    hasHeardBegin_ = true;
+    hasHeard_ = hearsSamples_;
   }
   ForwardNode::Handle(command);
 }
@@ -30,13 +30,14 @@ void PluginNode::Handle(const NodeCommand& command) {
 void PluginNode::Finish() {
   if (!isFinished_) StepFrames(0, 0);  // what the host didn't take yet
   ForwardNode::Finish();
-  // Without samples the host has heard neither a beginning nor an end, and would never answer.
-  if (!isFinished_ && (!hasHeardBegin_ || !hearsSamples_ || decoder_->IsStopped())) Cancel();
+  // Who has heard neither a beginning nor an end would never answer.
+  if (!isFinished_ && (!hasHeard_ || decoder_->IsStopped())) Cancel();
 }
 
 bool PluginNode::IsReadyToReport() {
   if (isFinished_) return false;
-  if (plugin_.HasResult()) return true;
+  // Until it has heard something, it could only answer to the last utterance.
+  if ((hasHeard_ || isCancelled_) && plugin_.HasResult()) return true;
   if (areAllDone_) plugin_.Sleep();
   return false;
 }

@@ -27,7 +27,7 @@ class PluginNode final : public ForwardNode {
 
   IPluginCtx& plugin_;
   const bool hearsSamples_;
-  bool hasHeardBegin_ = false;
+  bool hasHeard_ = false;  // samples
   bool isCancelled_ = false;
 };
 

@@ -161,7 +161,7 @@ bool MThreadBufReader::BeginUtterance() {
   frame_.resize(std::max<std::size_t>(frame_.size(), frameSize_));
   savedCommands_.clear();
   savedSilences_.clear();
-  replayPosition_ = nbrDelivered_ = nbrRead_ = 0;
+  replayPosition_ = nbrDelivered_ = nbrRead_ = consumerBegin_ = 0;
   isReplaying_ = wantsMore_ = hasTakenFrame_ = continuesAfterEnd_ = wasStopped_ = false;
   endFrame_ = kOpen;
   consumer_->Start();
@@ -263,11 +263,18 @@ void MThreadBufReader::ReplayForwards() {
   }
 }
 
+void MThreadBufReader::ForgetFrames() {
+  history_.Clear();
+  history_.SetBase(nbrRead_);
+  isReplaying_ = false;
+  replayPosition_ = 0;
+}
+
 void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
   if (kind == SharedBlock::kFrameOffsetEvent) {
     if (nbrDelivered_ != 0) throw InternalError(0x7de65094, "Too late for a frame offset");
     consumer_->SetFrameOffset(value);
-    nbrRead_ = value;
+    nbrRead_ = consumerBegin_ = value;
     history_.SetBase(value);
     return;
   }
@@ -276,8 +283,8 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
   consumer_->Notify(notice, value);
   switch (notice) {
     case Notice::Withdrawn:
-      history_.Clear();
-      history_.SetBase(nbrRead_);
+      ForgetFrames();
+      consumerBegin_ = nbrRead_;
       nbrDelivered_ = 0;
       break;
     case Notice::Ended:
@@ -288,6 +295,7 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
     case Notice::EndOfSpeech:
     case Notice::LongestSpeech:
       endFrame_ = kOpen;
+      ForgetFrames();  // speech that goes on would come behind the end
       if (!continuesAfterEnd_) FinishUtterance();
       break;
     default:
@@ -308,6 +316,7 @@ void MThreadBufReader::ReplayEvents() {
 void MThreadBufReader::SkipToRestart() {
   const std::optional<Entry> restart = block_.FindEvent(Notice::Withdrawn, true);
   if (!restart) return;
+  isReplaying_ = false;
   while (phase_ == Phase::Reading && block_.GetPosition() < (*restart)[0]) {
     ReplayEvents();
     if (phase_ != Phase::Reading || !block_.TakeFrame(nullptr)) return;
@@ -374,7 +383,9 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
   }
   const SharedBlockReader::Hold hold(block_);
   if (replayPosition_ == 0) replayPosition_ = nbrRead_;
-  if (const std::optional<std::uint32_t> next = LookAhead()) {
+  // Who ends so soon would hear the same again, and end there for ever.
+  const bool endsAtOnce = replayPosition_ <= consumerBegin_ + kFramesBeforeEnd;
+  if (const auto next = endsAtOnce ? std::nullopt : LookAhead()) {
     RestartConsumer(*next);
     result.ended.reset();
     result.more = false;
@@ -481,6 +492,7 @@ void MThreadBufReader::RestartConsumer(std::uint32_t next) {
   const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
   replayPosition_ = std::max(replayPosition_ - std::min(replayPosition_, kFramesBeforeEnd), first);
   isReplaying_ = replayPosition_ < nbrRead_;
+  consumerBegin_ = replayPosition_;
   consumer_->SetFrameOffset(replayPosition_);
   consumer_->ReportEvent(Observation::SpeechConfirmed, next, 0);
   const auto firstLater = std::ranges::find_if(savedSilences_, [next](const auto& silence) {

@@ -96,6 +96,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   void SkipToRestart();
   std::span<const std::byte> NextFrame();
   void KeepFrame();
+  void ForgetFrames();
   void HandleAnswer(PushResult& result);
   void PassCommand(std::uint32_t id, std::uint32_t value);
 
@@ -116,7 +117,8 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   Phase phase_ = Phase::None;
   std::uint32_t nbrRead_ = 0;  // the number that its next frame has
   std::uint32_t nbrDelivered_ = 0;
-  std::uint32_t endFrame_ = kOpen;  // the last one that is delivered
+  std::uint32_t consumerBegin_ = 0;  // the frame with which the consumer began
+  std::uint32_t endFrame_ = kOpen;   // the last one that is delivered
   bool hasTakenFrame_ = false;
   bool isConsumerRunning_ = false;
   bool wantsMore_ = false;  // the consumer

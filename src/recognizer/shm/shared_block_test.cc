@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <random>
 #include <string>
@@ -494,6 +495,78 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
     EXPECT_EQ(second.stream[0], Text("offset", nbrWithdrawn + 16));
     EXPECT_EQ(second.stream[1], Text("frame", nbrWithdrawn + 16));
     EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
+  }
+}
+
+// Frames come again when the notice is there already that all of them were withdrawn.
+TEST(SharedBlockTest, RepeatsNothingThatWasWithdrawn) {
+  Pair pair(60);
+  pair.reader.SetParam(kReaderKeepsHistory, 1);
+  AudioTypeRecord record = MakeType(1).record();
+  record.components[1].kind = kDetectorState;
+  AudioType type;
+  type.SetRecord(record);
+  pair.writer.SetAudioType(type);
+  pair.writer.Start();
+  const auto push = [&](std::uint32_t begin, std::uint32_t end) {
+    for (std::uint32_t i = begin; i < end; ++i) {
+      std::byte frame[5] = {};
+      std::memcpy(frame, &i, 4);
+      frame[4] = std::byte{4};
+      pair.writer.PushData(frame);
+    }
+  };
+  push(0, 30);
+  pair.consumer.endsAtFrame = 21;
+  pair.reader.Start();
+  while (pair.consumer.utterances.size() < 2) pair.reader.Process();
+  pair.reader.Process();
+  pair.writer.Notify(Notice::Withdrawn, 0);
+  push(30, 35);
+  pair.writer.Notify(Notice::Ended, 0);
+  while (!pair.reader.Process().ended) {
+  }
+  const std::vector<std::string> expected = {"offset16/0", "frame16/0", "notice2/0",
+                                             "frame30/0",  "frame31/0", "frame32/0",
+                                             "frame33/0",  "frame34/0", "notice3/0"};
+  EXPECT_EQ(pair.consumer.utterances[1].stream, expected);
+}
+
+// While speech goes on all the time. Whoever ends within five frames would begin there again.
+TEST(SharedBlockTest, BeginsNowhereTwice) {
+  for (const std::uint32_t nbrHeard : {1u, 5u, 6u, 15u}) {
+    SCOPED_TRACE(nbrHeard);
+    Pair pair(60);
+    pair.reader.SetParam(kReaderKeepsHistory, 1);
+    AudioTypeRecord record = MakeType(1).record();
+    record.components[1].kind = kDetectorState;
+    AudioType type;
+    type.SetRecord(record);
+    pair.writer.SetAudioType(type);
+    for (std::uint32_t utterance = 0; utterance < 2; ++utterance) {
+      pair.writer.Start();
+      for (std::uint32_t i = 0; i < 25; ++i) {
+        std::byte frame[5] = {};
+        std::memcpy(frame, &i, 4);
+        frame[4] = std::byte{4};
+        pair.writer.PushData(frame);
+      }
+      pair.writer.Notify(Notice::Ended, 0);
+      pair.writer.PushData({});
+    }
+    pair.consumer.endsAtFrame = nbrHeard;
+    pair.reader.Start();
+    for (int i = 0; i < 1000 && !pair.reader.IsWaiting(); ++i) pair.reader.Process();
+    std::map<std::string, int> begins;
+    for (const Calls& calls : pair.consumer.utterances) {
+      for (const std::string& call : calls.stream) {
+        if (!call.starts_with("frame")) continue;
+        ++begins[call];
+        break;
+      }
+    }
+    EXPECT_EQ(begins["frame0/0"], 2);
+    for (const auto& [frame, count] : begins) EXPECT_LE(count, 2) << frame;
   }
 }
 

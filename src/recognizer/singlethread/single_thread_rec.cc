@@ -70,18 +70,19 @@ void SingleThreadRec::SetLogger(EventLogger* logger) {
 
 // The chain.
 
-// The reader always needs somebody who ends the utterance.
+// The reader always needs somebody who ends the utterance. Plugins don't: however early they
+// answer, what is still said belongs to the same one.
 void SingleThreadRec::Attach(Record& record) {
-  const bool isFirst = std::ranges::none_of(records_, [](const auto& r) { return !r->isLive; });
+  const bool isFirst = std::ranges::none_of(records_, [](const auto& r) { return r->model; });
   SplitterOf(record.isLive).AddConsumer(*record.recognizer);
-  if (!record.isLive && isFirst) readingSplitter_.RemoveConsumer(endConsumer_);
+  if (record.model != nullptr && isFirst) readingSplitter_.RemoveConsumer(endConsumer_);
 }
 
 void SingleThreadRec::Detach(Record& record) {
   SplitterOf(record.isLive).RemoveConsumer(*record.recognizer);
   const bool hasOthers = std::ranges::any_of(
-      records_, [&](const auto& other) { return other.get() != &record && !other->isLive; });
-  if (!record.isLive && !hasOthers) readingSplitter_.AddConsumer(endConsumer_);
+      records_, [&](const auto& other) { return other.get() != &record && other->model; });
+  if (record.model != nullptr && !hasOthers) readingSplitter_.AddConsumer(endConsumer_);
 }
 
 void SingleThreadRec::UpdateBuffer() {
@@ -116,15 +117,7 @@ std::vector<IConfig*> SingleThreadRec::GetParts() const {
 }
 
 void SingleThreadRec::OnParamSet(ParamId id, ParamValue value) {
-  if (id == REC_PARAM_FIRSTRESULT_ACTION) {
-    // What becomes of the other searches once one has a result is decided between recognisers as it
-    // is within them.
-    constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
-                                            Splitter::EndMode::StopWhenIdle};
-    for (Splitter* const splitter : {&readingSplitter_, &liveSplitter_}) {
-      splitter->SetEndMode(kModes[value]);
-    }
-  } else if (id == kFxContinuous) {
+  if (id == kFxContinuous) {
     // Then frames say whether speech goes on, and the reader listens to that.
     reader_.SetParam(kReaderKeepsHistory, value != 0 ? 1 : 0);
   }

@@ -272,6 +272,7 @@ class SingleThreadRec final : public IRecognizer,
   void Loop(Run& run);
   void EndRun(Run& run);
   void PollContexts(Run& run);
+  Splitter::EndMode GetEndMode() const;
   AudioEvent Step(Run& run);
   AudioEvent StepSource(Run& run, bool isAfterEnd);
   AudioEvent StepReader(Run& run);

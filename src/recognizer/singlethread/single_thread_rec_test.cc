@@ -9,11 +9,11 @@
 #include "context/fst_ctx_params.h"
 #include "context/list/list_context.h"
 #include "platform/error.h"
-#include "search/plugin_context.h"
 #include "search/search_factory.h"
 #include "testing/allocation_counter.h"
 #include "testing/ctx_double.h"
 #include "testing/phrase_task.h"
+#include "testing/plugin_double.h"
 #include "testing/result_recorder.h"
 #include "testing/scripted_searches.h"
 
@@ -129,51 +129,6 @@ class Host {
   std::unique_ptr<std::byte[]> copy_;
   const void* fetched_ = nullptr;
   std::size_t at_ = 0;
-};
-
-// A recogniser of the host, which needs a while for its answer.
-struct Plugin {
-  std::size_t nbrBytes = 0;
-  int nbrPolls = 0;
-  bool hasEnded = false;
-  std::string calls;
-
-  Ref<ICtx> MakeContext() {
-    static const auto self = [](void* user) -> Plugin& { return *static_cast<Plugin*>(user); };
-    using Result = ZR_PLUGINCTX_INTERFACE::Result;
-    const ZR_PLUGINCTX_INTERFACE functions{
-        .pfversion = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-        .pfbeginaudio = [](void* user, const char* type) -> std::uint32_t {
-          self(user).calls += std::string(type) + " ";
-          return 0;
-        },
-        .pfsendaudio = [](void* user, const void*, std::size_t size) -> std::uint32_t {
-          self(user).nbrBytes += size;
-          return 0;
-        },
-        .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
-        .pfendaudio = [](void* user) -> std::uint32_t {
-          self(user).calls += "end ";
-          self(user).hasEnded = true;
-          return 0;
-        },
-        .pfcancel = [](void* user, std::uint32_t) -> std::uint32_t {
-          self(user).calls += "cancel ";
-          return 0;
-        },
-        .pfhasresult = [](void* user, std::uint32_t* hasResult) -> std::uint32_t {
-          *hasResult = self(user).hasEnded && ++self(user).nbrPolls > 5 ? 1 : 0;
-          return 0;
-        },
-        .pffetchresult = [](void* user, Result* result) -> std::uint32_t {
-          self(user).hasEnded = false;
-          *result = {R"({"text":"x"})", 1, 0};
-          return 0;
-        },
-        .pfreturnresult = [](void*, const Result*) -> std::uint32_t { return 0; },
-        .pfsleep = [](void*) -> std::uint32_t { return 0; }};
-    return NewRef<PluginContext>(functions, this);
-  }
 };
 
 class SingleThreadRecTest : public ::testing::Test {
@@ -307,7 +262,7 @@ TEST_F(SingleThreadRecTest, ListensOn) {
     SCOPED_TRACE(c.firstResultAction);
     Host host(task_);
     Make(host);
-    Plugin plugin;
+    testing::PluginDouble plugin{.nbrPollsNeeded = 1};
     if (c.hasPlugin) recognizer_->AddCtx(plugin.MakeContext());
     recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.firstResultAction);
     ListenOn();
@@ -699,9 +654,58 @@ TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
   EXPECT_EQ(nbrFrames("command"), 0);
 }
 
+// However soon a plugin answers, wherever it comes from, and whatever the first result means for
+// others. It may be so soon because it has no connection. Clicks are no phrases.
+TEST_F(SingleThreadRecTest, GetsOneAnswerOfAPluginToEachPhrase) {
+  testing::TestSound sound(16000, 2);
+  sound.Pause(700);
+  sound.Pulses(10, 120);
+  std::vector<std::size_t> begins;
+  for (int i = 0; i < 2; ++i) {
+    sound.Pause(1000);
+    sound.Phrase(17);
+    begins.push_back(sound.lastBegin());
+  }
+  sound.Pause(1000);
+  task_.samples.assign(sound.samples().begin(), sound.samples().end());
+  const SingleThreadRecPollCallbacks poll{
+      [](void* user, std::uint32_t, ICtx* const** contexts, std::uint32_t* count) -> std::uint32_t {
+        *contexts = static_cast<ICtx**>(user);
+        *count = 1;
+        return 0;
+      }};
+  for (const int nbrBlocksNeeded : {1, 20, 1 << 30}) {
+    for (int way = 0; way < 8; ++way) {
+      const bool isPolled = (way & 1) != 0, listensOn = (way & 2) != 0;
+      SCOPED_TRACE(std::to_string(nbrBlocksNeeded) + " " + std::to_string(way));
+      Host host(task_);
+      Make(host);
+      recognizer_->RemoveCtx(*grammar_);
+      recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+      recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, (way & 4) != 0 ? 2 : 0);
+      if (listensOn) ListenOn();
+      host.nbrSteps = 100000;
+      testing::PluginDouble plugin{.nbrBlocksNeeded = nbrBlocksNeeded, .nbrPollsNeeded = 50};
+      const Ref<ICtx> context = plugin.MakeContext();
+      if (isPolled) {
+        ICtx* polled = context.get();
+        recognizer_->ProcessPollCtx(host.audio, &host, poll, &polled);
+      } else {
+        recognizer_->AddCtx(context);
+        recognizer_->ProcessAudio(host.audio, &host);
+      }
+      EXPECT_NE(host.nbrSteps, 0u);
+      EXPECT_EQ(plugin.nbrAnswers, listensOn ? 2 : 1);
+      ASSERT_FALSE(host.resultsAt.empty());
+      EXPECT_GT(host.resultsAt[0], begins[0]);
+      recognizer_.reset();
+    }
+  }
+}
+
 // A recogniser of the host gets the samples of the speech, and answers beside the grammars.
 TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
-  Plugin plugin;
+  testing::PluginDouble plugin;
   Host host(task_);
   Make(host);
   recognizer_->ProcessAudio(host.audio, &host);

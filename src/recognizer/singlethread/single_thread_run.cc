@@ -128,6 +128,9 @@ void SingleThreadRec::BeginRun(Run& run) {
     run.hasStarted = true;
   }
   writer_.SetParam(kContinuesAfterEnd, Has(kStrHasPlugins) ? 1 : 0);
+  for (Splitter* const splitter : {&readingSplitter_, &liveSplitter_}) {
+    splitter->SetEndMode(GetEndMode());
+  }
   // Plugins hear nothing but samples, and among the grammars that are to come may be one.
   if (Has(kStrHasPlugins | kStrIsPolling) && fx_.GetParam(kFxKeepsSamples) == 0) {
     fx_.SetParam(kFxKeepsSamples, 1);
@@ -146,6 +149,15 @@ void SingleThreadRec::BeginRun(Run& run) {
     consumer_->BeginResults();
     isAnnounced_ = true;
   }
+}
+
+// What becomes of the other searches once one has a result is decided between recognisers as it is
+// within them. Without grammars nobody else searches: there is only who ends the utterance.
+Splitter::EndMode SingleThreadRec::GetEndMode() const {
+  constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
+                                          Splitter::EndMode::StopWhenIdle};
+  if (!Has(kStrHasModelContexts | kStrIsPolling)) return Splitter::EndMode::GoOn;
+  return kModes[GetParam(REC_PARAM_FIRSTRESULT_ACTION)];
 }
 
 void SingleThreadRec::Loop(Run& run) {
@@ -197,6 +209,7 @@ void SingleThreadRec::PollContexts(Run& run) {
   }
   if (run.setup.recording != nullptr) tap_.SetRecording(*run.setup.recording);
   Set(kStrIsPolling, false);
+  readingSplitter_.SetEndMode(GetEndMode());
   reader_.Start();
 }
 
