@@ -295,11 +295,10 @@ void BackendFeatureExtractor::Start() {
   Require(model_ != nullptr, "No model is attached");
   if (!inputType_.HasFormat()) throw InternalError(0x7de65065, "No format of audio");
   if (problem_ != nullptr) throw InconsistentError(problem_);
-  const AcMod::FrontEndState state = model_->FetchFrontEndState();
-  isFirstUser_ = state.first;
+  stateBefore_ = model_->FetchFrontEndState();
   bool hasConsumerStarted = false;
   try {
-    graph_->LoadState(state.data, state.version);
+    graph_->LoadState(stateBefore_.data, stateBefore_.version);
     settings_ = Settings();
     ApplySettings();
     consumer_->Start();
@@ -308,9 +307,7 @@ void BackendFeatureExtractor::Start() {
   } catch (...) {
     // The next user is the first one again.
     FirstFailure ignored;
-    if (std::exchange(isFirstUser_, false)) {
-      ignored.Try([&] { model_->StoreFrontEndState(state.data, state.version); });
-    }
+    if (std::exchange(stateBefore_.first, false)) ignored.Try([&] { PutBackState(); });
     if (hasConsumerStarted) ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
@@ -325,10 +322,15 @@ void BackendFeatureExtractor::StopGraph() {
 }
 
 void BackendFeatureExtractor::StoreState() {
-  if (!std::exchange(isFirstUser_, false)) return;
-  ByteWriter state;
-  graph_->SaveState(state);
-  model_->StoreFrontEndState(state.bytes(), BackEndGraph::kStateVersion);
+  if (!std::exchange(stateBefore_.first, false)) return;
+  FirstFailure failure;
+  failure.Try([&] {
+    ByteWriter state;
+    graph_->SaveState(state);
+    model_->StoreFrontEndState(state.bytes(), BackEndGraph::kStateVersion);
+  });
+  if (failure) failure.Try([&] { PutBackState(); });
+  failure.Throw();
 }
 
 void BackendFeatureExtractor::Stop() {

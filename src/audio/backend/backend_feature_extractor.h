@@ -78,6 +78,7 @@ class BackendFeatureExtractor final : public ChainBlock, public AcModBinding, pu
   void CheckDrained();
   void EndInput(Notice notice, std::uint32_t value);
   void StoreState();
+  void PutBackState() { model_->StoreFrontEndState(stateBefore_.data, stateBefore_.version); }
 
   const BlockStreamReader tables_;
   Ref<AcMod> model_;
@@ -94,7 +95,8 @@ class BackendFeatureExtractor final : public ChainBlock, public AcModBinding, pu
   bool wantsConsumerMore_ = false;
   bool isSecondPass_ = false;
   bool isEndPending_ = false;
-  bool isFirstUser_ = false;  // of the state in the model: it goes back there
+  // As the model had it. The first user of it stores what it has learnt.
+  AcMod::FrontEndState stateBefore_;
 };
 
 }  // namespace tessal

@@ -274,11 +274,10 @@ AcMod::FrontEndState AcMod::FetchFrontEndState() {
 }
 
 void AcMod::StoreFrontEndState(std::span<const std::byte> data, std::uint32_t version) {
-  Buffer copy = Buffer::CopyOf(resource_, data);
   const std::lock_guard lock(adaptationMutex_);
-  frontEndState_ = std::move(copy);
+  frontEndFetched_ = false;  // also when there is no memory, and the former state stays
+  frontEndState_ = Buffer::CopyOf(resource_, data);
   frontEndVersion_ = version;
-  frontEndFetched_ = false;
 }
 
 std::uint32_t AcMod::GetSpeakerProfileDataSize() const noexcept {

@@ -339,6 +339,10 @@ TEST_F(SingleThreadRecTest, RecoversWhenMemoryRunsOut) {
     testing::FailGlobalAfter(SIZE_MAX);
     EXPECT_FALSE(host.HasBlock());
     ASSERT_EQ(host.nbrStarts, host.nbrStops);
+    // Else nobody would ever teach the model again how the room sounds.
+    const AcMod::FrontEndState room = model_->FetchFrontEndState();
+    ASSERT_TRUE(room.first);
+    model_->StoreFrontEndState(room.data, room.version);
     host.Take();
     recognizer_->ProcessAudio(host.audio, &host);
     ASSERT_NE(host.Take(), "");
