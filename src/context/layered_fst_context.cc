@@ -45,7 +45,7 @@ class LayeredFstContext::Data final : public CtxLink {
   // After the grammar has changed.
   void Refresh() {
     const LayeredFstContext& ctx = context_;
-    view_ = {};
+    CtxView former = std::exchange(view_, {});
     view_.fst = ctx.syntaxFst_ ? ctx.syntaxFst_ : ctx.fst_;
     view_.transcriptions = ctx.transcriptions_;
     view_.hmmDict = ctx.hmmDict_;
@@ -55,7 +55,12 @@ class LayeredFstContext::Data final : public CtxLink {
     if (ctx.extInfo_) view_.ruleIdLimit = ctx.extInfo_->GetMaxId();
     view_.nbrIds = ctx.FstContext::GetNbrIds();
     view_.nbrStrings = ctx.FstContext::GetNbrStrings();
-    TellOuter(kAllChanged);
+    try {
+      TellOuter(kAllChanged);
+    } catch (...) {
+      view_ = std::move(former);
+      throw;
+    }
   }
 
   std::optional<std::string> FetchString(std::uint32_t word) override {
@@ -128,7 +133,15 @@ LayeredFstContext::LayeredFstContext(Ref<AcMod> model, const WuwType& type,
   hmmDict_ = std::make_shared<HMMDict>(BorrowAcMod());
   wakeUpWords_ = std::make_unique<WakeUpWords>(
       WakeUpWords::Target{*this, *BorrowAcMod(), params_, *hmmDict_, *extInfo_, words_}, type,
-      std::move(slot), std::move(base), [this] { data_->Refresh(); });
+      std::move(slot), std::move(base), [this] {
+        const Ref<fst::FST> former = std::exchange(syntaxFst_, wakeUpWords_->fst());
+        try {
+          data_->Refresh();
+        } catch (...) {
+          syntaxFst_ = former;
+          throw;
+        }
+      });
   syntaxFst_ = wakeUpWords_->fst();
   transcriptions_ = wakeUpWords_->transcriptions();
   data_ = std::make_unique<Data>(*this);

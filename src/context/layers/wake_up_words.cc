@@ -67,6 +67,17 @@ std::vector<std::string> PartsOf(const std::vector<std::string>& words) {
   return Split(all, '.');
 }
 
+// The same states, to be changed apart from these.
+Ref<fst::FSTBuild> CopyOf(fst::FSTBuild& source) {
+  const auto copy = NewRef<fst::FSTBuild>(source.statePool());
+  const fst::StateId initial = source.GetInitialStateId();
+  copy->AddState(initial, source.GetStateFlags(initial), 0, true);
+  for (fst::StateId id = 0; id <= source.GetMaxStateId(); ++id) {
+    if (fst::FSTState state = source.FetchState(id, fst::kQueryAny)) copy->PutState(state);
+  }
+  return copy;
+}
+
 }  // namespace
 
 WuwType WuwType::FromWord(std::uint32_t word) {
@@ -242,12 +253,26 @@ void WakeUpWords::AddWords(const WuwPhrases* phrases) {
     }
   }
 
-  for (const auto& path : paths) AddPath(kWordsBegin, path, kWordsEnd);
-  for (const auto& path : keywords) AddPath(kKeywordsBegin, path, kEnd);
+  target_.words.AllOrNothing([&] {
+    const Ref<fst::FSTBuild> formerFst = fst_;
+    const fst::StateId formerState = lastState_;
+    const fst::Label formerLabel = nextLabel_;
+    try {
+      fst_ = CopyOf(*fst_);
+      for (const auto& path : paths) AddPath(kWordsBegin, path, kWordsEnd);
+      for (const auto& path : keywords) AddPath(kKeywordsBegin, path, kEnd);
+      // Also before the last ones: the words of guests have numbers behind ours.
+      onChange_();
+    } catch (...) {
+      fst_ = formerFst;
+      lastState_ = formerState;
+      nextLabel_ = formerLabel;
+      transcriptions_->Resize(nextLabel_);
+      throw;
+    }
+  });
   hasPhrases_ |= !paths.empty();
   isComplete_ = isLast;
-  // Also before that: the words of guests have numbers behind ours.
-  onChange_();
 }
 
 std::uint32_t WakeUpWords::RateWords(const WuwPhrases& phrases) const {

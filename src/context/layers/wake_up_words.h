@@ -86,7 +86,7 @@ class WakeUpWords final : public ICtxWuw {
     WordStrings& words;
   };
   // `slot` names the slot of BeforePhrase; all names begin with `base`, if given. `onChange` is
-  // called when there are more words.
+  // called when there are more words, and with them another fst(); if it throws, all is as before.
   WakeUpWords(const Target& target, const WuwType& type, std::optional<std::string> slot,
               std::optional<std::string> base, std::function<void()> onChange);
 

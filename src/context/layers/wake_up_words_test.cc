@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <memory_resource>
+#include <new>
 #include <set>
 
 #include "authoring/model_builder.h"
@@ -11,6 +12,7 @@
 #include "context/layers/fst_cache.h"
 #include "context/layers/host_slots.h"
 #include "context/layers/unit_expansion.h"
+#include "testing/allocation_counter.h"
 #include "testing/compare_fst.h"
 #include "testing/full_grammar.h"
 #include "testing/phrases.h"
@@ -187,6 +189,52 @@ TEST(WakeUpWordsTest, BadPhrasesChangeNothing) {
   EXPECT_EQ(testing::PhrasesOf(*ctx).size(), 6000u);
   for (const std::uint32_t word : {0x0u, 0x100u, 0x104u, 0x202u, 0x301u, 0x1000101u}) {
     EXPECT_THROW(WuwType::FromWord(word), ArgError) << word;
+  }
+}
+
+// The same phrases come again when there is memory, and nothing shows that they came before.
+TEST(WakeUpWordsTest, NothingIsAddedWhenMemoryRunsOut) {
+  const std::size_t before = testing::GlobalAllocations();
+  const auto command = Make({});
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  Add(*command, {"b"});
+  for (const WuwType& type : {WuwType{WuwType::Alone, false, false},
+                              {WuwType::Alone, true, false},
+                              {WuwType::BeforePhrase, false, true}}) {
+    SCOPED_TRACE(type.ToWord());
+    const auto make = [&] {
+      const auto ctx = Make(type, "command");
+      if (!type.hasSpellings) return ctx;
+      Add(*ctx, {"a_b"}, "Ah");
+      ctx->QueryInterface<ICtxHostSlots>()->AddGuest("wuw#command", command, false);
+      return ctx;
+    };
+    const auto complete = [&](ICtx& ctx) {
+      if (type.hasSpellings) ctx.QueryInterface<ICtxWuw>()->AddWords(nullptr);
+      return Spoken(ctx);
+    };
+    std::set<std::string> expected;
+    {
+      const auto ctx = make();
+      Add(*ctx, {"c.d_a", "d"}, "Ce");
+      expected = complete(*ctx);
+    }
+    const auto ctx = make();
+    const std::uint32_t nbrStrings = ctx->GetNbrStrings();
+    bool hasFailed = true;
+    for (std::size_t i = 0; hasFailed; ++i) {
+      ASSERT_EQ(ctx->GetState(), kCtxStateUnbuilt) << i;
+      ASSERT_EQ(ctx->GetNbrStrings(), nbrStrings) << i;
+      ASSERT_EQ(ctx->Contains(*command), type.hasSpellings) << i;
+      testing::FailGlobalAfter(i);
+      try {
+        Add(*ctx, {"c.d_a", "d"}, "Ce");
+        hasFailed = false;
+      } catch (const std::bad_alloc&) {
+      }
+      testing::FailGlobalAfter(SIZE_MAX);
+    }
+    EXPECT_EQ(complete(*ctx), expected);
   }
 }
 
