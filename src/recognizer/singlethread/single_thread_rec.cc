@@ -93,8 +93,15 @@ void SingleThreadRec::UpdateBuffer() {
   writer_.RemoveSharedMemory();
   buffer_ = std::move(larger);
   const std::span<std::byte> memory = std::as_writable_bytes(std::span(buffer_));
-  writer_.SetSharedMemory(memory.data(), memory.size());
-  reader_.SetSharedMemory(memory.data(), memory.size());
+  try {
+    writer_.SetSharedMemory(memory.data(), memory.size());
+    reader_.SetSharedMemory(memory.data(), memory.size());
+  } catch (...) {
+    FirstFailure ignored;
+    ignored.Try([&] { writer_.RemoveSharedMemory(); });
+    buffer_.clear();  // the next run begins with a new one
+    throw;
+  }
 }
 
 void SingleThreadRec::SetAudioType(const AudioType& type) {
@@ -103,7 +110,6 @@ void SingleThreadRec::SetAudioType(const AudioType& type) {
   source_.SetAudioType(type);
   type_ = type;
   Set(kStrHasAudioType, true);
-  UpdateBuffer();
 }
 
 // Parameters.
@@ -121,7 +127,6 @@ void SingleThreadRec::OnParamSet(ParamId id, ParamValue value) {
     // Then frames say whether speech goes on, and the reader listens to that.
     reader_.SetParam(kReaderKeepsHistory, value != 0 ? 1 : 0);
   }
-  UpdateBuffer();
 }
 
 // Features.
@@ -144,7 +149,6 @@ Ref<FxNNSections> SingleThreadRec::GetCommonSections() {
 void SingleThreadRec::ConfigureFrontEnd() {
   if (hostSections_) return;
   if (const Ref<FxNNSections> sections = GetCommonSections()) fx_.SetFxConfig(*sections);
-  UpdateBuffer();
 }
 
 void SingleThreadRec::SetFrontEndSections(Ref<FxNNSections> sections) {
@@ -157,7 +161,6 @@ void SingleThreadRec::SetFrontEndSections(Ref<FxNNSections> sections) {
   }
   hostSections_ = std::move(sections);
   Set(kStrHasHostSections, hostSections_ != nullptr);
-  UpdateBuffer();
 }
 
 // Grammars.

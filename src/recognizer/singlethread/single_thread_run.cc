@@ -134,8 +134,8 @@ void SingleThreadRec::BeginRun(Run& run) {
   // Plugins hear nothing but samples, and among the grammars that are to come may be one.
   if (Has(kStrHasPlugins | kStrIsPolling) && fx_.GetParam(kFxKeepsSamples) == 0) {
     fx_.SetParam(kFxKeepsSamples, 1);
-    UpdateBuffer();
   }
+  UpdateBuffer();
   if (setup.audio == nullptr) {
     tap_.SetRecording(*setup.recording);
     tap_.StartPlayback();
