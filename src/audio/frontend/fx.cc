@@ -138,6 +138,7 @@ void Fx::ApplyAudioMode() {
 // cheap, and nothing can be forgotten.
 void Fx::Configure() {
   Configuration& config = config_;
+  config.isConsistent = false;
   config.outputType.Reset();
   config.problem.clear();
   const bool isKnown = config.receivedType.HasFormat() && config.model;
@@ -158,6 +159,7 @@ void Fx::Configure() {
     config.problem = SelectFeatures(std::move(config.problem));
   }
   if (consumer_ != nullptr) consumer_->SetAudioType(config.outputType);
+  config.isConsistent = true;
 }
 
 OutputMask Fx::FindOutputMask(const FxNNDescriptor& model, const FrontEndGraph& graph) const {
@@ -233,6 +235,7 @@ void Fx::SetFxConfig(const FxNNSections& config) {
   std::unique_ptr<FrontEndGraph> other = graph_ && hz == activeHz_ ? nullptr : MakeGraph(hz);
   FrontEndGraph& graph = other ? *other : *graph_;
   (void)FindOutputMask(*model, graph);  // refuses kinds of features that nobody knows
+  config_.isConsistent = false;
   graph.Configure(model);
   if (other) graph_ = std::move(other);
   activeHz_ = config_.modelHz = hz;

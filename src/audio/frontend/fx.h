@@ -97,6 +97,8 @@ class Fx final : public ChainBlock, public ConfigObject {
 
   std::uint32_t GetState() const noexcept override;
   IConfig& Config() noexcept { return *this; }
+  // False: memory ran out in the middle of a change. SetFxConfig makes up for it.
+  bool IsConsistent() const noexcept { return config_.isConsistent; }
 
  private:
   // What the front end makes of its input. All follows from the first four and the parameters.
@@ -109,6 +111,7 @@ class Fx final : public ChainBlock, public ConfigObject {
     FrameLayout layout{};    // of these
     AudioType outputType{};  // without a format: nothing can be made
     std::string problem{};   // why; Start throws it
+    bool isConsistent = true;
 
     const AudioType& networkType() const noexcept { return reframer.outputType(); }
   };

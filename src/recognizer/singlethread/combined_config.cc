@@ -21,9 +21,11 @@ IConfig& CombinedConfig::First(ParamId id) const {
 void CombinedConfig::SetParam(ParamId id, ParamValue value) {
   CheckCanSetParam();
   if (!HasParam(id)) First(id).SetParam(id, value);
+  const std::vector<IConfig*> parts = GetParts();
   std::vector<std::pair<IConfig*, ParamValue>> done;
+  done.reserve(parts.size());
   try {
-    for (IConfig* const part : GetParts()) {
+    for (IConfig* const part : parts) {
       if (!part->HasParam(id)) continue;
       const ParamValue old = part->GetParam(id);
       part->SetParam(id, value);

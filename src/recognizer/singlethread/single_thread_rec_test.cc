@@ -373,6 +373,40 @@ TEST_F(SingleThreadRecTest, TakesAGrammarAtTheSecondTryWhenMemoryRanOut) {
   }
 }
 
+// A change may fail, but then the recogniser is as good as before.
+TEST_F(SingleThreadRecTest, HearsTheSameAfterAChangeForWhichThereWasNoMemory) {
+  Host host(task_);
+  const std::size_t before = testing::GlobalAllocations();
+  Make(host);
+  if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
+  recognizer_->ProcessAudio(host.audio, &host);
+  const std::string expected = host.Take();
+  const auto sections = task_.MakeModel()->CreateFxNNSectionsCopy();
+  const std::function<void()> changes[] = {[&] { recognizer_->SetAudioType(task_.type); },
+                                           [&] { recognizer_->SetParam(kFxLevelFloor, 1000); },
+                                           [&] { recognizer_->SetFrontEndSections(sections); }};
+  for (const std::function<void()>& change : changes) {
+    std::size_t nbrFailures = 0;
+    for (std::size_t i = 0; i == nbrFailures; ++i) {
+      SCOPED_TRACE(std::to_string(&change - changes) + " " + std::to_string(i));
+      Make(host);
+      const ParamValue floor = recognizer_->GetParam(kFxLevelFloor);
+      testing::FailGlobalAfter(i);
+      try {
+        change();
+      } catch (const std::bad_alloc&) {
+        ++nbrFailures;
+      }
+      testing::FailGlobalAfter(SIZE_MAX);
+      if (i == nbrFailures) break;
+      ASSERT_EQ(recognizer_->GetParam(kFxLevelFloor), floor);
+      recognizer_->ProcessAudio(host.audio, &host);
+      ASSERT_EQ(host.Take(), expected);
+    }
+    EXPECT_GT(nbrFailures, 2u);
+  }
+}
+
 TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {
   Host host(task_);
   Make(host);

@@ -135,6 +135,10 @@ void SingleThreadRec::BeginRun(Run& run) {
   if (Has(kStrHasPlugins | kStrIsPolling) && fx_.GetParam(kFxKeepsSamples) == 0) {
     fx_.SetParam(kFxKeepsSamples, 1);
   }
+  if (!fx_.IsConsistent()) {
+    const Ref<FxNNSections> sections = hostSections_ ? hostSections_ : GetCommonSections();
+    if (sections) fx_.SetFxConfig(*sections);
+  }
   UpdateBuffer();
   if (setup.audio == nullptr) {
     tap_.SetRecording(*setup.recording);
