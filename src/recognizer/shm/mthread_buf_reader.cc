@@ -316,12 +316,12 @@ void MThreadBufReader::ReplayEvents() {
 void MThreadBufReader::SkipToRestart() {
   const std::optional<Entry> restart = block_.FindEvent(Notice::Withdrawn, true);
   if (!restart) return;
-  isReplaying_ = false;
+  ForgetFrames();
   while (phase_ == Phase::Reading && block_.GetPosition() < (*restart)[0]) {
     ReplayEvents();
     if (phase_ != Phase::Reading || !block_.TakeFrame(nullptr)) return;
     hasTakenFrame_ = true;
-    ++nbrRead_;
+    history_.SetBase(++nbrRead_);
   }
 }
 
