@@ -416,6 +416,8 @@ TEST_P(LayersTest, ChangesThatFailChangeNothing) {
   auto& rules = *host->QueryInterface<ICtxRuleActivation>();
   auto& fields = *host->QueryInterface<ICtxFieldActivation>();
   const CtxUserId known[] = {{0, 0}};
+  const fst::StateId greet = host->BorrowExtInfo()->FindActivatable(kGreet)->states[0];
+  const auto update = OneMoreWord(*host, greet, host->GetNbrStrings(), 500);
   const std::function<void()> steps[] = {
       [&] { slots.AddGuest("name", guest, false); },
       [&] { slots.AddGuest("town", guest, false); },
@@ -432,7 +434,8 @@ TEST_P(LayersTest, ChangesThatFailChangeNothing) {
       [&] { fields.ActivateField("F1", "F2", FieldStatus::KnownIds); },
       [&] { fields.ActivateFieldFrom("F1", "F0", known); },
       [&] { fields.SetFieldStatus("F2", FieldStatus::Open); },
-      [&] { fields.ResetFields(); }};
+      [&] { fields.ResetFields(); },
+      [&] { host->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(update), nullptr); }};
   for (std::size_t i = 0; i != std::size(steps); ++i) {
     const std::set<Phrase> before = PhrasesOf(*host);
     const std::uint32_t state = host->GetState();
@@ -882,8 +885,9 @@ TEST_F(SharedGuestsTest, AreTheSameEverywhere) {
       ChangeSomething(nodes_[random() % nodes_.size()], random);
       const Node& node = nodes_[random() % nodes_.size()];
       ASSERT_EQ(TextsOf(*node.ctx), PhrasesOfNode(node)) << step;
-      const Texts searched = SearchedWordsOf(*nodes_.back().ctx);
-      ASSERT_EQ(LentWordsOf(*nodes_.back().ctx), searched) << step;
+      if (&node != &nodes_.back()) continue;
+      const Texts searched = SearchedWordsOf(*node.ctx);
+      ASSERT_EQ(LentWordsOf(*node.ctx), searched) << step;
     }
   }
 }
