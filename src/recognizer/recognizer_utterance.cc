@@ -338,7 +338,9 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
   if (events_.empty()) {
     if (!frame.empty()) PushFrame(frame);
     SendMarkers();
-    nodes_.Step();
+    // Until all frames have come again, only second searches can go on: what the others have heard
+    // isn't there.
+    nodes_.Step(utterance_.nbrReplayed != 0 ? kSecondPassPriority : 0);
     if (!network_->reports.empty()) CollectReports();
     if (!ready_.empty()) {
       std::uint32_t bits = kEventResultReady;

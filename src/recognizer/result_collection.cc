@@ -126,7 +126,7 @@ void Recognizer::Handle(const NodeReport& report, const SecondPassReady& what) {
   node->SetSilenceStart(report.sender->silenceStart());
   node->SetIndex(report.sender->index());
   // At once, while the other first searches wait; but behind them when they stop here anyway.
-  node->SetPriority(firstResultAction_ == 1 ? 0 : 2);
+  node->SetPriority(firstResultAction_ == 1 ? 0 : kSecondPassPriority);
   if (CountExtra(SearchNode::Type::SecondPass) == 0) SaveCalculator();
   std::erase(extraNodes_, report.sender);
   extraNodes_.push_back(node);

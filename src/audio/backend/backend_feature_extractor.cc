@@ -444,7 +444,8 @@ PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
   }
   PushResult result = consumer_->PushData(features);
   wantsConsumerMore_ = result.more;
-  if (result.ended || (result.event.bits & kEventUtteranceEnd) != 0) {
+  // The first searches may tell their end while the frames come again for a second one.
+  if (result.ended || ((result.event.bits & kEventUtteranceEnd) != 0 && !isSecondPass_)) {
     StopGraph();
   } else if (isServed) {
     CheckDrained();

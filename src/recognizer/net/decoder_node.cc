@@ -68,11 +68,9 @@ void DecoderNode::Handle(const NodeCommand& command) {
     isFinished_ = true;
     decoder_->ReleaseSearchData();
   } else if (const auto* const stop = std::get_if<StopAtFrame>(&command)) {
-    // Later searches find their frames there. An end that is decided now must not cut them short,
-    // it only says that no more will come.
+    // Later searches know their end. All frames before it are there, or come again.
     const bool isLate = type() == Type::SecondPass || type() == Type::Adapt;
-    if (isLate) UpdateAvailable();
-    EndNoLaterThan(isLate ? available_ : stop->frame);
+    if (!isLate) EndNoLaterThan(stop->frame);
   } else if (std::holds_alternative<BeginSearch>(command)) {
     hasBegun_ = true;
   } else if (const auto* const silence = std::get_if<TrailingSilence>(&command)) {

@@ -44,9 +44,10 @@ void SearchNodeList::Remove(const SearchNode& node) noexcept {
   if (found != nodes_.end()) nodes_.erase(found);
 }
 
-void SearchNodeList::Step() {
+void SearchNodeList::Step(std::uint32_t least) {
   std::uint32_t highest = 0;
   for (const Ref<SearchNode>& node : nodes_) highest = std::max(highest, node->priority());
+  if (highest < least) return;
   finished_.clear();
   // Also when one fails: a finished node that stayed would begin anew.
   struct RemoveAtEnd {

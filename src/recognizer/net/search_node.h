@@ -77,14 +77,18 @@ class SearchNode : public RefCounted {
   bool isStarted_ = false;
 };
 
+// Of a second search that goes before all first ones.
+inline constexpr std::uint32_t kSecondPassPriority = 2;
+
 // The nodes that take part in the utterance.
 class SearchNodeList {
  public:
   void Add(Ref<SearchNode> node) { nodes_.push_back(std::move(node)); }
   void Remove(const SearchNode& node) noexcept;
   bool empty() const noexcept { return nodes_.empty(); }
-  // Steps the nodes of the highest priority, and lets go of the finished ones.
-  void Step();
+  // Steps the nodes of the highest priority, unless that is below `least`, and lets go of the
+  // finished ones.
+  void Step(std::uint32_t least = 0);
   // A last step for all of them; then the list is empty. The first failure comes at the end.
   void FinishAll();
   void Broadcast(const NodeCommand& command) {

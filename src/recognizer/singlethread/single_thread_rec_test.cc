@@ -45,7 +45,9 @@ class Host {
       return Self(user).Count("pfstop");
     };
     audio.pfhasdata = [](void* user, std::uint32_t* hasData) {
-      *hasData = Self(user).isFast || Self(user).nbrCalls % 3 != 0 ? 1 : 0;
+      Host& self = Self(user);
+      *hasData = self.isFast || self.nbrCalls % 3 != 0 ? 1 : 0;
+      if (self.pollsPerBlock != 0) *hasData = ++self.nbrPolls % self.pollsPerBlock == 0 ? 1 : 0;
       return Self(user).Count("pfhasdata");
     };
     audio.pffetchdata = [](void* user, const void** block, std::uint64_t* size) {
@@ -70,6 +72,7 @@ class Host {
   std::uint32_t nbrSteps = 0;          // after so many the host wants no more; 0: never
   bool isUneven = false;               // its blocks end within a sample
   bool isFast = false;                 // it always has audio
+  std::uint32_t pollsPerBlock = 0;     // it has 25 ms once in so many polls; 0: any size, mostly
   bool wantsOne = false;               // result of an utterance
   std::vector<std::size_t> resultsAt;  // samples that had been fetched when each came
 
@@ -111,8 +114,8 @@ class Host {
   std::uint32_t Fetch(const void** block, std::uint64_t* size) {
     EXPECT_EQ(fetched_, nullptr);
     const std::span bytes = std::as_bytes(std::span(task_.samples));
-    const std::size_t count =
-        std::min<std::size_t>(2 * (1 + nbrCalls * 37 % 2500) + isUneven, bytes.size() - at_);
+    const std::size_t nbrSamples = pollsPerBlock != 0 ? 400 : 1 + nbrCalls * 37 % 2500;
+    const std::size_t count = std::min(2 * nbrSamples + isUneven, bytes.size() - at_);
     const std::uint32_t failure = Count("pffetchdata");
     if (failure != 0 || count == 0) return failure;
     // A copy, so that sanitizers see who reads it too late.
@@ -129,6 +132,7 @@ class Host {
   std::unique_ptr<std::byte[]> copy_;
   const void* fetched_ = nullptr;
   std::size_t at_ = 0;
+  std::uint32_t nbrPolls = 0;
 };
 
 class SingleThreadRecTest : public ::testing::Test {
@@ -294,6 +298,28 @@ TEST_F(SingleThreadRecTest, AnswersBeforeTheNextUtteranceBegins) {
   host.wantsOne = true;
   recognizer_->ProcessAudio(host.audio, &host);
   EXPECT_EQ(host.Take(), results);
+}
+
+// One has begun its second search when the other still hears the end of the speech.
+TEST_F(SingleThreadRecTest, HearsAPhraseWithGrammarsThatEndItAtTheirOwnTimes) {
+  testing::TestSound silence(16000, 1, 5);
+  silence.Pause(3000);
+  task_.samples.insert(task_.samples.end(), silence.samples().begin(), silence.samples().end());
+  for (const std::uint32_t pollsPerBlock : {2u, 3u, 4u, 6u, 9u}) {
+    SCOPED_TRACE(pollsPerBlock);
+    Host host(task_);
+    host.pollsPerBlock = pollsPerBlock;
+    host.nbrSteps = 100000;
+    Make(host, true);
+    const auto other = task_.MakeGrammar(model_, true);
+    grammar_->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 250);
+    other->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 150);
+    recognizer_->AddCtx(other);
+    recognizer_->ProcessAudio(host.audio, &host);
+    EXPECT_NE(host.nbrSteps, 0u);
+    const std::string results = host.Take();
+    EXPECT_EQ(std::ranges::count(results, ':'), 2) << results;
+  }
 }
 
 // All utterances can be played, or one of them.
