@@ -153,7 +153,7 @@ bool MThreadBufReader::IsIdle() {
 // Utterances.
 
 bool MThreadBufReader::IsBehind() const noexcept {
-  return isRunning_ && !IsWaiting() && block_.HasLaterUtterance();
+  return isRunning_ && (IsWaiting() ? HasNewUtterance() : block_.HasLaterUtterance());
 }
 
 bool MThreadBufReader::BeginUtterance() {

@@ -59,7 +59,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
 
   // Whether it runs, but there is no utterance.
   bool IsWaiting() const noexcept { return phase_ == Phase::Waiting; }
-  // Whether the writer has gone on to another utterance than the one that is being read.
+  // Whether the writer has gone on to another utterance than the one that is being read, if any.
   bool IsBehind() const noexcept;
   // Whether there is another utterance than those that are done. REQUIRES: a block.
   bool HasNewUtterance() const noexcept { return block_.HasNewUtterance(); }

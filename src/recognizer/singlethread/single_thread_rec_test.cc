@@ -665,6 +665,7 @@ TEST_F(SingleThreadRecTest, TellsWhereTheTimeWent) {
 // The command behind the wake-up phrase is heard from the end of the phrase on.
 TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
   Host host(task_);
+  host.setup.bufferMs = 5000;  // a whole command may wait for the searches
   testing::ScriptedSearches searches;
   host.setup.services = &searches;
   model_ = task_.MakeModel();
@@ -716,6 +717,18 @@ TEST_F(SingleThreadRecTest, WaitsForItsPhrase) {
   EXPECT_NE(host.events & kEventUtteranceEnd, 0u);
   EXPECT_EQ(host.Take(), "");
   EXPECT_EQ(nbrFrames("command"), 0);
+  // A command of its own is answered once it is over.
+  const std::vector<std::size_t> begins = SayThreeTimes();
+  items.pop_back();
+  searches.scripts[phrase.get()].second = {.items = items};
+  ListenOn();
+  host.isFast = true;
+  host.resultsAt.clear();
+  recognizer_->gate().Arm();
+  recognizer_->ProcessAudio(host.audio, &host);
+  ASSERT_FALSE(host.resultsAt.empty());
+  EXPECT_GT(host.resultsAt[0], begins[1]);
+  EXPECT_LT(host.resultsAt[0], begins[2]);
 }
 
 // However soon a plugin answers, wherever it comes from, and whatever the first result means for
