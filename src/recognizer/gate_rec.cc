@@ -27,13 +27,14 @@ bool IsTag(const NBestItem& item, std::string_view tag) {
 }
 
 // The best hypothesis. Silence behind the phrase scores the same whether the grammar names it or
-// not: of equal ones the gate wants the one that tells more.
+// not: of equal ones the gate wants the one that doesn't. The consumer would take that silence for an
+// utterance of its own, and miss a command that comes later.
 const NBestHypothesis& FindBest(const NBestResult& result) {
   const NBestHypothesis* best = &result.BorrowHypothesis(0);
   for (std::size_t n = 1; n < result.GetNbrHypotheses(); ++n) {
     const NBestHypothesis& other = result.BorrowHypothesis(n);
     if (other.score + other.lmScore != best->score + best->lmScore) break;
-    if (other.items.size() > best->items.size()) best = &other;
+    if (other.items.size() < best->items.size()) best = &other;
   }
   return *best;
 }
@@ -205,6 +206,8 @@ void GateRec::ReportEvent(Observation observation, std::uint32_t a, std::uint32_
   if (mode_ == Mode::Gate) {
     inner_.ReportEvent(observation, a, b);
     if (isConfirmation) utterance_.marker = {a, b};
+    if (observation == Observation::TrailingSilence) utterance_.silenceStart = a;
+    if (observation == Observation::SpeechResumed) utterance_.silenceStart.reset();
     return;
   }
   if (isConfirmation && reportsMarkers_) {
@@ -324,7 +327,10 @@ PushResult GateRec::AfterResult() {
       bits |= kEventDecided;
     }
   }
-  result.event = {bits, u.speechEndMs, this};
+  // The next utterance may begin as soon as this speech had ended: a command may sound already.
+  const bool isNextWanted = (bits & kEventDecided) != 0 && u.silenceStart;
+  result.event = {bits, isNextWanted ? type_.Timing().FramesToMs(*u.silenceStart) : u.speechEndMs,
+                  this};
   return result;
 }
 

@@ -7,6 +7,10 @@
 //
 // Phrase and command can be said in one breath only where the gate's grammar knows both: see
 // WuwType::BeforePhrase. The command is in the gate's result, then.
+//
+// Otherwise the run must go on behind the phrase. Without kFxContinuous it does when the gate's
+// grammar ends the phrase (ZR_CTX_PARAM_TSILENCE_FX, 400 ms for wake-up words), not the front end:
+// set a longer kFxEndSilenceMs.
 #pragma once
 
 #include <optional>
@@ -78,6 +82,7 @@ class GateRec final : public ChainBlock, public IGateControl, public ConfigObjec
     bool isStopWord = false;
     std::uint32_t jumpbackFrame = 0;
     std::uint32_t speechEndMs = 0xFFFFFFFF;
+    std::optional<std::uint32_t> silenceStart{};  // of the silence that lasts
     std::uint32_t frameOffset = 0;
     bool isMarkerPending = false;
     std::pair<std::uint32_t, std::uint32_t> marker{};  // the last confirmation of speech

@@ -573,9 +573,13 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
   EXPECT_LT(with.back(), with.front());
 }
 
-// A gate with a real grammar: "abc", a pause, and what the consumer is to hear.
-TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
+// A gate with a real grammar: "abc" and a pause. What the consumer is to hear comes in the next
+// utterance, which may begin where the pause does. The penalty for words changes nothing.
+class GateSearchTest : public ::testing::TestWithParam<std::uint16_t> {};
+
+TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
   authoring::ModelSpec spec;
+  spec.wordPenalty = GetParam();
   spec.phones = {"#", "a", "b", "c", "d", "..."};
   spec.rules = {{" . ", " "}, {" # ... # ", " ... "}};
   const authoring::RandomMixtures mixtures(1, 6, 1, kDims);
@@ -598,36 +602,42 @@ TEST(GateSearchTest, OpensBehindTheWakeUpWord) {
   gate.SetConsumer(consumer);
   gate.Open();
   gate.SetAudioType(authoring::FeatureTypeOf(*model));
-  for (const auto& [said, nbrHeard] : {std::pair("#abc####", 16u), {"#acb####", 0u}}) {
+  for (const auto& [said, isPhrase] : {std::pair("#abc####", true), {"#acb####", false}}) {
     SCOPED_TRACE(said);
-    consumer.frames.clear();
     gate.Arm();
     gate.Start();
-    std::uint32_t events = 0;
+    std::uint32_t events = 0, endMs = 0;
     const auto push = [&](std::span<const std::byte> frame) {
       PushResult answer = gate.PushData(frame);
       for (; !answer.ended; answer = gate.PushData({})) {
         events |= answer.event.bits;
+        if ((answer.event.bits & kEventDecided) != 0) endMs = answer.event.timeMs;
         if (!answer.more) break;
       }
     };
+    constexpr std::uint32_t kSpoken = 16, kLong = 100;
     std::uint32_t nbrFrames = 0;
     for (const char phone : std::string(said)) {
       const std::size_t state = std::string("#abcd").find(phone);
       std::vector<std::byte> frame(kDims + 1);
       for (std::uint32_t k = 0; k < kDims; ++k)
         frame[k] = std::byte(mixtures.means[state * kDims + k]);
-      for (int i = 0; i < 4; ++i, ++nbrFrames) push(frame);
+      if (nbrFrames == kSpoken) {
+        gate.ReportEvent(Observation::TrailingSilence, kSpoken, kLong << 16 | kLong);
+      }
+      for (int i = 0; i < 4 && (gate.GetState() & GATESTATE_RUNNING) != 0; ++i, ++nbrFrames) {
+        push(frame);
+      }
     }
-    gate.Notify(Notice::EndOfSpeech, nbrFrames);
-    push({});
-    EXPECT_EQ((events & kEventGateOpened) != 0, nbrHeard != 0);
-    EXPECT_EQ(consumer.frames.size(), nbrHeard);
+    EXPECT_EQ((events & kEventGateOpened) != 0, isPhrase);
+    EXPECT_EQ(endMs, kSpoken * model->BorrowFeatureInfo().frameShiftMs);
+    EXPECT_TRUE(consumer.frames.empty());
     EXPECT_EQ(gate.GetState() & GATESTATE_RUNNING, 0u);
   }
   gate.Close();
   gate.ReleaseConsumer();
 }
+INSTANTIATE_TEST_SUITE_P(WordPenalties, GateSearchTest, ::testing::Values(0, 200));
 
 }  // namespace
 }  // namespace tessal

@@ -132,6 +132,8 @@ void FxEndpointer::Start() noexcept {
   if (state_ == State::Ended || state_ == State::TrailingSilence || state_ == State::LongSilence) {
     ResetToSilence();
     state_ = State::Silence;
+    // Silence that belongs to nobody yet: the next sound may have begun in it.
+    preOnset_ = frame_ - std::min(boundaryFrame_, frame_);
   }
 }
 
@@ -142,7 +144,7 @@ void FxEndpointer::SetBoundaryFrame(std::uint32_t frame) noexcept {
     case State::TrailingSilence:
     case State::LongSilence:
       state_ = State::Ended;
-      boundaryFrame_ = frame_;
+      boundaryFrame_ = std::min(frame, frame_);
       return;
     default: {
       const std::uint32_t earliest = frame - std::min(frame, longestBackOff_);

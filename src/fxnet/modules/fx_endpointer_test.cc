@@ -165,6 +165,7 @@ TEST(FxEndpointerTest, AnUtteranceBeginsWhereTheLastOneEnded) {
     std::string before;
     std::string after;
     std::string reports;
+    std::size_t end = std::string::npos;  // else of the first one: when it was noticed
   } kCases[] = {
       // In speech, and in an onset after silence, which must prove itself.
       {Repeat('v', 40), "v", "begin 32, confirmed 32, "},
@@ -172,12 +173,16 @@ TEST(FxEndpointerTest, AnUtteranceBeginsWhereTheLastOneEnded) {
       {Repeat('v', 10) + Repeat('.', 30) + "vv", Repeat('v', 8), "begin 34, confirmed 45, "},
       // In silence it waits for the next sound.
       {Repeat('v', 10) + Repeat('.', 30), Repeat('.', 5) + "v", "begin 41, "},
+      // Which may have begun softly before the end was noticed.
+      {Repeat('v', 10) + Repeat('.', 30), "v", "begin 33, ", 15},
+      {Repeat('v', 10) + Repeat('.', 30), "v", "begin 38, ", 37},
   };
   for (const auto& c : kCases) {
     Script script;
     script.endpointer().SetSettings({.isOn = true});
     script.Run(c.before);
-    script.endpointer().SetBoundaryFrame(static_cast<std::uint32_t>(c.before.size()));
+    script.endpointer().SetBoundaryFrame(
+        static_cast<std::uint32_t>(std::min(c.end, c.before.size())));
     script.endpointer().Start();
     EXPECT_EQ(script.Run(c.after), c.reports) << c.before;
   }
