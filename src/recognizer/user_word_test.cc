@@ -234,14 +234,23 @@ struct Host {
   std::span<const std::byte> audio;
   SingleThreadRec* recognizer = nullptr;
   Ref<IResult> result;
+  ICtx* late = nullptr;  // a grammar that comes after 300 ms or more
+  int nbrFetched = 0;
 
   static Host& Self(void* user) { return *static_cast<Host*>(user); }
+  static std::uint32_t Poll(void* user, std::uint32_t, ICtx* const** contexts,
+                            std::uint32_t* count) {
+    *contexts = &Self(user).late;
+    *count = Self(user).nbrFetched >= 3 ? 1 : 0;
+    return 0;
+  }
   static std::uint32_t Fetch(void* user, const void** block, std::uint64_t* size) {
     std::span<const std::byte>& audio = Self(user).audio;
     const std::size_t count = std::min<std::size_t>(audio.size(), 1600);
     *block = count != 0 ? audio.data() : nullptr;
     *size = count;
     audio = audio.subspan(count);
+    ++Self(user).nbrFetched;
     return 0;
   }
   static std::uint32_t OnEvent(void* user, std::uint32_t bits, std::uint32_t) {
@@ -252,6 +261,7 @@ struct Host {
   }
 };
 
+// Also when it was said before they knew that a word was to be learnt.
 TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
   Host host;
   SearchFactory searches;
@@ -272,7 +282,9 @@ TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
 
   SingleThreadRec recognizer(setup);
   host.recognizer = &recognizer;
-  recognizer.AddCtx(NewRef<UserWordContext>(voices_->model));
+  const auto grammar = NewRef<UserWordContext>(voices_->model);
+  recognizer.AddCtx(grammar);
+  recognizer.SetFrontEndSections(voices_->model->CreateFxNNSectionsCopy());
   recognizer.SetParam(kFxEndpointing, 1);
   AudioType type;
   type.SetPCM16(kHz, kFrameMs);
@@ -287,7 +299,14 @@ TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
     const std::span samples = std::as_bytes(sound.samples());
     host.audio = samples;
     host.result = nullptr;
-    recognizer.ProcessAudio(audio, &host);
+    host.nbrFetched = 0;
+    if (i % 2 == 0) {
+      recognizer.ProcessAudio(audio, &host);
+    } else {
+      recognizer.RemoveCtx(*grammar);
+      host.late = grammar.get();
+      recognizer.ProcessPollCtx(audio, &host, {Host::Poll}, &host);
+    }
 
     ASSERT_TRUE(host.result);
     auto* const word = host.result->As<UserWordResult>();

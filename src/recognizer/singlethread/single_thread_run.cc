@@ -350,7 +350,8 @@ void SingleThreadRec::FetchAudio(Run& run, bool isAfterEnd) {
   }
   const std::span samples(static_cast<const std::byte*>(run.block), size);
   source_.PushData(samples);
-  if (HasUserWords() && type_.IsSampleOnlyStream()) {
+  // A grammar that is still to come hears all from the beginning, too.
+  if ((HasUserWords() || Has(kStrIsPolling)) && type_.IsSampleOnlyStream()) {
     wordAudio_.insert(wordAudio_.end(), samples.begin(), samples.end());
   }
 }
