@@ -324,11 +324,13 @@ void SingleThreadRec::ReturnResult(NBestResult* result, std::size_t hypothesis) 
 void SingleThreadRec::SetUtteranceFlag() {
   RequireGrammar();
   Require(Has(kStrIsProcessing) && !Has(kStrIsArmed | kStrHasGateResult), "No search is running");
+  enoughOf_ = eventUtterance_;
+  // With the last event of an utterance the next one may have begun, which goes on.
+  if (eventUtterance_ != tap_.GetNbrUtterances()) return;
   for (const auto& record : records_) {
     const std::uint32_t state = record->recognizer->GetState();
     if (state != RECSTATE_READY && state != RECSTATE_OPEN) record->recognizer->SetUtteranceFlag();
   }
-  enoughOf_ = tap_.GetNbrUtterances();
 }
 
 void SingleThreadRec::SetResultConsumer(IResultConsumer& consumer) {

@@ -313,6 +313,7 @@ class SingleThreadRec final : public IRecognizer,
   // The run.
   AudioEventSource* resultSource_ = nullptr;
   bool isAnnounced_ = false;               // the run has told the result consumer that it begins
+  std::uint32_t eventUtterance_ = 0;       // that ran when the last event came about
   std::optional<std::uint32_t> enoughOf_;  // the utterance of which the host has heard enough
   std::vector<std::byte> wordAudio_;       // for new words
 };

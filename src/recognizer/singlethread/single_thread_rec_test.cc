@@ -74,6 +74,7 @@ class Host {
   bool isFast = false;                 // it always has audio
   std::uint32_t pollsPerBlock = 0;     // it has 25 ms once in so many polls; 0: any size, mostly
   bool wantsOne = false;               // result of an utterance
+  bool saysItLate = false;             // with the next event
   std::vector<std::size_t> resultsAt;  // samples that had been fetched when each came
 
   int nbrStarts = 0, nbrStops = 0;
@@ -106,7 +107,10 @@ class Host {
       recorder.PushResult(recognizer->FetchResult());
       results += recorder.Take();
       resultsAt.push_back(at_ / 2);
-      if (wantsOne) recognizer->SetUtteranceFlag();
+      if (wantsOne && !saysItLate) recognizer->SetUtteranceFlag();
+      isSayingDue_ = saysItLate;
+    } else if (saysItLate && std::exchange(isSayingDue_, false)) {
+      recognizer->SetUtteranceFlag();
     }
     EXPECT_LT(timeMs, 100000u);
     return 0;
@@ -132,6 +136,7 @@ class Host {
   std::unique_ptr<std::byte[]> copy_;
   const void* fetched_ = nullptr;
   std::size_t at_ = 0;
+  bool isSayingDue_ = false;
   std::uint32_t nbrPolls = 0;
 };
 
@@ -296,6 +301,12 @@ TEST_F(SingleThreadRecTest, AnswersBeforeTheNextUtteranceBegins) {
   ListenOn();
   recognizer_->AddCtx(task_.MakeGrammar(model_, false));
   host.wantsOne = true;
+  recognizer_->ProcessAudio(host.audio, &host);
+  EXPECT_EQ(host.Take(), results);
+  // When it says so too late, nothing is lost of the next utterance.
+  host.saysItLate = true;
+  Make(host);
+  ListenOn();
   recognizer_->ProcessAudio(host.audio, &host);
   EXPECT_EQ(host.Take(), results);
 }

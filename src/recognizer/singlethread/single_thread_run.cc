@@ -167,6 +167,7 @@ Splitter::EndMode SingleThreadRec::GetEndMode() const {
 void SingleThreadRec::Loop(Run& run) {
   while (run.next != Pull::Done) {
     if (Has(kStrIsPolling)) PollContexts(run);
+    eventUtterance_ = tap_.GetNbrUtterances();
     HandleEvent(run, Step(run));
     if (run.next != Pull::Done && run.next != Pull::Stop && setup_.events.pfadvance != nullptr) {
       std::uint32_t goesOn = 1;
@@ -392,7 +393,7 @@ void SingleThreadRec::CallEvent(std::uint32_t bits, std::uint32_t timeMs) {
 }
 
 void SingleThreadRec::HandleEvent(Run& run, AudioEvent event) {
-  if (enoughOf_ == tap_.GetNbrUtterances()) {
+  if (enoughOf_ == eventUtterance_) {
     event.bits &= ~static_cast<std::uint32_t>(kEventResultReady);
   }
   if ((event.bits & kEventOnlyModelFreeLeft) != 0) {
