@@ -5,6 +5,8 @@
 // It tells first which rate the model wants: some want 8000. MODEL and MODEL.fx come from
 // train_model, WORDS has the commands: a word a line, and its phones.
 // Five can be said at a time; one that was heard leaves the list, and the next takes its place.
+#include <poll.h>
+
 #include <cctype>
 #include <cstdio>
 #include <exception>
@@ -42,7 +44,11 @@ struct Host {
   static constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
       .pfstart = [](void*) -> std::uint32_t { return 0; },
       .pfstop = [](void*) -> std::uint32_t { return 0; },
-      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t { return *hasData = 1, 0; },
+      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
+        pollfd input{.fd = 0, .events = POLLIN, .revents = 0};
+        *hasData = poll(&input, 1, 0) != 0 ? 1 : 0;  // also at the end
+        return 0;
+      },
       .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
         Host& host = *static_cast<Host*>(user);
         *size = std::fread(host.block, 2, std::size(host.block), stdin) * 2;
@@ -91,6 +97,7 @@ void Listen(const std::string& modelPath, const std::string& wordsPath) {
   for (int i = 0; i != 5; ++i) addNextWord();
   commands->Commit();
 
+  std::setvbuf(stdin, nullptr, _IONBF, 0);  // what lies in a buffer, poll() doesn't see
   Host host;
   tessal::SearchFactory searches;
   tessal::SingleThreadRec recognizer({.services = &searches,

@@ -6,6 +6,9 @@
 //
 //     const TranscriptionItem item = *word.GetTranscription();  // good as long as the result
 //     list->AddEntries({{{.spelling = "Anna", .userId = {}, .items = {&item, 1}}}});
+//
+// With kFxContinuous something must end each word: ZR_CTX_PARAM_TSILENCE_FX of this context, or
+// kFxEndSilenceMs. Else all that is said until the audio ends is one word.
 #pragma once
 
 #include <memory_resource>

@@ -1,4 +1,12 @@
-// Makes a grammar of wake-up words from a few texts.
+// Makes a grammar of wake-up words from a few texts. Hosts make a LayeredFstContext, and give it to
+// the gate of their recogniser (recognizer/gate_rec.h):
+//
+//   const auto grammar = NewRef<LayeredFstContext>(model, WuwType{WuwType::BeforePause},
+//                                                  std::nullopt, std::nullopt);
+//   const std::string_view texts[] = {"h.e_l.o"};  // in the phones of the model
+//   const WuwPhrases phrases{texts, {}};
+//   grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
+//   recognizer.gate().SetCtx(grammar);  // and before each run: recognizer.gate().Arm()
 #pragma once
 
 #include <cstdint>

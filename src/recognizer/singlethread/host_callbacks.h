@@ -14,7 +14,9 @@ struct SingleThreadRecAudioCallbacks {
   std::uint32_t (*pfstart)(void* user);
   std::uint32_t (*pfstop)(void* user);
   // Whether pffetchdata would answer at once. While it wouldn't, the searches go on with what they
-  // have; a host that always says 1 is waited for.
+  // have. A host that always says 1 gives them no turn as long as somebody may still speak: what
+  // waits for them grows to Setup::bufferMs first. So a grammar that ends speech by itself
+  // (ZR_CTX_PARAM_TSILENCE_FX) answers two seconds late, and what is said until then is lost.
   std::uint32_t (*pfhasdata)(void* user, std::uint32_t* hasData);
   // A block of any number of whole samples; both 0 at the end of the audio. It may wait for them.
   std::uint32_t (*pffetchdata)(void* user, const void** block, std::uint64_t* size);
