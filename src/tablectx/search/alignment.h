@@ -1,8 +1,8 @@
 // Chains the words that some rows have: those that fit together best, one after the other.
 //
 // A chain is worth the evidence of its words, less what it costs that neighbours overlap, and that
-// some of them aren't in a row. The best one is found from the end of the utterance: each word looks
-// for the best way to go on. It needn't be the best one for a row in which its words stand in
+// some of them aren't in a row. The best one is found from the end of the utterance: each word
+// looks for the best way to go on. It needn't be the best one for a row in which its words stand in
 // disorder. So the ways that are nearly as good are then followed from the beginning.
 //
 // Without a host, any words make a chain (chain_alignment.h); with one, it must be a sentence of
@@ -44,8 +44,8 @@ class Aligner {
   struct Limits {
     std::size_t nbrChains = 1000;
     std::int64_t loss = 0;  // against the best one
-    // At each place, of a way that goes on with a word of the host, against the best such way. Hosts
-    // hear the same words at many places, so that anything above 0 takes much longer.
+    // At each place, of a way that goes on with a word of the host, against the best such way.
+    // Hosts hear the same words at many places, so that anything above 0 takes much longer.
     std::int64_t hostLoss = 0;
   };
 

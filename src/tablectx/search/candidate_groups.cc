@@ -17,8 +17,8 @@ namespace {
 constexpr std::size_t kMaxSets = 20;
 constexpr std::size_t kMaxChains = 100;
 
-// The chains of each set, and how many penalties they may lose against the best one. With a hundred,
-// 3 more of 540 rows are found that were said in loud noise, in up to three times the time.
+// The chains of each set, and how many penalties they may lose against the best one. With a hundred
+// chains, 3 more of 540 rows are found that were said in loud noise, in up to three times the time.
 constexpr std::size_t kChainsOfSet = 10;
 constexpr std::int64_t kMaxPenalties = 4;
 // Where nothing is to be left out; many more wouldn't end.

@@ -422,10 +422,8 @@ Ref<NBestResult> Say(const std::vector<std::uint32_t>& words) {
 
 using Found = std::vector<std::pair<std::int32_t, std::vector<std::uint32_t>>>;
 
-Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words,
-             std::uint32_t pause = 0) {
-  table.firstPass.MatchResult(MakeResult(Pronounce(words, pause)), PassFlag::Table, CTXKIND_FST,
-                              nullptr);
+Found SearchHeard(IndexedTable& table, const Utterance& spoken) {
+  table.firstPass.MatchResult(MakeResult(spoken), PassFlag::Table, CTXKIND_FST, nullptr);
   FuzzySearch search{Ref<ICtx>(&table)};
   search.Start();
   search.Run();
@@ -443,6 +441,10 @@ Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words,
   search.ReleaseSearchData();
   EXPECT_TRUE(search.GetCandidates().empty());
   return found;
+}
+Found Search(IndexedTable& table, const std::vector<std::uint32_t>& words,
+             std::uint32_t pause = 0) {
+  return SearchHeard(table, Pronounce(words, pause));
 }
 
 // All rows have the same few words, so that only their order tells them apart.
@@ -622,6 +624,17 @@ INSTANTIATE_TEST_SUITE_P(BothIndexes, FuzzySearchCases, ::testing::Bool());
 TEST_P(FuzzySearchCases, TellsNumbersWithTheSameDigitsApart) {
   const auto table = MakeColumn({{1, 2, 1, 3}, {1, 1, 2, 3}, {3, 1, 2, 1}, {1, 2, 1, 3, 4}, {5}});
   EXPECT_EQ(Search(*table, {1, 2, 1, 3}), (Found{{2400, {0}}, {2200, {1, 2}}, {2100, {3}}}));
+}
+
+// A faint word in the pause behind them fits the words of the first row, but not the row.
+TEST_P(FuzzySearchCases, FindsWhatWasSaidAlsoWhenMoreWasHeard) {
+  const auto table = MakeColumn({{1, 2, 3}, {5, 2, 3}});
+  table->Config().SetParam(kMaxFuzzyCandidates, 1000);
+  Utterance spoken = Pronounce({1, 2, 3});
+  spoken.anySpeech.resize(200);
+  spoken.AddWord(spoken.hypotheses.emplace_back(), 5, 0, 30, -5);
+  spoken.AddWord(spoken.hypotheses.emplace_back(), 1, 120, 140, -19);
+  EXPECT_EQ(SearchHeard(*table, spoken), (Found{{1800, {0}}, {1650, {1}}}));
 }
 
 TEST_P(FuzzySearchCases, KeepsWhatLiesInTheBeamAndIsWanted) {

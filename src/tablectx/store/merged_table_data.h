@@ -57,7 +57,7 @@ class MergedTableData final : public ITableStrings {
   struct Part {
     ITableStrings* strings;
     std::uint32_t start;
-    // What MapToGlobal found, by kind: a result that many rows share asks for the texts of them all.
+    // What MapToGlobal found, by kind: a result that many rows share asks for all their texts.
     std::array<boost::unordered_flat_map<std::uint32_t, std::uint32_t>, 2> globalIds{};
   };
   // The first id of each text, by its hash; where another text has taken that, by the next number.
