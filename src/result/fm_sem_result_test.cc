@@ -277,6 +277,9 @@ FMInterpretation AnyInterpretation(TestRandom& random) {
       }
       item.userId = {AnyNumber(random), AnyNumber(random)};
     }
+    // Two rules of a grammar may have the same name.
+    const bool hasValue = !std::holds_alternative<std::monostate>(slot.value);
+    if (!hasValue && !slot.items.empty()) slot.name = "slot 0";
   }
   return made;
 }
@@ -351,6 +354,8 @@ TEST(JSONFMSemResultBuilderTest, SaysWhatIsWrong) {
       {Slot(R"("_value":1)"), "SetFmSlot: a FM slot must have a name"},
       {Slot(R"("_name":"a","_name":"b")"), "ParseFmSlotPairStrings: only 1 slot name allowed"},
       {Reading(R"("_slots":[{"_name":"a"},{"_name":"a"}])"),
+       "SetFmSlot: cannot create a new fm slot, the slot name has already been used"},
+      {Reading(R"("_slots":[{"_name":"a"},{"_name":"a","_value":1,"_items":[{}]}])"),
        "SetFmSlot: cannot create a new fm slot, the slot name has already been used"},
       {Slot(R"("_value":1,"_value":"a")"),
        "ParseFmSlotPairStrings: other value has already been set"},

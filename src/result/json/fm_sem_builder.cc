@@ -186,7 +186,9 @@ Problem SlotReader::Finish(std::set<std::string>& names) {
     return "Check64bitDataIntegrity: ID pointer is NULL while slot should contain 64bit integer";
   }
   if (!hasName_) return "SetFmSlot: a FM slot must have a name";
-  if (!names.insert(slot_.name).second) {
+  // Places in the grammar around the table may share a name. They have words, but no value.
+  const bool isPlace = !slot_.items.empty() && !HasValue();
+  if (!names.insert(slot_.name).second && !isPlace) {
     return "SetFmSlot: cannot create a new fm slot, the slot name has already been used";
   }
   return nullptr;
