@@ -11,7 +11,8 @@ namespace tessal {
 // --- what words and weights cost ---
 
 // The language-model factor, in percent: how much the weights of the grammar count. Unset. The
-// second one holds for grammars without parent that go through two passes; private.
+// second one holds for grammars without parent that go through two passes; private. The second pass
+// takes it back from all weights alike, so guests need the same one: see kFollowLmFactor.
 inline constexpr ParamId kLmFactor = 0xb13a636c;
 inline constexpr ParamId kFirstPassLmFactor = 0xb13a63ec;
 // From where it counts, in percent. Unset: then the factor can't be set. Private.
