@@ -32,23 +32,23 @@ constexpr std::uint32_t kNbrFrames = 300;
 struct Task {
   explicit Task(std::uint32_t nbrWords) {
     constexpr std::string_view kLetters = ".abcdefghijklmnopqrstuvwxyz#";
-    ModelSpec letters;
+    authoring::ModelSpec letters;
     letters.phones.clear();
     for (const char letter : kLetters) letters.phones.emplace_back(1, letter);
-    const RandomMixtures sounds(1, static_cast<std::uint32_t>(kLetters.size()), 1,
-                                letters.featureDim);
+    const authoring::RandomMixtures sounds(1, static_cast<std::uint32_t>(kLetters.size()), 1,
+                                           letters.featureDim);
     sounds.FillIn(letters);
-    const Ref<AcMod> model = LoadModel(letters);
-    type = FeatureTypeOf(*model);
+    const Ref<AcMod> model = authoring::LoadModel(letters);
+    type = authoring::FeatureTypeOf(*model);
 
     const std::vector<std::string> words = fst::LexiconWords(nbrWords);
-    GrammarSpec spec;
+    authoring::GrammarSpec spec;
     spec.isLoop = true;
     for (const std::string& word : words) {
       spec.words.push_back({word, {word}});
       spec.phrases.push_back(word);
     }
-    grammar = MakeGrammar(model, spec);
+    grammar = authoring::MakeGrammar(model, spec);
     grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
 
     constexpr int kFramesPerLetter = 6;
