@@ -246,7 +246,8 @@ void* LayeredFstContext::QueryInterfaceById(InterfaceId id) { return top().Query
 
 Ref<fst::FST> LayeredFstContext::BuildSearchFst() {
   if (IsWaitingForWords()) throw StateError(GetState(), "There are no wake-up words yet");
-  top().RefreshGuests();
+  // While they are searched, guests may show states from before a change: nobody may copy them.
+  if (!IsSearched()) top().RefreshGuests();
   return top().view().fst;
 }
 

@@ -447,6 +447,31 @@ TEST_F(TableBetweenTownsTest, AnswersLikeOneThatWasChangedBeforeItWasHeard) {
   EXPECT_GT(nbrFound, 50u);
 }
 
+// Until the utterance ends, some towns go on showing states from before the change.
+TEST_F(TableBetweenTownsTest, HearsTownsThatWereSwitchedOnWhileItListened) {
+  BecomeNetwork();  // mixtures get used to the background
+  for (const testing::Form form :
+       {testing::Form::Compiled, testing::Form::Packed, testing::Form::Words}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    const Grammars grammars = Make(form);
+    grammars.host->QueryInterface<ICtxHostSlots>()->AddGuest("town", grammars.towns[0], false);
+    auto& rules = *grammars.towns[0]->QueryInterface<ICtxRuleActivation>();
+    Open(grammars.host);
+    const std::string said = "lo kala no oslo";
+    const std::string expected = HearAll(said);
+    rules.DeactivateAllRules();
+    EXPECT_NE(HearAll(said), expected);
+    std::size_t nbrCalls = 0;
+    Recognise(
+        *recognizer_, SayWords(said), [] {}, [](NBestResult&) {},
+        [&] {
+          if (++nbrCalls == 10) rules.ActivateAllRules();
+        });
+    EXPECT_EQ(HearAll(said), expected);
+    recognizer_.reset();
+  }
+}
+
 // The others may go between two utterances, but not within one.
 TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
   const Ref<ICtx> table = MakeTable({"food", "city"}, {{"tost", "salona"}, {"kala", "salona"}});
