@@ -12,3 +12,8 @@ set(CMAKE_CROSSCOMPILING_EMULATOR ${CMAKE_CURRENT_LIST_DIR}/run-wine)
 # One file to deliver: the compiler's runtime is linked into it.
 set(CMAKE_EXE_LINKER_FLAGS_INIT "-static")
 set(CMAKE_SHARED_LINKER_FLAGS_INIT "-static")
+# Here the compiler takes it that an inline function is linked as it was compiled beside its caller,
+# and keeps values in registers which that version leaves alone. A version of another library, which
+# was compiled with other options, may not.
+set(CMAKE_C_FLAGS_INIT "-fno-ipa-ra")
+set(CMAKE_CXX_FLAGS_INIT "-fno-ipa-ra")
