@@ -24,9 +24,9 @@ class PathLimit {
   PathLimit(const Bins& bins, std::uint32_t wanted, Cost best, ForEach forEach) {
     const auto place = bins.Find(wanted);
     most_ = place.CostOf(wanted);
-    // Twice as many as wanted do no harm, nor does a fifth less.
+    // Twice or half as many as wanted do no harm. To be more exact, most frames would count them.
     const std::uint64_t tooMany = 2 * std::uint64_t{wanted};
-    const std::uint64_t tooFew = std::uint64_t{wanted} * 4 / 5;
+    const std::uint64_t tooFew = wanted / 2;
     if (most_ >= best) {
       if (place.before >= tooFew && place.before + place.inside <= tooMany) return;
       std::uint64_t nbrKept = 0;

@@ -36,7 +36,7 @@ TEST(PathLimitTest, KeepsAboutAsManyPathsAsWanted) {
     const auto nbrKept = std::ranges::count_if(costs, [&](std::int32_t cost) {
       return cost <= limit.most() && (!limit.DropsEquals() || limit.Keeps(cost));
     });
-    EXPECT_GE(nbrKept, wanted * 4 / 5);
+    EXPECT_GE(nbrKept, wanted / 2);
     EXPECT_LE(nbrKept, 2 * wanted);
   }
 }
