@@ -82,8 +82,8 @@ class PhoneTrainer {
   // empty. Both must end at the same time: where the words are is known from the clean one. Found
   // in noise, a quarter more of noisy words were wrong.
   void Add(std::string name, Frames clean, Frames noisy, const std::vector<Word>& words);
-  // Up to `nbrComponents` for each state, a power of 2. Takes minutes for hours of speech, and calls
-  // tell(share), if given, whenever a further share of the work is done, from 0 to 1.
+  // Up to `nbrComponents` for each state, a power of 2. Takes minutes for hours of speech, and
+  // calls tell(share), if given, whenever a further share of the work is done, from 0 to 1.
   void Train(std::size_t nbrComponents, const std::function<void(double)>& tell = nullptr);
   // Utterances that are too short for their words.
   std::vector<std::string> ListRefused() const;

@@ -627,8 +627,8 @@ TEST_P(LayersTest, WarmStatesAllocateNothing) {
   EXPECT_EQ(GlobalAllocations(), before);
 }
 
-// Guests number their states behind those of the grammar. How many it has is found out once, and not
-// in the middle of each search.
+// Guests number their states behind those of the grammar. How many it has is found out once, and
+// not in the middle of each search.
 TEST_P(LayersTest, TheWayIntoASlotIsAsShortInLargeGrammars) {
   fst::TestRandom random(12);
   const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));

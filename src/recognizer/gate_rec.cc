@@ -27,8 +27,8 @@ bool IsTag(const NBestItem& item, std::string_view tag) {
 }
 
 // The best hypothesis. Silence behind the phrase scores the same whether the grammar names it or
-// not: of equal ones the gate wants the one that doesn't. The consumer would take that silence for an
-// utterance of its own, and miss a command that comes later.
+// not: of equal ones the gate wants the one that doesn't. The consumer would take that silence for
+// an utterance of its own, and miss a command that comes later.
 const NBestHypothesis& FindBest(const NBestResult& result) {
   const NBestHypothesis* best = &result.BorrowHypothesis(0);
   for (std::size_t n = 1; n < result.GetNbrHypotheses(); ++n) {

@@ -335,8 +335,8 @@ TEST_F(TableSearchTest, AlwaysAnswersLikeAFreshTable) {
   EXPECT_GT(nbrFound, 100u);
 }
 
-// "ta" or "lo", a dish of the table, "no" and a town. One way to begin is a rule that can be switched
-// off, and so is one of the two towns that each grammar of towns has.
+// "ta" or "lo", a dish of the table, "no" and a town. One way to begin is a rule that can be
+// switched off, and so is one of the two towns that each grammar of towns has.
 class TableBetweenTownsTest : public TableSearchTest {
  protected:
   static constexpr const char* kTowns[][2] = {

@@ -10,7 +10,7 @@
 namespace tessal {
 
 // Shows a copy of the network in which the tags of the given slots have become a unit: speech
-// between pauses. The copy is made by RefreshGuests(), when anything has changed since the last one.
+// between pauses. The copy is made by RefreshGuests(), when anything has changed since then.
 class CtxLayerUnitExpansion final : public CtxLayer {
  public:
   // `model` must live as long as the layer. AddLayer throws a DataError when it has no unit for

@@ -116,8 +116,8 @@ namespace {
 // --- plain loops, for machines without the vector instructions below ---
 
 // The compiler makes vector code only of loops of constant length with no other loop in them. Here
-// these go over lanes, in which the components' first and second dimensions of a pair take turns, as
-// they do in the block: both have sums of their own until the end.
+// these go over lanes, in which the components' first and second dimensions of a pair take turns,
+// as they do in the block: both have sums of their own until the end.
 template <int kRows>
 void CombinePlain(const std::byte* block, std::uint32_t dims, const std::uint16_t* features,
                   std::size_t stride, std::int32_t* values) {

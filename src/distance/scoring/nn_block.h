@@ -20,9 +20,9 @@
 // each square, which makes several rows slower by a sixth. A single row waits for memory anyway,
 // and is done so.
 //
-// Machines without these vector instructions run plain loops over the same blocks, in 32 bits and so
-// without far pairs. Compilers make vector code of them, too: on 64-bit ARM it takes an eighth of
-// the instructions of one component after the other.
+// Machines without these vector instructions run plain loops over the same blocks, in 32 bits and
+// so without far pairs. Compilers make vector code of them, too: on 64-bit ARM it takes an eighth
+// of the instructions of one component after the other.
 //
 // The two multiplications alone would allow about twice the speed that bench/distance_bench.cc
 // shows. With ten frames in the window, the rest goes mainly to the soft minimum, in which each

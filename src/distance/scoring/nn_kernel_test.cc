@@ -99,8 +99,8 @@ struct Case {
   std::uint32_t minWithBlocks;  // of 30 states
 };
 
-// Every kernel against the definition: mixtures of all sizes, rows of all numbers, features from the
-// whole range, near the means, and where the sums of the kernels are largest.
+// Every kernel against the definition: mixtures of all sizes, rows of all numbers, features from
+// the whole range, near the means, and where the sums of the kernels are largest.
 TEST(NNKernelTest, KernelsEqualTheDefinition) {
   const Case cases[] = {
       {"usual", {0}, 39, 20, 400, 25},

@@ -148,7 +148,7 @@ TEST_F(FstSearchTest, HearsPhrasesWhoseWeightsDontCount) {
   }
 }
 
-// However much weights count in the first of two searches, both together weigh as a single one does.
+// However much weights count in the first of two searches, both weigh as much as a single one does.
 TEST_F(FstSearchTest, WeighsAlikeInOneSearchAndInTwo) {
   constexpr ParamValue kNone = kLmFactorUnset;
   const struct {

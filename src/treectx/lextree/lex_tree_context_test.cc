@@ -498,8 +498,8 @@ TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
   EXPECT_EQ(phrases(), std::set<std::string>{"nz"});
 }
 
-// A grammar as a compiler may leave it: its phrases share any of their words, there are rules without
-// a name between these, and "x" and "y" are said in rules of their own.
+// A grammar as a compiler may leave it: its phrases share any of their words, there are rules
+// without a name between these, and "x" and "y" are said in rules of their own.
 Ref<LexTreeContext> CompileShared(std::mt19937& random, bool hasCircles) {
   IcfSpec spec = MakeIcf(*Model(), {}, true);
   constexpr std::uint32_t kEntry = 2, kExit = 3;

@@ -84,8 +84,8 @@ class IRuleDef {
                                        std::span<const LexTreeWord> words) = 0;
   // Removes the phrases that consist of these words or, with `anywhere`, that have them side by
   // side. A word is known by its text and its user id together; one without text stands for all
-  // with its user id. Returns how many there were: 0 is no failure. LimitError when words that other
-  // phrases need must be copied, and the grammar is full.
+  // with its user id. Returns how many there were: 0 is no failure. LimitError when words that
+  // other phrases need must be copied, and the grammar is full.
   virtual std::uint64_t RemoveWords(const RuleDef& ruleDef, std::span<const LexTreeWord> words,
                                     bool anywhere) = 0;
   // Removes all phrases of a rule. An ArgError when they lead through other rules.
