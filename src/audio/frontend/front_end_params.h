@@ -40,8 +40,10 @@ inline constexpr ParamId kFxAdaptiveStep =
 inline constexpr ParamId kFxStepThreshold = 0x8dcee822;  // from which change on; -1: the usual one
 
 // --- utterances ---
-inline constexpr ParamId kFxContinuous = 0x6e648860;       // 0; 1: listens on after an utterance
-inline constexpr ParamId kFxConsumerDecides = 0x5c50cd9c;  // 0
+inline constexpr ParamId kFxContinuous = 0x6e648860;  // 0; 1: listens on after an utterance
+// 0; 1: an utterance goes on when the search in it has ended, until the front end or the audio ends
+// it.
+inline constexpr ParamId kFxIgnoresEndOfSearch = 0x5c50cd9c;
 
 // 0 both. The first one lets hosts fetch the audio of an utterance, the second one borrow it.
 inline constexpr ParamId ZR_FX_PARAM_ENABLEFETCHPCMAUDIO = 0x6b239240;

@@ -40,7 +40,7 @@ constexpr ParamDefault kPublicParams[] = {
     {kFxAdaptiveStep, 1},
     {kFxStepThreshold, static_cast<ParamValue>(-1)},
     {kFxContinuous, 0},
-    {kFxConsumerDecides, 0},
+    {kFxIgnoresEndOfSearch, 0},
     {ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 0},
 };
 

@@ -437,7 +437,7 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
   const bool isEnd = (event.bits & kEventUtteranceEnd) != 0;
   if ((isEnd || u.consumer.hasEnded) && !u.consumer.hasDecided) {
     u.consumer.hasDecided = true;
-    if (Param(kFxConsumerDecides) == 0 || u.consumer.wantsAnother) {
+    if (Param(kFxIgnoresEndOfSearch) == 0 || u.consumer.wantsAnother) {
       if (u.isContinuous || u.consumer.wantsAnother) {
         Finish(std::nullopt);
         if (isEnd) {

@@ -82,6 +82,7 @@ class Host {
   std::string failed;  // the function that did
 
   bool HasBlock() const { return fetched_ != nullptr; }
+  bool HasGivenAll() const { return at_ == 2 * task_.samples.size(); }
   std::string Take() {
     events = 0;
     return std::exchange(results, std::string());
@@ -331,6 +332,26 @@ TEST_F(SingleThreadRecTest, HearsAPhraseWithGrammarsThatEndItAtTheirOwnTimes) {
     const std::string results = host.Take();
     EXPECT_EQ(std::ranges::count(results, ':'), 2) << results;
   }
+}
+
+// A grammar that ends speech by itself: whether the audio behind it is read, too.
+TEST_F(SingleThreadRecTest, EndsWithTheSearchUnlessThatIsIgnored) {
+  testing::TestSound silence(16000, 1, 5);
+  silence.Pause(5000);
+  task_.samples.insert(task_.samples.end(), silence.samples().begin(), silence.samples().end());
+  std::string results[2];
+  for (const bool isIgnored : {false, true}) {
+    Host host(task_);
+    host.isFast = true;
+    Make(host);
+    grammar_->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 250);
+    recognizer_->SetParam(kFxIgnoresEndOfSearch, isIgnored);
+    recognizer_->ProcessAudio(host.audio, &host);
+    EXPECT_EQ(host.HasGivenAll(), isIgnored);
+    results[isIgnored] = host.Take();
+  }
+  EXPECT_NE(results[0], "");
+  EXPECT_EQ(results[0], results[1]);
 }
 
 // All utterances can be played, or one of them.
