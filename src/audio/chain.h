@@ -98,7 +98,7 @@ enum class Notice : std::uint32_t {
   CountAllFrames = 8,
   CountNoFrames = 9,
   CountByFrameInfo = 10,
-  EndOfAudio = 11,
+  CountAnew = 11,        // from now on; the longest speech, too
   AllSearchesDone = 13,  // of all consumers
 };
 

@@ -134,7 +134,7 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
     case Notice::CountAllFrames:
     case Notice::CountNoFrames:
     case Notice::CountByFrameInfo:
-    case Notice::EndOfAudio:
+    case Notice::CountAnew:
       return;
     case Notice::AllSearchesDone:
       nodes_.Broadcast(AllSearchesDone{});

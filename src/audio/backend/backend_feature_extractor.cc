@@ -417,7 +417,7 @@ void BackendFeatureExtractor::Notify(Notice notice, std::uint32_t value) {
     case Notice::CountAllFrames:
     case Notice::CountNoFrames:
     case Notice::CountByFrameInfo:
-    case Notice::EndOfAudio:
+    case Notice::CountAnew:
       return;
   }
   throw InternalError(0x7de65068);

@@ -123,7 +123,7 @@ void Fx::Notify(Notice notice, std::uint32_t value) {
       utterance_.timeoutCount = 0;
       workingMode_ = notice;
       break;
-    case Notice::EndOfAudio:
+    case Notice::CountAnew:
       utterance_.timeoutCount = 0;
       if (graph_->isWaiting() || graph_->isInSpeech()) graph_->RestartSpeechRun();
       break;

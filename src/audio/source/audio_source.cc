@@ -87,7 +87,7 @@ void AudioSource::SetAudioType(const AudioType& type) {
 
 void AudioSource::NotifyMode(std::uint32_t mode) {
   constexpr Notice kNotices[] = {Notice::CountAllFrames, Notice::CountNoFrames,
-                                 Notice::CountByFrameInfo, Notice::EndOfAudio};
+                                 Notice::CountByFrameInfo, Notice::CountAnew};
   consumer_->Notify(kNotices[mode], 0);
 }
 
