@@ -46,7 +46,7 @@ enum AudioEventBits : std::uint32_t {
   kEventUtteranceRestarts = 0x00100000,  // as kEventUtteranceEnd, but the chain goes on listening
   kEventResultConsumer = 0x00200000,     // asked for by the result consumer, which is the source
   kEventGateOpened = 0x00400000,         // a wake-up word was heard
-  kEventDecided = 0x00800000,  // the consumer has decided; a front end keeps this to itself
+  kEventAnotherFollows = 0x00800000,     // with kEventUtteranceEnd: the consumer wants another one
   kEventOnlyModelFreeLeft = 0x01000000,  // only contexts without an acoustic model still search
   kEventAllSearchesDone = 0x10000000,
   kEventMarker = 0x20000000,

@@ -319,16 +319,16 @@ PushResult GateRec::AfterResult() {
   result.more = true;
   std::uint32_t bits = kEventUtteranceEnd;
   if (!u.hasGateWord) {
-    if (!u.end) bits |= kEventDecided;
+    if (!u.end) bits |= kEventAnotherFollows;
   } else {
     if (u.isJumpbackDue && reportsMarkers_) u.isMarkerPending = true;
     if (!u.end && !u.isStopWord && consumer_ != nullptr) {
       if (u.isJumpbackDue) return result;  // the utterance goes on, for the consumer
-      bits |= kEventDecided;
+      bits |= kEventAnotherFollows;
     }
   }
   // The next utterance may begin as soon as this speech had ended: a command may sound already.
-  const bool isNextWanted = (bits & kEventDecided) != 0 && u.silenceStart;
+  const bool isNextWanted = (bits & kEventAnotherFollows) != 0 && u.silenceStart;
   result.event = {bits, isNextWanted ? type_.Timing().FramesToMs(*u.silenceStart) : u.speechEndMs,
                   this};
   return result;

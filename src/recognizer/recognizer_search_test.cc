@@ -611,7 +611,7 @@ TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
       PushResult answer = gate.PushData(frame);
       for (; !answer.ended; answer = gate.PushData({})) {
         events |= answer.event.bits;
-        if ((answer.event.bits & kEventDecided) != 0) endMs = answer.event.timeMs;
+        if ((answer.event.bits & kEventAnotherFollows) != 0) endMs = answer.event.timeMs;
         if (!answer.more) break;
       }
     };

@@ -372,7 +372,7 @@ class Decider final : public AudioConsumer {
     if (hasEnded_) return {.ended = EndCode::EndOfSpeech};
     if (frame.empty() || ++nbrFrames_ != frame_) return {};
     hasEnded_ = true;
-    return {.more = true, .event = {kEventUtteranceEnd | kEventDecided, 0, nullptr}};
+    return {.more = true, .event = {kEventUtteranceEnd | kEventAnotherFollows, 0, nullptr}};
   }
   void Stop() override { log += "Stop "; }
   void SetFrameOffset(std::uint32_t) override {}

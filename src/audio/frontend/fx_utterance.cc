@@ -433,7 +433,7 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
   u.consumer.hasEnded = answer.ended.has_value();
   u.consumer.wantsMore = answer.more;
   AudioEvent event = answer.event;
-  if ((event.bits & kEventDecided) != 0) u.consumer.wantsAnother = true;
+  if ((event.bits & kEventAnotherFollows) != 0) u.consumer.wantsAnother = true;
   const bool isEnd = (event.bits & kEventUtteranceEnd) != 0;
   if ((isEnd || u.consumer.hasEnded) && !u.consumer.hasDecided) {
     u.consumer.hasDecided = true;

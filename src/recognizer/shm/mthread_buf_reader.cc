@@ -351,7 +351,7 @@ std::span<const std::byte> MThreadBufReader::NextFrame() {
 
 void MThreadBufReader::HandleAnswer(PushResult& result) {
   AudioEvent& event = result.event;
-  if ((event.bits & kEventDecided) != 0) {
+  if ((event.bits & kEventAnotherFollows) != 0) {
     throw InconsistentError(
         "The GateRecognizer object cannot be a consumer of the MThreadBufReader object");
   }
