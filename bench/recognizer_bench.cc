@@ -92,7 +92,7 @@ void Recogniser(benchmark::State& state) {
   Task task(static_cast<std::uint32_t>(state.range(0)));
   Recognizer recognizer(task.searches);
   recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 0);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.AddCtx(task.grammar);
   recognizer.Open();
   recognizer.SetAudioType(task.type);

@@ -29,7 +29,9 @@ Recognizer::Recognizer(ISearchServices& services)
   params_.AddPublicParamRef(REC_PARAM_AUTORESTART, &autoRestart_, 0, ParameterCheck_Boolean);
   params_.AddPublicParamRef(ZR_REC_PARAM_EXTRAEVENT_ENABLE, &phoneLoopMode_, 2, IsAtMost<2>);
   params_.AddPublicParamRef(REC_PARAM_FIRSTRESULT_ACTION, &firstResultAction_, 0, IsAtMost<2>);
-  params_.AddPublicParamRef(ZR_REC_PARAM_SPEAKER_ADAPTATION, &adaptationMode_, 0, IsAtMost<4>);
+  params_.AddPublicParamRef(ZR_REC_PARAM_SPEAKER_ADAPTATION, &adaptationMode_,
+                            ZR_REC_SPEAKER_PROFILE_AUTOMATIC,
+                            IsAtMost<ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE>);
   params_.AddPrivateParamRef(REC_PRIVPARAM_ADAPT_DELIVER, &deliversAlignment_, 0,
                              ParameterCheck_Boolean);
   params_.AddPrivateParamRef(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, &meanAdaptation_, 1,
@@ -193,7 +195,8 @@ void Recognizer::CheckModelParams(AcMod* model) const {
         "ZR_REC_PARAM_EXTRAEVENT_ENABLE cannot be set to ZR_REC_EXTRAEVENT_ENABLE_TRUE for "
         "acoustic model generation 6");
   }
-  if (IsGeneration6() && adaptationMode_ != 0 && adaptationMode_ != 3) {
+  if (IsGeneration6() && adaptationMode_ != ZR_REC_SPEAKER_PROFILE_AUTOMATIC &&
+      adaptationMode_ != ZR_REC_SPEAKER_PROFILE_DISABLE) {
     throw NotSupportedError(
         "ZR_REC_PARAM_SPEAKER_ADAPTATION must be set to ZR_REC_SPEAKER_PROFILE_DISABLE or "
         "ZR_REC_SPEAKER_PROFILE_AUTOMATIC for acoustic model generation 6");
@@ -279,9 +282,13 @@ void Recognizer::OnParamSet(ParamId) { ApplyDistCalcParams(); }
 
 void Recognizer::ApplySpeakerAdaptation() {
   adaptationOfStart_ = adaptationMode_;
+  if (adaptationMode_ == ZR_REC_SPEAKER_PROFILE_AUTOMATIC) {
+    adaptationOfStart_ =
+        IsGeneration6() ? ZR_REC_SPEAKER_PROFILE_DISABLE : ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE;
+  }
   if (!network_->proxy) return;
-  const bool uses = adaptationOfStart_ == 1 || adaptationOfStart_ == 4 ||
-                    (adaptationOfStart_ == 0 && !IsGeneration6());
+  const bool uses = adaptationOfStart_ == ZR_REC_SPEAKER_PROFILE_USE ||
+                    adaptationOfStart_ == ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE;
   network_->proxy->SetSpeakerTransform(uses ? 1 : 0);
 }
 

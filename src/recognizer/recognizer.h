@@ -47,9 +47,15 @@ inline constexpr ParamId REC_PARAM_AUTORESTART = 0x2705bf4d;
 inline constexpr ParamId ZR_REC_PARAM_EXTRAEVENT_ENABLE = 0x1944ed08;
 // What the first result means for the other searches: 0 nothing, 1 they stop there, 2 they end.
 inline constexpr ParamId REC_PARAM_FIRSTRESULT_ACTION = 0x23d0316d;
-// 0: learns the speaker's voice and uses what it has learnt, where the model can. 1 uses it, 2
-// learns, 3 neither, 4 both.
+// Whether the model learns the speaker's voice, and whether what it has learnt is used.
 inline constexpr ParamId ZR_REC_PARAM_SPEAKER_ADAPTATION = 0x32d9b8fb;
+enum SpeakerProfileMode : ParamValue {
+  ZR_REC_SPEAKER_PROFILE_AUTOMATIC = 0,  // both, where the model can
+  ZR_REC_SPEAKER_PROFILE_USE = 1,
+  ZR_REC_SPEAKER_PROFILE_LEARN = 2,
+  ZR_REC_SPEAKER_PROFILE_DISABLE = 3,
+  ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE = 4,
+};
 // The alignment from which the model learns is a result, too.
 inline constexpr ParamId REC_PRIVPARAM_ADAPT_DELIVER = 0x1556b451;
 inline constexpr ParamId REC_PRIVPARAM_DISTCALC_MEANADAPTATION = 0x2474fa5f;
@@ -270,8 +276,8 @@ class Recognizer final : public AudioConsumer,
   ParamValue autoRestart_ = 0;
   ParamValue phoneLoopMode_ = 0;
   ParamValue firstResultAction_ = 0;
-  ParamValue adaptationMode_ = 0;
-  ParamValue adaptationOfStart_ = 0;
+  ParamValue adaptationMode_ = ZR_REC_SPEAKER_PROFILE_AUTOMATIC;
+  ParamValue adaptationOfStart_ = ZR_REC_SPEAKER_PROFILE_DISABLE;  // never automatic
   ParamValue deliversAlignment_ = 0;
   ParamValue meanAdaptation_ = 0;
 };

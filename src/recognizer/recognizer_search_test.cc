@@ -46,7 +46,7 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
                                       .isLoop = true});
   grammar->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
   Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.AddCtx(grammar);
   recognizer.Open();
   recognizer.SetAudioType(type_);
@@ -98,7 +98,7 @@ TEST_F(RecognizerSearchTest, HearsPhrasesOfAWordList) {
   const Ref<TreeContext> list = authoring::MakeWordList(model_, phrases);
   list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
   Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.AddCtx(list);
   recognizer.Open();
   recognizer.SetAudioType(type_);
@@ -159,7 +159,7 @@ TEST_F(RecognizerSearchTest, ResultsDontDependOnTheKindOfGrammar) {
       grammar->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
       grammar->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 5);
       Recognizer recognizer(searches_);
-      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
       recognizer.AddCtx(grammar);
       recognizer.Open();
       recognizer.SetAudioType(type_);
@@ -203,7 +203,7 @@ TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
                                       .isLoop = true});
   const auto letters = NewRef<WrappedLexTreeContext>(tree);
   Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.AddCtx(letters);
   recognizer.Open();
   recognizer.SetAudioType(type_);
@@ -250,7 +250,7 @@ TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
     isThere = !isThere;
   };
   Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
   recognizer.AddCtx(grammar);
   recognizer.Open();
@@ -299,7 +299,7 @@ TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
     for (const ParamValue batchSize : {1u, 4u}) {
       SCOPED_TRACE(std::to_string(isSinglePass) + " " + std::to_string(batchSize));
       Recognizer recognizer(searches_);
-      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+      recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
       recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
       for (const bool isBackward : {true, false, true}) {
         const auto grammar = make(isBackward);
@@ -335,7 +335,7 @@ TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
     grammar->Config().SetParam(id, FSTSEARCH_TWOFRAME);
   }
   Recognizer recognizer(searches_);
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
   recognizer.AddCtx(grammar);
   recognizer.Open();
   recognizer.SetAudioType(type_);
@@ -421,7 +421,7 @@ TEST_F(RecognizerSearchTest, EndsWhenAPluginAnsweredEarly) {
   record.components[2] = {kSamples, 2, 1, 0};
   AudioType type;
   type.SetRecord(record);
-  for (const ParamValue adaptation : {0u, 3u}) {
+  for (const auto adaptation : {ZR_REC_SPEAKER_PROFILE_AUTOMATIC, ZR_REC_SPEAKER_PROFILE_DISABLE}) {
     testing::PluginDouble plugin{.nbrBlocksNeeded = 5};
     Recognizer recognizer(searches_);
     recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, adaptation);
@@ -567,8 +567,8 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
     }
     return scores;
   };
-  const std::vector<std::uint32_t> without = scoresOf(3);
-  const std::vector<std::uint32_t> with = scoresOf(0);
+  const std::vector<std::uint32_t> without = scoresOf(ZR_REC_SPEAKER_PROFILE_DISABLE);
+  const std::vector<std::uint32_t> with = scoresOf(ZR_REC_SPEAKER_PROFILE_AUTOMATIC);
   EXPECT_EQ(without.front(), without.back());
   EXPECT_LT(with.back(), with.front());
 }

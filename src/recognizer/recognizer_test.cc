@@ -168,7 +168,8 @@ TEST(RecognizerTest, DoesInEachStateWhatItMay) {
       if (state == RECSTATE_WAITCONSUMER) {
         driver.consumer.isPending = true;
         recognizer.SetResultConsumer(driver.consumer);
-        recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+        recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
+                                     ZR_REC_SPEAKER_PROFILE_DISABLE);
       }
       if (i >= 4) recognizer.Start();
       if (i >= 5) {
@@ -246,7 +247,8 @@ TEST(RecognizerTest, SearchesSeveralGrammarsAtOnce) {
     Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 6}}});
     driver.searches.hasSecondPass = c.hasSecondPass;
     driver.recognizer->Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, c.action);
-    driver.recognizer->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    driver.recognizer->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
+                                         ZR_REC_SPEAKER_PROFILE_DISABLE);
     driver.recognizer->Start();
     EXPECT_EQ(driver.Push(9), c.trace);
     EXPECT_EQ(driver.searches.TakeLog(), c.calls);

@@ -255,10 +255,9 @@ void Recognizer::EndAllSearches() {
 }
 
 void Recognizer::BeginAdaptation() {
-  const bool learns = adaptationOfStart_ == 2 || adaptationOfStart_ == 4 ||
-                      (adaptationOfStart_ == 0 && !IsGeneration6());
+  const bool adapts = adaptationOfStart_ == ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE;
+  const bool learns = adapts || adaptationOfStart_ == ZR_REC_SPEAKER_PROFILE_LEARN;
   if (!learns || !choice_ || network_->frames.size() == 0) return;
-  const bool adapts = adaptationOfStart_ == 0 || adaptationOfStart_ == 4;
   Ref<SearchNode> node = network_->net->MakeAdaptNode(
       Ref<AcMod>(FindModel()), choice_->result->BorrowHypothesis(choice_->hypothesis),
       deliversAlignment_ != 0, adapts);

@@ -139,7 +139,7 @@ class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones 
   // Makes a recogniser for it, in place of the last one.
   void Open(const Ref<ICtx>& grammar) {
     recognizer_ = std::make_unique<Recognizer>(searches_);
-    recognizer_->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    recognizer_->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
     recognizer_->AddCtx(grammar);
     recognizer_->Open();
     recognizer_->SetAudioType(type_);

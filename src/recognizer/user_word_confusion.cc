@@ -17,8 +17,6 @@ namespace tessal {
 namespace {
 
 constexpr std::uint16_t kNetworkModel = 2;
-constexpr ParamValue kUseProfile = 1;
-constexpr ParamValue kNoProfile = 3;
 
 bool IsSameModel(const AcMod* a, const AcMod* b) {
   if (a == nullptr || b == nullptr) return false;
@@ -119,8 +117,9 @@ Ref<NBestResult> Listen(const UserWordResult& word, const Ref<ICtx>& context) {
   Searches searches;
   Recognizer recognizer(searches);
   const bool isNetwork = context->BorrowAcMod()->GetHeader().typeWord == kNetworkModel;
-  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
-                               isNetwork ? kNoProfile : kUseProfile);
+  const SpeakerProfileMode profile =
+      isNetwork ? ZR_REC_SPEAKER_PROFILE_DISABLE : ZR_REC_SPEAKER_PROFILE_USE;
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, profile);
   recognizer.AddCtx(context);
   recognizer.Open();
   recognizer.SetAudioType(word.audioType());

@@ -126,7 +126,7 @@ class UserWordTest : public ::testing::Test {
     const Utterance utterance = voices_->Listen(Find(text, voice));
     SearchFactory searches;
     Recognizer recognizer(searches);
-    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, 3);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
     recognizer.AddCtx(context);
     recognizer.Open();
     recognizer.SetAudioType(utterance.type);
