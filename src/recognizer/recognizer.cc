@@ -28,7 +28,8 @@ Recognizer::Recognizer(ISearchServices& services)
   params_.AddPublicParam(REC_PARAM_DISTCALC_LIMIT, 7000, IsAtMost<15000>);
   params_.AddPublicParamRef(REC_PARAM_AUTORESTART, &autoRestart_, 0, ParameterCheck_Boolean);
   params_.AddPublicParamRef(ZR_REC_PARAM_EXTRAEVENT_ENABLE, &phoneLoopMode_, 2, IsAtMost<2>);
-  params_.AddPublicParamRef(REC_PARAM_FIRSTRESULT_ACTION, &firstResultAction_, 0, IsAtMost<2>);
+  params_.AddPublicParamRef(REC_PARAM_FIRSTRESULT_ACTION, &firstResultAction_, kOthersGoOn,
+                            IsAtMost<kOthersAreDropped>);
   params_.AddPublicParamRef(ZR_REC_PARAM_SPEAKER_ADAPTATION, &adaptationMode_,
                             ZR_REC_SPEAKER_PROFILE_AUTOMATIC,
                             IsAtMost<ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE>);

@@ -45,8 +45,13 @@ inline constexpr ParamId REC_PARAM_DISTCALC_LIMIT = 0x195d6d2a;
 inline constexpr ParamId REC_PARAM_AUTORESTART = 0x2705bf4d;
 // Whether a search tells speech from other sounds: 0 no, 1 yes, 2 where the model can.
 inline constexpr ParamId ZR_REC_PARAM_EXTRAEVENT_ENABLE = 0x1944ed08;
-// What the first result means for the other searches: 0 nothing, 1 they stop there, 2 they end.
+// What the first result means for the other searches.
 inline constexpr ParamId REC_PARAM_FIRSTRESULT_ACTION = 0x23d0316d;
+enum FirstResultAction : ParamValue {
+  kOthersGoOn = 0,
+  kOthersStopThere = 1,  // and tell what they have heard up to there
+  kOthersAreDropped = 2,
+};
 // Whether the model learns the speaker's voice, and whether what it has learnt is used.
 inline constexpr ParamId ZR_REC_PARAM_SPEAKER_ADAPTATION = 0x32d9b8fb;
 enum SpeakerProfileMode : ParamValue {
@@ -275,7 +280,7 @@ class Recognizer final : public AudioConsumer,
 
   ParamValue autoRestart_ = 0;
   ParamValue phoneLoopMode_ = 0;
-  ParamValue firstResultAction_ = 0;
+  ParamValue firstResultAction_ = kOthersGoOn;
   ParamValue adaptationMode_ = ZR_REC_SPEAKER_PROFILE_AUTOMATIC;
   ParamValue adaptationOfStart_ = ZR_REC_SPEAKER_PROFILE_DISABLE;  // never automatic
   ParamValue deliversAlignment_ = 0;

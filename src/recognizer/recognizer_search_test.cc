@@ -378,7 +378,7 @@ TEST_F(RecognizerSearchTest, ServesPluginsBesideGrammars) {
   testing::PluginDouble plugin{.nbrPollsNeeded = 1 << 30};
   Recognizer recognizer(searches_);
   recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
-  recognizer.Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
+  recognizer.Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, kOthersAreDropped);
   recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, 8);
   recognizer.AddCtx(grammar);
   recognizer.AddCtx(plugin.MakeContext());

@@ -221,24 +221,26 @@ TEST(RecognizerTest, SearchesSeveralGrammarsAtOnce) {
     const char* calls;
   };
   const Case cases[] = {
-      {0, false, "4@30 4000@30 8@30 a 4@60 4000@60 8@60 b 8000@60 ended 1",
+      {kOthersGoOn, false, "4@30 4000@30 8@30 a 4@60 4000@60 8@60 b 8000@60 ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame*4 "
        "b.Finish b.Release"},
-      {1, false, "4@30 4000@30 8@30 a 8000@30 4000@30 8@30 b ended 1",
+      {kOthersStopThere, false, "4@30 4000@30 8@30 a 8000@30 4000@30 8@30 b ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame "
        "b.Finish b.Release"},
-      {2, false, "4@30 4000@30 8@30 a 8000@30 ended 1",
+      {kOthersAreDropped, false, "4@30 4000@30 8@30 a 8000@30 ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish a.Release b.Frame "
        "b.Release b.Finish"},
-      {0, true, "4@30 4000@30 4000@30 8@30 2nd 4@60 8000@60 4000@60 4000@60 8@60 2nd ended 1",
+      {kOthersGoOn, true,
+       "4@30 4000@30 4000@30 8@30 2nd 4@60 8000@60 4000@60 4000@60 8@60 2nd ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame a.Release "
        "2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release b.Frame*3 b.Finish b.Release "
        "2nd.Start 2nd.Frame*6 2nd.Finish 2nd.Release"},
-      {1, true, "4@30 8000@30 1000000@30 4000@30 4000@30 4000@30 4000@30 8@30 2nd 8@30 2nd ended 1",
+      {kOthersStopThere, true,
+       "4@30 8000@30 1000000@30 4000@30 4000@30 4000@30 4000@30 8@30 2nd 8@30 2nd ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame b.Finish "
        "a.Release b.Release 2nd.Start 2nd.Frame 2nd.Start 2nd.Frame*4 2nd.Finish 2nd.Release "
        "2nd.Frame 2nd.Finish 2nd.Release"},
-      {2, true, "4@30 8000@30 4000@30 4000@30 8@30 2nd ended 1",
+      {kOthersAreDropped, true, "4@30 8000@30 4000@30 4000@30 8@30 2nd ended 1",
        "a.Start a.Frame b.Start b.Frame a.Frame b.Frame a.Frame a.Finish b.Frame b.Release "
        "b.Finish a.Release 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release"},
   };
@@ -589,13 +591,13 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
        [](Driver& d) {
          d.recognizer->ReleaseResultConsumer();
          d.recognizer->AddCtx(d.contexts[1]);
-         d.recognizer->Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, 2);
+         d.recognizer->Config().SetParam(REC_PARAM_FIRSTRESULT_ACTION, kOthersAreDropped);
          d.searches.hasSecondPass = false;
          d.searches.scripts[d.contexts[1].get()].second.finishesAt = 3;
        },
        [&](Driver& d) { return say(d, 9); },
        "decoded@60 searched@60 result@60 b[0,60) over@60 - end of speech"},
-      {"both count", setParam(REC_PARAM_FIRSTRESULT_ACTION, 0), plain,
+      {"both count", setParam(REC_PARAM_FIRSTRESULT_ACTION, kOthersGoOn), plain,
        "decoded@60 searched@60 result@60 b[0,60) searched@60 result@60 a[0,60) - end of speech"},
   };
   const auto make = [] {

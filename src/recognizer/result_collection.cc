@@ -33,8 +33,8 @@ void Recognizer::CollectReports() {
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
   const std::uint32_t nbrContexts = NbrContexts();
   // With an action for the first result, one end of speech is the end for all.
-  if (utterance_.nbrEndReports < nbrContexts && firstResultAction_ != 0) {
-    if (firstResultAction_ == 2) nodes_.Broadcast(AllReportedEnd{});
+  if (utterance_.nbrEndReports < nbrContexts && firstResultAction_ != kOthersGoOn) {
+    if (firstResultAction_ == kOthersAreDropped) nodes_.Broadcast(AllReportedEnd{});
     utterance_.nbrEndReports = nbrContexts;
   }
   if (utterance_.nbrEndReports == nbrContexts) nodes_.Broadcast(StopAtFrame{utterance_.nbrFrames});
@@ -42,11 +42,11 @@ void Recognizer::CollectReports() {
 
 void Recognizer::OnFirstReport(std::uint32_t frame) {
   if (!std::exchange(utterance_.hasFirstReport, true)) {
-    if (firstResultAction_ == 2) {
+    if (firstResultAction_ == kOthersAreDropped) {
       nodes_.Broadcast(EndUtterance{EndReason::ResultTaken});
       utterance_.nbrFinished = NbrContexts() - 1;  // all but the one that reports
       areOthersEnded_ = true;
-    } else if (firstResultAction_ == 1) {
+    } else if (firstResultAction_ == kOthersStopThere) {
       nodes_.Broadcast(StopAtFrame{frame});
     }
   }
@@ -126,7 +126,7 @@ void Recognizer::Handle(const NodeReport& report, const SecondPassReady& what) {
   node->SetSilenceStart(report.sender->silenceStart());
   node->SetIndex(report.sender->index());
   // At once, while the other first searches wait; but behind them when they stop here anyway.
-  node->SetPriority(firstResultAction_ == 1 ? 0 : kSecondPassPriority);
+  node->SetPriority(firstResultAction_ == kOthersStopThere ? 0 : kSecondPassPriority);
   if (CountExtra(SearchNode::Type::SecondPass) == 0) SaveCalculator();
   std::erase(extraNodes_, report.sender);
   extraNodes_.push_back(node);

@@ -266,9 +266,10 @@ TEST_F(SingleThreadRecTest, ListensOn) {
   struct Case {
     bool hasPlugin;
     ParamValue firstResultAction;
-    int nbrHeard;  // by the grammar: for action 2 it may come too late
+    int nbrHeard;  // by the grammar, which may be dropped
   };
-  for (const Case& c : {Case{false, 0, 3}, {true, 1, 3}, {true, 2, 1}}) {
+  for (const Case& c :
+       {Case{false, kOthersGoOn, 3}, {true, kOthersStopThere, 3}, {true, kOthersAreDropped, 1}}) {
     SCOPED_TRACE(c.firstResultAction);
     Host host(task_);
     Make(host);
@@ -504,7 +505,7 @@ TEST_F(SingleThreadRecTest, KeepsARecogniserForEachModel) {
   const std::string results = host.Take();
   const std::string one = results.substr(0, results.size() / 3);
   EXPECT_EQ(results, one + one + one);
-  recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, 1);
+  recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, kOthersStopThere);
   recognizer_->RemoveCtx(*grammar_);
   recognizer_->RemoveCtx(*same);
   EXPECT_THROW(recognizer_->RemoveCtx(*same), ArgError);
@@ -791,7 +792,8 @@ TEST_F(SingleThreadRecTest, GetsOneAnswerOfAPluginToEachPhrase) {
       Make(host);
       recognizer_->RemoveCtx(*grammar_);
       recognizer_->SetFrontEndSections(model_->CreateFxNNSectionsCopy());
-      recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION, (way & 4) != 0 ? 2 : 0);
+      recognizer_->SetParam(REC_PARAM_FIRSTRESULT_ACTION,
+                            (way & 4) != 0 ? kOthersAreDropped : kOthersGoOn);
       if (listensOn) ListenOn();
       host.nbrSteps = 100000;
       testing::PluginDouble plugin{.nbrBlocksNeeded = nbrBlocksNeeded, .nbrPollsNeeded = 50};

@@ -158,6 +158,7 @@ void SingleThreadRec::BeginRun(Run& run) {
 // What becomes of the other searches once one has a result is decided between recognisers as it is
 // within them. Without grammars nobody else searches: there is only who ends the utterance.
 Splitter::EndMode SingleThreadRec::GetEndMode() const {
+  // By FirstResultAction.
   constexpr Splitter::EndMode kModes[] = {Splitter::EndMode::GoOn, Splitter::EndMode::EndAll,
                                           Splitter::EndMode::StopWhenIdle};
   if (!Has(kStrHasModelContexts | kStrIsPolling)) return Splitter::EndMode::GoOn;
