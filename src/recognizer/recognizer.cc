@@ -359,7 +359,7 @@ Ref<IResult> Recognizer::FetchResult() {
   const Ref<IResult>& result = ready_.front();
   if (NBestResult* const nBest = result->As<NBestResult>()) {
     if (utterance_.endCode == EndCode::Timeout) {
-      nBest->SetTimeoutState(utterance_.timeoutKind);
+      nBest->SetTimeoutState(utterance_.timeout);
     } else if (utterance_.hasPhoneLoop) {
       nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
     }

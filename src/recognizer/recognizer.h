@@ -167,7 +167,7 @@ class Recognizer final : public AudioConsumer,
     std::uint32_t nbrFrames = 0;
     std::uint32_t nbrReplayed = 0;  // still to come again
     std::optional<EndCode> endCode;
-    std::uint32_t timeoutKind = 0;
+    NBestResult::TimeoutState timeout = NBestResult::TimeoutState::None;
     bool restarts = false;
     bool hasPhoneLoop = false;
     bool hasBegun = false;

@@ -89,7 +89,8 @@ class Driver {
     if (usesNames) {
       const auto [beginMs, endMs] = nBest.GetTimesMs();
       said += "[" + std::to_string(beginMs) + "," + std::to_string(endMs) + ")";
-      if (nBest.GetTimeoutState() != 0) said += "/" + std::to_string(nBest.GetTimeoutState());
+      const auto timeout = static_cast<int>(nBest.GetTimeoutState());
+      if (timeout != 0) said += "/" + std::to_string(timeout);
     }
     return text + " " + said;
   }

@@ -25,12 +25,12 @@ EndReason ReasonOf(EndCode code) noexcept {
                                        : EndReason::Timeout;
 }
 
-// As results tell it; 0: it was none.
-std::uint32_t TimeoutKindOf(Notice notice) noexcept {
-  return notice == Notice::NoSpeech        ? 1
-         : notice == Notice::SourceTimeout ? 2
-         : notice == Notice::LongestSpeech ? 3
-                                           : 0;
+NBestResult::TimeoutState TimeoutOf(Notice notice) noexcept {
+  using enum NBestResult::TimeoutState;
+  return notice == Notice::NoSpeech        ? NoSpeech
+         : notice == Notice::SourceTimeout ? SourceTimeout
+         : notice == Notice::LongestSpeech ? Stopped
+                                           : None;
 }
 
 }  // namespace
@@ -180,7 +180,7 @@ void Recognizer::EndAt(std::uint32_t frame, Notice notice) {
   }
   utterance_.isEndNotified = true;
   utterance_.endCode = code;
-  utterance_.timeoutKind = TimeoutKindOf(notice);
+  utterance_.timeout = TimeoutOf(notice);
   utterance_.restarts = false;
   nodes_.Broadcast(StopAtFrame{frame});
 }

@@ -203,7 +203,7 @@ void Recognizer::TakeResult(Ref<IResult> result, std::uint32_t index) {
         nBest->GetStatus() == NBestResult::Status::Stopped) {
       utterance_.endCode = EndCode::Timeout;
       utterance_.hasTimeoutResult = true;
-      utterance_.timeoutKind = 3;
+      utterance_.timeout = NBestResult::TimeoutState::Stopped;
     }
   }
   ready_.push_back(std::move(result));

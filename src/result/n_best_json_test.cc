@@ -122,7 +122,7 @@ TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
 TEST(NBestJSONTest, TextIsKeptUntilItIsReleasedOrOutdated) {
   const Ref<NBestResult> result = NewRef<NBestResult>(1u, nullptr);
   const std::string before = result->BorrowJSONString();
-  result->SetTimeoutState(1);
+  result->SetTimeoutState(NBestResult::TimeoutState::NoSpeech);
   EXPECT_EQ(result->BorrowJSONString(), before);
   result->ReleaseJSONString();
   EXPECT_NE(result->BorrowJSONString().find("timeout"), std::string::npos);
@@ -150,7 +150,7 @@ class RandomResults {
     Ref<NBestResult> result = MakeResult(std::move(hypotheses));
     result->SetLoggedFlag(Below(2) == 0);
     if (Below(2) == 0) result->UpdateIsSpeech(Number());
-    if (Below(3) == 0) result->SetTimeoutState(Below(4));
+    if (Below(3) == 0) result->SetTimeoutState(NBestResult::TimeoutState(Below(4)));
     return result;
   }
 

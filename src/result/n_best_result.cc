@@ -93,9 +93,9 @@ void NBestResult::RejectAsNotSpeech() noexcept {
   status_ = Status::NotSpeech;
 }
 
-void NBestResult::SetTimeoutState(std::uint32_t state) noexcept {
+void NBestResult::SetTimeoutState(TimeoutState state) noexcept {
   timeoutState_ = state;
-  if (state == 3) status_ = Status::Stopped;
+  if (state == TimeoutState::Stopped) status_ = Status::Stopped;
 }
 
 void NBestResult::ComputeLatencyMs(std::uint32_t startTimeMs) noexcept {
@@ -112,12 +112,12 @@ const NBestHypothesis& NBestResult::BorrowHypothesis(std::size_t n) const {
 }
 
 NBestResult::IsSpeech NBestResult::GetIsSpeech() const noexcept {
-  if (timeoutState_ == 1) return IsSpeech::Timeout;
+  if (timeoutState_ == TimeoutState::NoSpeech) return IsSpeech::Timeout;
   return isNotSpeech_ ? IsSpeech::No : IsSpeech::Yes;
 }
 
 NBestResult::IsInGrammar NBestResult::GetIsInGrammar() const {
-  if (timeoutState_ != 0) return IsInGrammar::Timeout;
+  if (timeoutState_ != TimeoutState::None) return IsInGrammar::Timeout;
   if (hypotheses_.empty()) return IsInGrammar::No;
   std::uint32_t accept = 5000;  // as contexts have them at first
   std::uint32_t reject = 5000;
@@ -230,7 +230,7 @@ IResult::Times NBestResult::GetTimesMs() const {
 Ref<NBestResult> MakeEmptyNBestResult(Ref<ICtx> context, bool limitExceeded, bool stopped) {
   const Ref<NBestResult> result = NewRef<NBestResult>(0u, std::move(context));
   if (limitExceeded) result->SetStatus(NBestResult::Status::LimitExceeded);
-  if (stopped) result->SetTimeoutState(3);
+  if (stopped) result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
   return result;
 }
 

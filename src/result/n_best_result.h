@@ -36,6 +36,12 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
     LimitExceeded = 2,  // the search grew too large
     Stopped = 3,        // the search was stopped before its end
   };
+  enum class TimeoutState : std::uint32_t {
+    None = 0,
+    NoSpeech = 1,  // none was heard in time
+    SourceTimeout = 2,
+    Stopped = 3,  // speech went on for too long, or the search was stopped before its end
+  };
   enum class IsSpeech : std::uint32_t { Yes = 1, No = 2, Timeout = 3 };
   enum class IsInGrammar : std::uint32_t { Yes = 1, LowConfidence = 2, No = 3, Timeout = 4 };
 
@@ -67,9 +73,8 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
   // changes.
   void UpdateIsSpeech(std::uint32_t threshold) noexcept;
   void RejectAsNotSpeech() noexcept;
-  // 0: none; 1: no speech in time; 2; 3: the search was stopped.
-  void SetTimeoutState(std::uint32_t state) noexcept;
-  std::uint32_t GetTimeoutState() const noexcept { return timeoutState_; }
+  void SetTimeoutState(TimeoutState state) noexcept;
+  TimeoutState GetTimeoutState() const noexcept { return timeoutState_; }
   // From the clock of the logger and the start of the audio on it; all ones: unknown.
   void ComputeLatencyMs(std::uint32_t startTimeMs) noexcept;
   // Makes the JSON form say all that is known.
@@ -136,7 +141,7 @@ class NBestResult final : public JSONTreeResult, public IArchivable {
   Ref<ICtx> context_;
   std::vector<NBestHypothesis> hypotheses_;
   Status status_ = Status::Normal;
-  std::uint32_t timeoutState_ = 0;
+  TimeoutState timeoutState_ = TimeoutState::None;
   bool isNotSpeech_ = false;
   bool isLogged_ = false;
   std::vector<FrameScores> frameScores_;

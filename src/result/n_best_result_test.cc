@@ -81,12 +81,12 @@ TEST(NBestResultTest, Verdicts) {
   result->UpdateIsSpeech(300);
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Yes);
   EXPECT_EQ(result->GetStatus(), Result::Status::Normal);
-  result->SetTimeoutState(3);
+  result->SetTimeoutState(Result::TimeoutState::Stopped);
   result->UpdateIsSpeech(300);
   EXPECT_EQ(result->GetStatus(), Result::Status::Stopped);
   EXPECT_EQ(result->GetIsInGrammar(), Result::IsInGrammar::Timeout);
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Yes);
-  result->SetTimeoutState(1);
+  result->SetTimeoutState(Result::TimeoutState::NoSpeech);
   EXPECT_EQ(result->GetIsSpeech(), Result::IsSpeech::Timeout);
 }
 
@@ -112,7 +112,7 @@ TEST(NBestResultTest, EmptyResultTellsHowTheSearchEnded) {
   EXPECT_EQ(MakeEmptyNBestResult(nullptr, true, false)->GetStatus(), Status::LimitExceeded);
   const Ref<NBestResult> stopped = MakeEmptyNBestResult(nullptr, true, true);
   EXPECT_EQ(stopped->GetStatus(), Status::Stopped);
-  EXPECT_EQ(stopped->GetTimeoutState(), 3u);
+  EXPECT_EQ(stopped->GetTimeoutState(), NBestResult::TimeoutState::Stopped);
 }
 
 TEST(NBestResultTest, TimesComeFromFrames) {

@@ -31,11 +31,11 @@ TEST(EmptyResultTest, SaysThatNoWordsWereFound) {
   const struct {
     bool isStopped, exceedsLimit;
     Status status;
-    std::uint32_t timeoutState;
-  } kCases[] = {{false, false, Status::Normal, 0},
-                {false, true, Status::LimitExceeded, 0},
-                {true, false, Status::Stopped, 3},
-                {true, true, Status::Stopped, 3}};
+    NBestResult::TimeoutState timeoutState;
+  } kCases[] = {{false, false, Status::Normal, NBestResult::TimeoutState::None},
+                {false, true, Status::LimitExceeded, NBestResult::TimeoutState::None},
+                {true, false, Status::Stopped, NBestResult::TimeoutState::Stopped},
+                {true, true, Status::Stopped, NBestResult::TimeoutState::Stopped}};
   for (const std::uint32_t kind : {CTXKIND_FST, CTXKIND_TREE, CTXKIND_LEXTREE, CTXKIND_CBMATCHER}) {
     for (const auto& c : kCases) {
       SCOPED_TRACE(::testing::Message() << kind << " " << c.isStopped << c.exceedsLimit);

@@ -442,7 +442,10 @@ Ref<NBestResult> NBestReader::MakeResult() {
       result->AddFrameScores(list.keys.listId, list.startFrame, list.scores);
   }
   // Only speech that came too late gets no answer to whether it was speech.
-  if (isSpeechTimeout_ || isGrammarTimeout_) result->SetTimeoutState(isSpeechTimeout_ ? 1 : 2);
+  if (isSpeechTimeout_ || isGrammarTimeout_) {
+    result->SetTimeoutState(isSpeechTimeout_ ? NBestResult::TimeoutState::NoSpeech
+                                             : NBestResult::TimeoutState::SourceTimeout);
+  }
   if (isNotSpeech_) result->RejectAsNotSpeech();
   IResult::FxFrames fxFrames = result->GetFxFrameIndices();
   if (fxFrames_.beginOfSpeech != kNoFrame) fxFrames.beginOfSpeech = fxFrames_.beginOfSpeech;

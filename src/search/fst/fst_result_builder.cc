@@ -322,7 +322,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
       if (!result->AddHypothesis(std::move(hypothesis))) break;
     }
     if (search.IsStopped()) {
-      result->SetTimeoutState(3);
+      result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
       result->SetStatus(NBestResult::Status::Stopped);
     }
   }

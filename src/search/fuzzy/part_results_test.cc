@@ -30,7 +30,7 @@ Ref<NBestResult> MakeResult(const std::string& name, const std::vector<std::uint
     item.states = {1, 2};
     EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
   }
-  result->SetTimeoutState(1);
+  result->SetTimeoutState(NBestResult::TimeoutState::NoSpeech);
   return result;
 }
 
@@ -78,7 +78,7 @@ TEST(MergeNBestResultsTest, PutsTheBestOfAllFirst) {
     }
     EXPECT_FALSE(merged.AddHypothesis({}));
     // How a single search ended says nothing of all.
-    EXPECT_EQ(merged.GetTimeoutState(), 0u);
+    EXPECT_EQ(merged.GetTimeoutState(), NBestResult::TimeoutState::None);
   }
 }
 

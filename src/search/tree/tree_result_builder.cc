@@ -51,7 +51,7 @@ Ref<IResult> TreeResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypoth
   result->SetFxFrames({0, endOfSpeechFrame});
   result->SetScoreShift(search.model().GetHeader().scoreShift);
   if (search.IsStopped()) {
-    result->SetTimeoutState(3);
+    result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
     result->SetStatus(NBestResult::Status::Stopped);
   }
   for (const TreeWordEnd& found : best) {

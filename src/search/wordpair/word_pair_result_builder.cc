@@ -174,7 +174,7 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
   const auto result = NewRef<NBestResult>(nbrHypotheses, Ref<ICtx>(parent));
   result->SetFxFrames({0, endOfSpeechFrame});
   if (search.IsStopped()) {
-    result->SetTimeoutState(3);
+    result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
     result->SetStatus(NBestResult::Status::Stopped);
   }
   HypothesisMaker maker(search);
