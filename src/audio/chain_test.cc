@@ -188,7 +188,7 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
       {"after that", nothing, phrase, "speech confirmed silence over - end of speech"},
       {"nobody speaks for too long", [](Chain& c) { c.source.SetParam(kSourceTimeoutMs, 1000); },
        pause, "over+timeout - end of speech", "Notice4/0", 0},
-      {"and the host doesn't mind", [](Chain& c) { c.source.SetMode(1); }, phrase,
+      {"and the host doesn't mind", [](Chain& c) { c.source.SetMode(kCountNoFrames); }, phrase,
        "speech confirmed silence over - end of speech"},
       {"another sampling frequency", [](Chain& c) { c.SetRate(8000); }, phrase,
        "speech confirmed silence over - end of speech"},
@@ -197,7 +197,7 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
        "Notice3/0", 0},
       {"until nobody speaks any more",
        [](Chain& c) {
-         c.source.SetMode(0);
+         c.source.SetMode(kCountAllFrames);
          c.source.SetParam(kSourceTimeoutMs, 0);
        },
        [](Chain& c) {

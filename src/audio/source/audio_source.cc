@@ -95,7 +95,7 @@ void AudioSource::Start() {
   CheckNotRunning();
   Require(consumer_ != nullptr, "No consumer is there");
   Require(state_ == AUDIOSRCSTATE_READY, "No audio type was set");
-  if (mode_ > 2) throw InternalError(0x7de6504d, "Unknown mode");
+  if (mode_ > kCountByFrameInfo) throw InternalError(0x7de6504d, "Unknown mode");
   consumer_->Start();
   try {
     NotifyMode(mode_);
@@ -211,8 +211,8 @@ void AudioSource::Pull(Turn& turn) {
   ++nbrPulled_;
   if (decoded.isSkipping) Stamp(turn.event, kEventSamplesSkipped);
   turn.hasStopped = decoded.hasStopped;
-  bool counts = mode_ == 0;
-  if (mode_ == 2) {
+  bool counts = mode_ == kCountAllFrames;
+  if (mode_ == kCountByFrameInfo) {
     counts =
         decoded.frame.empty() || layout_.frameInfoKind == 0 || !layout_.SaysSpeech(decoded.frame);
   }
@@ -372,11 +372,11 @@ void AudioSource::HandleEvent(const TapEvent& event) {
 void AudioSource::SetMode(std::uint32_t mode) {
   if (mode == mode_) return;
   if (IsRunning()) {
-    if (mode > 3) throw InternalError(0x7de6504c, "Unknown mode");
-    if (mode == 1 || mode == 3) timeoutCount_ = 0;
+    if (mode > kCountAnew) throw InternalError(0x7de6504c, "Unknown mode");
+    if (mode == kCountNoFrames || mode == kCountAnew) timeoutCount_ = 0;
     NotifyMode(mode);
   }
-  if (mode != 3) mode_ = mode;
+  if (mode != kCountAnew) mode_ = mode;
 }
 
 }  // namespace tessal

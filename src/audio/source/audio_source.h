@@ -29,6 +29,14 @@ inline constexpr std::uint32_t AUDIOSRCSTATE_HASDATA = 0x336b596d;  // Process()
 inline constexpr ParamId kSourceTimeoutMs = 0x2ab8d7de;       // 0: none
 inline constexpr ParamId kSourceResynchronises = 0xa990b825;  // see InBandDataDecoder
 
+// How time without speech counts.
+enum AudioSourceMode : std::uint32_t {
+  kCountAllFrames = 0,
+  kCountNoFrames = 1,
+  kCountByFrameInfo = 2,  // by the flag that comes with a frame
+  kCountAnew = 3,         // from now on, in the same way
+};
+
 // What an audio input tap announces, and a source can be fed with again: ids of events. Others are
 // parameters.
 inline constexpr std::uint32_t kTapNoticeEvents[] = {
@@ -67,8 +75,7 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   // Hands on at most one frame.
   Answer Process();
   void HandleEvent(const TapEvent& event);
-  // How time without speech counts: 0 every frame, 1 never, 2 by the flag that comes with a frame;
-  // 3: from now on anew.
+  // An AudioSourceMode.
   void SetMode(std::uint32_t mode);
 
   std::uint32_t GetState() const noexcept { return state_; }
@@ -116,7 +123,7 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   AudioType inputType_, outputType_;
   InBandDataDecoder decoder_;
   FrameLayout layout_;  // of the output
-  std::uint32_t mode_ = 0;
+  std::uint32_t mode_ = kCountAllFrames;
 
   // The utterance.
   std::span<const std::byte> block_;

@@ -134,7 +134,7 @@ class SingleThreadRec final : public IRecognizer,
   void SetAudioType(const AudioType& type);
   // Features for grammars that are still to come. Null: for those that are there.
   void SetFrontEndSections(Ref<FxNNSections> sections);
-  // How time without speech counts: see AudioSource.
+  // How time without speech counts: an AudioSourceMode.
   void SetAudioSourceMode(std::uint32_t mode) { source_.SetMode(mode); }
   // For sessions, gain and copies of the audio. Don't change its chain.
   Fx& frontEnd() noexcept { return fx_; }
