@@ -1,4 +1,4 @@
-// A host of tables whose grammar is as given, and nothing else.
+// A host grammar for tables: an FST, and nothing else.
 #pragma once
 
 #include <memory>

@@ -20,12 +20,12 @@ struct HeardWord {
   std::int64_t start = 0, end = 0, duration = 0;
   std::int64_t evidence = 0;
   bool isOfHost = false;    // isn't looked for in rows
-  std::uint32_t label = 0;  // in the grammar of the host
+  std::uint32_t label = 0;  // in the host grammar
 };
 
 class RowJudge {
  public:
-  // `slots`: the labels of columns in the host's grammar. Without a grammar, any order will do.
+  // `slots`: the labels of columns in the host grammar. Without a grammar, any order will do.
   RowJudge(IndexedTable& table, std::vector<HeardWord> words, fst::FST* grammar = nullptr,
            std::map<std::uint32_t, std::uint32_t> slots = {})
       : table_(table), words_(std::move(words)), grammar_(grammar), slots_(std::move(slots)) {

@@ -40,7 +40,7 @@ class CandidateNames {
   std::string FindFirstRule() const;
   const std::string& GetTableRule() const { return data_.GetStartRuleName(); }
 
-  // `given`, or else that of the host's model. 0: there is none.
+  // `given`, or else that of the host grammar's model. 0: there is none.
   std::uint32_t FindConfidenceScale(std::uint32_t given) const;
 
  private:

@@ -35,7 +35,7 @@ void FuzzyMatchGuestDP::AddSpeechPart() {
   ICtx* const speech = table != nullptr ? table->BorrowSubCtx() : nullptr;
   if (speech == nullptr) throw DataError("incompatible FuzzyMatch context");
   const DecoderSetup inside = With(setup_, *speech);
-  // The grammar of a host alone, without tables in its slots.
+  // The host grammar alone, without tables in its slots.
   const bool isHost = speech->GetKind() == CTXKIND_FUZZYMATCHHOST;
   std::unique_ptr<IDecoder> decoder =
       isHost ? std::make_unique<FSTDP>(inside) : SearchFactory().CreateDecoder(inside);

@@ -5,8 +5,8 @@
 // looks for the best way to go on. It needn't be the best one for a row in which its words stand in
 // disorder. So the ways that are nearly as good are then followed from the beginning.
 //
-// Without a host, any words make a chain (chain_alignment.h); with one, it must be a sentence of
-// its grammar (sentence_alignment.h).
+// Without a host grammar, any words make a chain (chain_alignment.h); with one, it must be one of
+// its sentences (sentence_alignment.h).
 #pragma once
 
 #include <algorithm>
@@ -44,14 +44,14 @@ class Aligner {
   struct Limits {
     std::size_t nbrChains = 1000;
     std::int64_t loss = 0;  // against the best one
-    // At each place, of a way that goes on with a word of the host, against the best such way.
-    // Hosts hear the same words at many places, so that anything above 0 takes much longer.
+    // At each place, of a way that goes on with a word of the host grammar, against the best such
+    // way. The same words are heard at many places, so that anything above 0 takes much longer.
     std::int64_t hostLoss = 0;
   };
 
   virtual ~Aligner() = default;
 
-  virtual bool HasHost() const = 0;
+  virtual bool HasHostGrammar() const = 0;
   // Looks for the best chains of some words of rows and the words that are in every row. `words`:
   // ascending indexes into the list of all words of rows.
   virtual Scores Align(std::span<const std::uint32_t> words) = 0;

@@ -100,8 +100,8 @@ void CandidateGrouper::AddBlock(const CollectedBlock& block) {
   const Sentences& sentences = known->second;
   if (!sentences.withRow) return;
   const std::int64_t score = *sentences.withRow + block.blockScore;
-  // Only a sentence of a host may leave out what stands in the rows.
-  if (*sentences.any > *sentences.withRow && !aligner_.HasHost()) return;
+  // Only a sentence of a host grammar may leave out what stands in the rows.
+  if (*sentences.any > *sentences.withRow && !aligner_.HasHostGrammar()) return;
   Open({.block = block.id,
         .nbrRows = block.nbrRows,
         .wordSet = block.wordSet,
@@ -118,7 +118,7 @@ Aligner::Scores CandidateGrouper::Align(std::uint32_t wordSet) {
 
 CandidateGrouper::Sentences CandidateGrouper::FindSentences(const CollectedBlock& block) {
   const auto [any, withRow] = Align(block.wordSet);
-  if (aligner_.HasHost() && withRow != any && !hasRowlessGroup_) {
+  if (aligner_.HasHostGrammar() && withRow != any && !hasRowlessGroup_) {
     const std::int64_t score = *any + block.blockScore;
     const CandidateGroup group{.blockScore = block.blockScore,
                                .score = Saturate<std::int32_t>(score),

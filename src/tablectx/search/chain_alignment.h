@@ -16,7 +16,7 @@ class ChainAligner final : public Aligner {
   ChainAligner(const HeardWords& words, const IFuzzySearchCtx& table, ItemList rowItems,
                Items extraItems, std::int32_t penalty, std::pmr::memory_resource* arena);
 
-  bool HasHost() const override { return false; }
+  bool HasHostGrammar() const override { return false; }
   Scores Align(std::span<const std::uint32_t> words) override;
 
  private:

@@ -147,7 +147,7 @@ void FuzzyCollection::AddExtraItems() {
     } else if (word.firstPassEntry->contextKind == CTXKIND_TREE) {
       item.kind = FUZZYWORD_TREE;
     } else if (word.firstPassWordId == FuzzySearchWord::kNone && hasHost) {
-      continue;  // the host's grammar has no such word
+      continue;  // the host grammar has no such word
     }
     extraItems_.push_back(item);
   }

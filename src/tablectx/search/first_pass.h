@@ -1,8 +1,8 @@
 // What the search for rows is told of the first pass: its results, and the grammar that took the
 // table into its slots, if one did.
 //
-// A table keeps one FuzzyFirstPass. The host sets its grammar once; for every utterance, results
-// are registered with MatchResult, searched, and released with the data of the search.
+// A table keeps one FuzzyFirstPass. The host grammar is set once; for every utterance, results are
+// registered with MatchResult, searched, and released with the data of the search.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ class FrameTotals {
 // Where the words of a result belong.
 enum class PassFlag : std::uint32_t {
   Table = 0,    // they are looked for in the table's rows
-  Grammar = 1,  // they belong to the host's grammar, or enclose words of the table
+  Grammar = 1,  // they belong to the host grammar, or enclose words of the table
 };
 
 struct FirstPassEntry {
@@ -75,7 +75,7 @@ class FuzzyFirstPass {
     bool Contains(std::uint32_t word) const noexcept { return first <= word && word < end; }
   };
 
-  // --- the host's grammar ---
+  // --- the host grammar ---
   // The grammar isn't held: it says when it goes, with ResetFirstPassContext. Columns that `table`
   // doesn't know are left out; of equal names, the last one counts.
   // NotSupportedError when `context` doesn't lend its grammar; then the former one stays.

@@ -67,7 +67,7 @@ class Splitter {
     if (!isValue || !open_.empty()) AddToGrammar(std::move(item));
   }
 
-  // By the words of the host's grammar with the same text; a text may stand there several times.
+  // By the words of the host grammar with the same text; a text may stand there several times.
   void AddToGrammar(NBestItem item) {
     if (host_ == nullptr || !open_.empty()) {
       ofGrammar_.push_back(std::move(item));
@@ -83,7 +83,7 @@ class Splitter {
     }
   }
 
-  // Only those that the host has assigned to a slot matter.
+  // Only those that are assigned to a slot matter.
   void AddMarker(NBestItem item) {
     if (lookup_ != nullptr) {
       const IExtInfoLookup::TagName tag = lookup_->LookupTag(std::nullopt, item.label);

@@ -109,7 +109,7 @@ class TaggedGrammar final : public CtxDouble, public ICtxFstView {
   ExtInfo info_;
 };
 
-// The host's grammar has the word "to" twice.
+// The host grammar has the word "to" twice.
 Ref<ICtx> LoadHost(std::vector<std::byte>& bytes) {
   testing::GrammarData data;
   data.fst.AddState(0);

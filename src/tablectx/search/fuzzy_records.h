@@ -20,8 +20,8 @@ enum class FuzzyWordKind : std::uint8_t {
   FUZZYWORD_ROW = 1,     // stands in a row
   FUZZYWORD_DOMAIN = 2,  // tells the domain of a row
   FUZZYWORD_TREE = 3,    // a word of a word list that isn't looked for in rows
-  FUZZYWORD_HOST = 4,    // a word of the host's grammar
-  FUZZYWORD_RULE = 6,    // no word: a marker of the host's grammar
+  FUZZYWORD_HOST = 4,    // a word of the host grammar
+  FUZZYWORD_RULE = 6,    // no word: a marker of the host grammar
   FUZZYWORD_PART = 7,    // a part of a value
   FUZZYWORD_VALUE = 8,   // words that fill a slot together
 };
@@ -39,7 +39,7 @@ struct FuzzySearchWord {
   std::uint32_t duration = 0;
   CtxUserId userId{};
   std::uint32_t confidence = 0;
-  std::string_view text{};  // only of words of the host's grammar; without data: none
+  std::string_view text{};  // only of words of the host grammar; without data: none
   const FirstPassEntry* firstPassEntry = nullptr;
 };
 
@@ -76,7 +76,7 @@ struct FuzzySearchCandidate {
   std::uint32_t domainValue = kNone;
   std::int32_t blockScore = 0;  // what the activation of the rows gave
   std::span<const FuzzySearchItem> items{};
-  std::span<const std::uint32_t> rows{};  // ascending; empty: a sentence of the host without a row
+  std::span<const std::uint32_t> rows{};  // ascending; empty: a sentence of the host grammar alone
 };
 
 }  // namespace tessal

@@ -4,8 +4,7 @@
 // keeps (first_pass.h). Run() tells the whole way; each step has a file of its own.
 //
 // What it maximises: a row is compared with all chains of heard words of which some stand in it.
-// Where a host has a grammar, chains are sentences of that. The one that fits best gives the row
-// its
+// In a host grammar, chains are its sentences. The one that fits best gives the row its
 //
 //     score = weight of the row        from its activation
 //           + evidence of each word    by how much it fits better than any speech
@@ -25,8 +24,8 @@
 // The best chain isn't always the one that fits a row best. A faint word in a pause adds a little
 // to it, and costs the row that was said a penalty. So a row tries the next chains as well, the
 // better ones first, until they lose more than it could save. Ten are kept for each set of words,
-// and only the best ways through the words of a host: more hardly ever find another row, and take
-// much longer. Without a limit for candidates all are tried.
+// and only the best ways through the words of a host grammar: more hardly ever find another row,
+// and take much longer. Without a limit for candidates all are tried.
 #pragma once
 
 #include <cstdint>

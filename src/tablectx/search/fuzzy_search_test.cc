@@ -277,7 +277,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
   EXPECT_GT(nbrRowsFound, 1000u);
 }
 
-// Words 1 to 3 belong to the host, and 4 and 5 are slots for the first two columns.
+// Words 1 to 3 belong to the host grammar, and 4 and 5 are slots for the first two columns.
 TEST(FuzzySearchTest, FindsTheRowsThatSentencesOfAHostName) {
   std::size_t nbrRowsFound = 0;
   for (std::uint32_t seed = 0; seed != NbrCases(2000); ++seed) {
@@ -681,7 +681,7 @@ TEST_P(FuzzySearchCases, LooksAtNoCellsWithoutPenalties) {
   EXPECT_EQ(Search(*table, {1, 2}), (Found{{1198, {0, 1, 2}}, {598, {3}}}));
 }
 
-// Sentences of the host `1 <4> [7: 2]`, where 4 is the slot of the column, and 7 a tag.
+// Sentences of the host grammar `1 <4> [7: 2]`, where 4 is the slot of the column, and 7 a tag.
 TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
   fst::FSTFlatBuilder grammar;
   for (fst::StateId state = 0; state != 5; ++state) {

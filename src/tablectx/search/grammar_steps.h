@@ -1,4 +1,4 @@
-// The grammar of a host, as a search over words walks through it.
+// A host grammar, as a search over words walks through it.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// What the sentences of a host's grammar are around the words of a row: the same for all rows.
+// What the sentences of a host grammar are around the words of a row: the same for all rows.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace tessal {
 
-// Says which of the words that the host heard may follow each other, and where the slots are.
+// Says which of the heard words of a host grammar may follow each other, and where the slots are.
 // Nothing changes once it is made.
 struct HostSentences {
   using StateIndex = std::uint32_t;  // in `states`

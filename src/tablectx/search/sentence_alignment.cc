@@ -304,7 +304,7 @@ class SentenceAligner::Tracer {
     std::uint32_t order = 0;  // of the word, by frames
     bool isTaken = false;
     std::uint32_t index = 0;  // as for GetItem; behind all words: the end of the sentence
-    // Of a word of the host, which Next or Taken it is; else the state.
+    // Of a word of the host grammar, which Next or Taken it is; else the state.
     std::uint32_t way = 0;
     bool needsRow = false;  // no word of the row has come yet, but one must
     friend auto operator<=>(const Spot&, const Spot&) = default;

@@ -1,7 +1,7 @@
-// Sentences of a host's grammar, whose weights count. A slot takes one or more words of the row,
+// Sentences of a host grammar, whose weights count. A slot takes one or more words of the row,
 // one after the other, if they stand in its column.
 //
-// Each set of row words stands in the same grammar, among the same words that the host heard. How
+// Each set of row words stands in the same grammar, among the same heard words of it. How
 // each of these goes on best without a row is found out once. For a set, only the ways that have
 // some of its words are looked for, from the last of them back to the beginning:
 //
@@ -34,7 +34,7 @@ class SentenceAligner final : public Aligner {
   SentenceAligner(const HeardWords& words, IFuzzySearchCtx& table, ItemList rowItems,
                   Items extraItems, std::int32_t penalty, std::pmr::memory_resource* arena);
 
-  bool HasHost() const override { return true; }
+  bool HasHostGrammar() const override { return true; }
   Scores Align(std::span<const std::uint32_t> words) override;
 
  private:
@@ -46,13 +46,13 @@ class SentenceAligner final : public Aligner {
     std::vector<std::int64_t> next;      // with the step to it
     std::vector<std::int64_t> bestNext;  // the best of this one and those behind it in the state
   };
-  // A word of a row, as it stands among those of the host and of other rows.
+  // A word of a row, as it stands among those of the host grammar and of other rows.
   struct RowWord {
     const FuzzySearchItem* item = nullptr;      // null: nobody has asked for it yet
     const HostSentences::Slot* slot = nullptr;  // null: no sentence has it
     std::uint32_t index = 0;                    // in the list of all
-    std::uint32_t place = 1;                    // the first word of the host behind it
-    // Beside these words of the host, and no others, it costs more than the least.
+    std::uint32_t place = 1;                    // the first word of the host grammar behind it
+    // Beside these words of the host grammar, and no others, it costs more than the least.
     std::uint32_t firstOverlap = 0, endOverlap = 0;
     std::vector<std::int64_t> costs{};
     std::int64_t costToEnd = 0;
@@ -66,7 +66,7 @@ class SentenceAligner final : public Aligner {
   void OpenGrammar(Items extraItems, std::pmr::memory_resource* arena);
   void Clear(Values& values) const;
   const RowWord& Place(std::uint32_t index);
-  // Of two neighbours, of which one is of the host.
+  // Of two neighbours, of which one is of the host grammar.
   std::int64_t CostBeside(const RowWord& word, std::uint32_t hostWord) const;
   // Of two neighbours in a row.
   std::int64_t CostBetween(const RowWord& word, const RowWord& follower) const;
@@ -77,7 +77,7 @@ class SentenceAligner final : public Aligner {
   void EvaluateRowWord(std::size_t rowWord);
   std::int64_t FindBestNext(const HostSentences::Taken& taken, const Values& values) const;
   void SetNext(std::uint32_t hostWord, Values& values) const;
-  // `index`: of the words of the host, then of the row.
+  // `index`: of the words of the host grammar, then of the row.
   const FuzzySearchItem& GetItem(std::uint32_t index) const;
   void AddItem(const FuzzySearchItem& item, std::vector<FuzzySearchItem>& chain) const;
 
