@@ -410,7 +410,7 @@ bool FstContext::CanModifyParam(ParamId id) const {
 }
 
 void FstContext::CheckCanModifyParam(ParamId id) const {
-  if (!CanModifyParam(id)) throw StateError(GetState(), "The grammar is being searched");
+  if (!CanModifyParam(id)) throw StateError(GetState(), "The grammar is in use");
 }
 
 bool FstContext::IsParamValueValid(ParamId id, ParamValue value) const {

@@ -210,6 +210,7 @@ void FuzzyMatchHostContext::AddTable(std::string_view text, Ref<ICtx> guest) {
 
 void FuzzyMatchHostContext::RemoveTable() {
   if (!table_) return;
+  if (IsLoadedOnRecognizer()) throw StateError(GetState(), "A recogniser has the grammar");
   table_->QueryInterface<ICtxUpdate>()->CommitUpdate();
   table_ = nullptr;
   tableSlots_.clear();

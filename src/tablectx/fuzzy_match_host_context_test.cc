@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "testing/compiled_table.h"
 #include "testing/full_grammar.h"
 #include "testing/line_log.h"
@@ -156,8 +158,16 @@ TEST_F(FuzzyMatchHostContextTest, IsLoadedWithItsTableOrNotAtAll) {
   host_->AddGuest(kBoth, table_, false);
   host_->LoadOnRecognizer();
   EXPECT_TRUE(table_->IsLoadedOnRecognizer());
-  EXPECT_THROW(host_->RemoveGuest(std::nullopt), StateError);
-  EXPECT_THROW(host_->AddGuest(kBoth, MakeTable(), false), StateError);
+  for (const auto& change :
+       std::vector<std::function<void()>>{[&] { host_->RemoveGuest(std::nullopt); },
+                                          [&] { host_->AddGuest(kBoth, MakeTable(), false); }}) {
+    try {
+      change();
+      ADD_FAILURE();
+    } catch (const StateError& error) {
+      EXPECT_STREQ(error.what(), "A recogniser has the grammar");
+    }
+  }
   host_->UnloadFromRecognizer();
   EXPECT_FALSE(table_->IsLoadedOnRecognizer());
 

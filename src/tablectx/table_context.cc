@@ -192,7 +192,8 @@ void TableContext::BeginUpdate() {
 }
 
 void TableContext::CommitUpdate() {
-  if (GetState() != TABLECTX_STATE_UPDATE) throw StateError(GetState(), "No update was begun");
+  if (IsLoadedOnRecognizer()) throw StateError(GetState(), "A recogniser has the table");
+  if (!isInUpdate_) throw StateError(GetState(), "No update was begun");
   ResetFirstPassContext();
   isInUpdate_ = false;
 }
