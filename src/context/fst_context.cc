@@ -432,9 +432,11 @@ void FstContext::OnParamSet(ParamId id) {
     scaled_ = nullptr;
     NoteChange();
   }
-  if (id == kLmFactor || id == kFirstPassLmFactor) {
+  const bool isFactor = id == kLmFactor || id == kFirstPassLmFactor;
+  if (isFactor || id == ZR_FSTCTX_PARAM_WORDSCORE_MODE || id == ZR_CTX_PRIVPARAM_SINGLEPASS) {
     // Also refuses what can't be used when there was no search yet: saved, it could not be loaded.
     const std::int32_t factor = ComputeScoreFactor();
+    if (!isFactor) return;  // the next search follows
     if (scaled_ != nullptr) scaled_->factor = factor;
     NoteChange();
   }

@@ -79,9 +79,16 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   for (int round = 0; round != 2; ++round) {  // before the first search, too
     EXPECT_FALSE(config.IsParamValueValid(kLmFactor, 200)) << "there is nothing it counts from";
     EXPECT_THROW(config.SetParam(kLmFactor, 200), NotSupportedError);
+    EXPECT_THROW(config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2), NotSupportedError);
     // The word penalty of the model is 40.
     EXPECT_EQ(weights(), (std::multiset<fst::Weight>{35, 43}));
   }
+  // The second of two searches can count from the first.
+  config.SetParam(kFirstPassLmFactor, 100);
+  config.SetParam(kLmFactor, 200);
+  EXPECT_THROW(config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1), NotSupportedError);
+  config.SetParam(kLmFactor, kLmFactorUnset);
+  config.SetParam(kFirstPassLmFactor, kLmFactorUnset);
   config.SetParam(kLmFactorBase, 100);
   config.SetParam(kLmFactor, 200);
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
