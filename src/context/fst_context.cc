@@ -326,7 +326,16 @@ void FstContext::BeginUse(CtxUse use) {
   // A guest that stands here and elsewhere in the same host grammar may just have been reset from
   // there.
   if (use == CtxUse::Search) RefreshCache();
+  if (use == CtxUse::Search && !IsSearched()) changesBeforeSearch_ = nbrChanges_;
   ++Uses(use);
+}
+
+// Until then the network may have shown what was there before a change. Whoever has copied that
+// must do it again.
+void FstContext::EndUse(CtxUse use) noexcept {
+  --Uses(use);
+  if (use != CtxUse::Search || IsSearched()) return;
+  if (nbrChanges_ != changesBeforeSearch_) NoteChange();
 }
 
 void FstContext::UnloadFromRecognizer() {

@@ -69,7 +69,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   std::uint64_t CountChanges() const override { return nbrChanges_; }
   std::uint64_t CountResets() const override { return uses_->nbrResets; }
   void BeginUse(CtxUse use) override;
-  void EndUse(CtxUse use) noexcept override { --Uses(use); }
+  void EndUse(CtxUse use) noexcept override;
   bool Contains(const ICtx&) const override { return false; }
   void SetParamByHostGrammar(ParamId id, ParamValue value) override { SetParam(id, value); }
 
@@ -160,6 +160,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   Ref<fst::FST> guard_;
   Ref<fst::FSTCache> cache_;
   std::uint64_t nbrChanges_ = 0;
+  std::uint64_t changesBeforeSearch_ = 0;
   std::uint64_t cachedEvents_ = 0;  // changes and resets before the cache began to keep its states
   Ref<UseCounts> uses_ = NewRef<UseCounts>();
   Ref<RefCounted> result_;

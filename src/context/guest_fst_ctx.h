@@ -80,7 +80,7 @@ class IGuestFstCtx {
   virtual std::uint32_t GetNbrWords() const = 0;
   // How many states a search should keep at hand; 0: it needn't.
   virtual std::uint32_t GetSearchCacheSize() const = 0;
-  // Grows whenever the grammar changes, also inside its guests: its network, weights or words.
+  // Grows when the grammar or a guest in it changes, and again behind a search that saw it change.
   virtual std::uint64_t CountChanges() const = 0;
   // Grows whenever its states get other ids, which needs no change.
   virtual std::uint64_t CountResets() const = 0;

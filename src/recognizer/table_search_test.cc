@@ -472,6 +472,44 @@ TEST_F(TableBetweenTownsTest, HearsTownsThatWereSwitchedOnWhileItListened) {
   }
 }
 
+// The same when somebody else listened to them, in another grammar. The towns that are switched on
+// may also stand in those that both grammars have.
+TEST_F(TableBetweenTownsTest, HearsTownsThatWereSwitchedOnWhileAnotherGrammarListened) {
+  BecomeNetwork();  // mixtures get used to the background
+  const struct {
+    std::size_t inHost, inOther, switched;
+  } kCases[] = {{0, 0, 0}, {1, 1, 2}, {1, 2, 2}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(::testing::Message() << c.inHost << ' ' << c.inOther << ' ' << c.switched);
+    const Grammars grammars = Make(testing::Form::Packed);
+    grammars.host->QueryInterface<ICtxHostSlots>()->AddGuest("town", grammars.towns[c.inHost],
+                                                             false);
+    const Ref<ICtx> other = Load(testing::StoreGrammar(
+        testing::SlotGrammar(model_, ".aeklnost", "lo", "no"), testing::Form::Compiled));
+    auto& slots = *other->QueryInterface<ICtxHostSlots>();
+    slots.AddGuest("dish", grammars.towns[c.inOther], false);
+    auto& rules = *grammars.towns[c.switched]->QueryInterface<ICtxRuleActivation>();
+    const std::string town = kTowns[c.switched][0];
+    const std::string said = "lo kala no " + town;
+
+    Open(grammars.host);
+    const std::string expected = HearAll(said);
+    rules.DeactivateAllRules();
+    EXPECT_NE(HearAll(said), expected);
+    std::unique_ptr<Recognizer> recognizer = std::move(recognizer_);
+    Open(other);
+    int nbrFrames = 0;
+    Recognise(*recognizer_, SayWords("lo " + town), [&] {
+      if (++nbrFrames != 10) return;
+      rules.ActivateAllRules();
+      Recognise(*recognizer, SayWords(said));
+    });
+    std::swap(recognizer_, recognizer);
+    EXPECT_EQ(HearAll(said), expected);
+    recognizer_.reset();
+  }
+}
+
 // The others may go between two utterances, but not within one.
 TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
   const Ref<ICtx> table = MakeTable({"food", "city"}, {{"tost", "salona"}, {"kala", "salona"}});
