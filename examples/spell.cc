@@ -72,7 +72,7 @@ class Speller {
     const tessal::AcModPhonemeSet& phones = model.BorrowPhonemeSet();
     std::vector<tessal::PhoneId> letters;
     for (tessal::PhoneId phone = 1; phone < phones.nbrSymbols; ++phone) {
-      const std::string name(&phones.symbols[std::size_t{phone} * phones.symbolWidth]);
+      const std::string_view name = phones.NameOf(phone);
       if (name.size() == 1 && used.find(name) != std::string::npos) letters.push_back(phone);
     }
     return letters;

@@ -1,6 +1,5 @@
 #include "authoring/grammar_builder.h"
 
-#include <cstring>
 #include <map>
 #include <sstream>
 #include <stdexcept>
@@ -17,10 +16,7 @@ using Symbols = std::vector<std::uint16_t>;
 PhoneId FindPhone(const AcMod& model, std::string_view name) {
   const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
   for (std::size_t phone = 0; phone < phones.nbrSymbols; ++phone) {
-    const char* const symbol = &phones.symbols[phone * phones.symbolWidth];
-    if (std::string_view(symbol, strnlen(symbol, phones.symbolWidth)) == name) {
-      return static_cast<PhoneId>(phone);
-    }
+    if (phones.NameOf(phone) == name) return static_cast<PhoneId>(phone);
   }
   throw std::runtime_error("The model has no phone " + std::string(name));
 }

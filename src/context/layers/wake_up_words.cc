@@ -1,7 +1,6 @@
 #include "context/layers/wake_up_words.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory_resource>
 #include <utility>
 
@@ -107,10 +106,7 @@ WakeUpWords::WakeUpWords(const Target& target, const WuwType& type, std::optiona
   const AcModPhonemeSet& phones = target.model.BorrowPhonemeSet();
   PhoneId hash = 0;
   for (std::size_t phone = 0; phone < phones.nbrSymbols; ++phone) {
-    const char* const symbol = &phones.symbols[phone * phones.symbolWidth];
-    if (std::string_view(symbol, strnlen(symbol, phones.symbolWidth)) == "#") {
-      hash = static_cast<PhoneId>(phone);
-    }
+    if (phones.NameOf(phone) == "#") hash = static_cast<PhoneId>(phone);
   }
   // The pause and "#" are the first entries of the dictionary.
   constexpr PhonePosition kWord = kStartsWord | kEndsWord;

@@ -29,13 +29,8 @@ constexpr const char* kTooMany = "Maximum number of HMM dict entries reached.";
 
 // The phone of that name; phone 0 never counts.
 std::optional<PhoneId> FindPhone(const AcModPhonemeSet& phones, std::string_view name) {
-  if (!phones.hasSymbols) return std::nullopt;
   for (std::size_t phone = phones.nbrSymbols; phone-- > 1;) {
-    const auto symbol = phones.symbols.subspan(phone * phones.symbolWidth, phones.symbolWidth);
-    const auto end = std::find(symbol.begin(), symbol.end(), '\0');
-    if (std::equal(symbol.begin(), end, name.begin(), name.end())) {
-      return static_cast<PhoneId>(phone);
-    }
+    if (phones.NameOf(phone) == name) return static_cast<PhoneId>(phone);
   }
   return std::nullopt;
 }

@@ -40,11 +40,6 @@ void Check(std::uint32_t failure, const char* function) {
   if (failure != 0) throw HostFailure(function);
 }
 
-std::string_view SymbolOf(const AcModPhonemeSet& phones, PhoneId phone) {
-  const std::string_view field(&phones.symbols[phone * phones.symbolWidth], phones.symbolWidth);
-  return field.substr(0, field.find('\0'));
-}
-
 // Accents and the like are phones of their own, whose names begin with an apostrophe.
 std::vector<PhoneId> LettersOf(const AcMod& model) {
   const std::span<const std::uint16_t> listed = model.BorrowLetterPhones();
@@ -52,8 +47,7 @@ std::vector<PhoneId> LettersOf(const AcMod& model) {
   const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
   std::vector<PhoneId> letters;
   for (const PhoneId phone : model.BorrowWordPhones()) {
-    const bool hasName = phones.hasSymbols && phone < phones.nbrSymbols;
-    if (!hasName || !SymbolOf(phones, phone).starts_with('\'')) letters.push_back(phone);
+    if (!phones.NameOf(phone).starts_with('\'')) letters.push_back(phone);
   }
   return letters;
 }

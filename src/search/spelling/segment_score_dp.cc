@@ -10,18 +10,13 @@
 #include "search/frame_scores.h"
 
 namespace tessal {
-namespace {
-
-std::string NameOf(PhoneId phone, const AcModPhonemeSet& phones) {
-  const auto symbol = phones.symbols.subspan(phone * phones.symbolWidth, phones.symbolWidth);
-  return {symbol.begin(), std::ranges::find(symbol, '\0')};
-}
-
-}  // namespace
 
 SegmentScoreDP::SegmentScoreDP(const DecoderSetup& setup) : DecoderBase(setup) {
   ICbMatcherCtx* const letters = setup.context->QueryInterface<ICbMatcherCtx>();
   if (letters == nullptr) throw ArgError("hCtx : The context doesn't tell what letters there are");
+  if (!model().BorrowPhonemeSet().hasSymbols) {
+    throw DataError("The model doesn't name its phones, which are the letters of results");
+  }
   const IConfig& config = setup.context->Config();
   const auto type = static_cast<ResultType>(config.GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
   if (type != ResultType::NBest && type != ResultType::SpelledLetters) {
@@ -43,7 +38,7 @@ void SegmentScoreDP::AddUnit(PhoneId phone) {
                                  kStartsWord | kEndsWord, states, nullptr);
   const std::size_t begin = states_.size();
   states_.insert(states_.end(), states.begin(), states.end());
-  units_.push_back({NameOf(phone, model().BorrowPhonemeSet()), begin, states_.size()});
+  units_.push_back({std::string(model().BorrowPhonemeSet().NameOf(phone)), begin, states_.size()});
 }
 
 void SegmentScoreDP::OnStart() {

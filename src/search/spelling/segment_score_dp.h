@@ -31,8 +31,8 @@ class SegmentScoreDP final : public DecoderBase {
     std::uint32_t begin, end;
   };
 
-  // ArgError for a context without letters, NotSupportedError when it asks for results of which a
-  // spelling has none.
+  // ArgError for a context without letters, DataError for a model that doesn't name its phones,
+  // NotSupportedError when the context asks for results of which a spelling has none.
   explicit SegmentScoreDP(const DecoderSetup& setup);
 
   // Nothing but pauses for as long as an utterance may last.

@@ -7,6 +7,10 @@
 #include <random>
 #include <span>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
+#include "context/layered_fst_context.h"
+#include "distance/model/ac_mod_sections.h"
 #include "result/n_best_result.h"
 #include "result/spelled_letters_result.h"
 #include "search/spelling/spelled_letters_result_builder.h"
@@ -131,6 +135,19 @@ TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
 TEST_F(SegmentScoreTest, RefusesOtherResults) {
   scores_ = std::make_unique<MatrixScores>(MatrixScores::Matrix(1, {0}));
   EXPECT_THROW(MakeSearch(ResultType::Lattice), NotSupportedError);
+}
+
+// A model needn't name its phones. Then nobody can tell letters, nor find the boundary of words;
+// wake-up words need neither.
+TEST_F(SegmentScoreTest, RefusesPhonesWithoutNames) {
+  authoring::ModelSpec spec;
+  spec.rawSections = {{ac_mod_sections::kPhoneSymbols, 0x10000, std::nullopt}};
+  model_ = authoring::LoadModel(spec);
+  scores_ = std::make_unique<MatrixScores>(MatrixScores::Matrix(1, {0}));
+  EXPECT_THROW(MakeSearch(ResultType::SpelledLetters), DataError);
+  EXPECT_THROW(authoring::MakeGrammar(model_, {.words = {{"on", {"on"}}}, .phrases = {"on"}}),
+               std::runtime_error);
+  EXPECT_NO_THROW(NewRef<LayeredFstContext>(model_, WuwType(), std::nullopt, std::nullopt));
 }
 
 }  // namespace
