@@ -667,6 +667,24 @@ TEST(FrontEndGraphTest, SpeakersHaveTheirOwnPitchFromTheFirstFrameOn) {
   EXPECT_GT(speakers.size(), 1u);
 }
 
+TEST(FrontEndGraphTest, ForgetsASpeakerWithoutAnyMemory) {
+  const authoring::FxConfigSpec tables = MakeAnyTables();
+  std::vector<std::vector<std::byte>> expected;
+  for (const std::size_t nbrAllowed : {std::size_t{SIZE_MAX}, std::size_t{0}}) {
+    Listener listener(tables, ModelOf(tables.rate), 1u << 6 | 1u << 13, {.choosesBands = true});
+    listener.graph.SetBandChoice(14, true);
+    for (std::size_t phrase = 0; phrase < 4; ++phrase) {
+      listener.Listen(MakeSpeech(tables.rate, phrase).samples());
+    }
+    testing::FailGlobalAfter(nbrAllowed);
+    listener.graph.ForgetSpeaker();
+    testing::FailGlobalAfter(SIZE_MAX);
+    listener.Listen(MakeSpeech(tables.rate, 16).samples());
+    if (expected.empty()) expected = listener.features;
+    EXPECT_EQ(listener.features, expected);
+  }
+}
+
 #if !defined(__SANITIZE_ADDRESS__)
 TEST(FrontEndGraphTest, RecoversWhenMemoryRunsOut) {
   const FxRate rate = FxRate::Hz8000;

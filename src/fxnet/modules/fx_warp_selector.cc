@@ -163,18 +163,18 @@ void FxWarpSelector::UpdateMean() noexcept {
   }
 }
 
+// `seed` may be the mean itself, which changes last.
 void FxWarpSelector::SeedMean(std::span<const std::int16_t> seed) noexcept {
-  const std::vector<std::int16_t> values(seed.begin(), seed.end());  // may be the mean itself
   for (Block& block : blocks_) {
     std::ranges::fill(block.sums, 0);
     block.nbrFrames = 0;
   }
   block_ = 0;
-  for (std::uint32_t left = values.empty() ? 0 : settings_.seedWeight; left != 0;) {
+  for (std::uint32_t left = seed.empty() ? 0 : settings_.seedWeight; left != 0;) {
     Block& block = blocks_[block_];
     block.nbrFrames = std::min(left, settings_.blockSize);
     for (std::size_t d = 0; d < settings_.dimension; ++d) {
-      block.sums[d] = values[d] * static_cast<std::int32_t>(block.nbrFrames);
+      block.sums[d] = seed[d] * static_cast<std::int32_t>(block.nbrFrames);
     }
     left -= block.nbrFrames;
     if (left != 0) block_ = (block_ + 1) % blocks_.size();
@@ -280,12 +280,12 @@ void FxWarpSelector::Decide() noexcept {
 }
 
 void FxWarpSelector::Apply(std::uint32_t newClass) {
+  if (IsClass(newClass)) {
+    const auto index = static_cast<std::uint32_t>(std::countr_zero(newClass));
+    if (index != currentIndex_) changes_.push_back(index);
+    currentIndex_ = index;
+  }
   current_ = newClass;
-  if (!IsClass(newClass)) return;
-  const auto index = static_cast<std::uint32_t>(std::countr_zero(newClass));
-  if (index == currentIndex_) return;
-  currentIndex_ = index;
-  changes_.push_back(index);
 }
 
 void FxWarpSelector::ApplyCandidate() {
