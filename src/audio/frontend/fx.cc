@@ -135,10 +135,9 @@ void Fx::ApplyAudioMode() {
 }
 
 // Settings go to the network all together, and all that follows from them is found anew: that is
-// cheap, and nothing can be forgotten.
+// cheap, and nothing can be forgotten. What the network has got from the model stays as it is.
 void Fx::Configure() {
   Configuration& config = config_;
-  config.isConsistent = false;
   config.outputType.Reset();
   config.problem.clear();
   const bool isKnown = config.receivedType.HasFormat() && config.model;
@@ -159,7 +158,6 @@ void Fx::Configure() {
     config.problem = SelectFeatures(std::move(config.problem));
   }
   if (consumer_ != nullptr) consumer_->SetAudioType(config.outputType);
-  config.isConsistent = true;
 }
 
 OutputMask Fx::FindOutputMask(const FxNNDescriptor& model, const FrontEndGraph& graph) const {
@@ -208,8 +206,9 @@ void Fx::ChangeOrStay(const Change& change) {
   try {
     change();
   } catch (...) {
-    FirstFailure ignored;
-    ignored.Try([&] { Configure(); });
+    FirstFailure failure;
+    failure.Try([&] { Configure(); });
+    if (failure) config_.isConsistent = false;
     throw;
   }
 }
@@ -223,9 +222,16 @@ void Fx::ResetParamToFactorySetting(ParamId id) {
 }
 
 void Fx::ResetAllParamsToFactorySetting() {
-  CheckNotRunning();
-  params_.ResetAllParamsToFactorySetting();
-  Configure();
+  ChangeOrStay([&] {
+    const ParamDB before = params_;
+    params_.ResetAllParamsToFactorySetting();
+    try {
+      Configure();
+    } catch (...) {
+      params_ = before;
+      throw;
+    }
+  });
 }
 
 void Fx::SetFxConfig(const FxNNSections& config) {
@@ -242,15 +248,18 @@ void Fx::SetFxConfig(const FxNNSections& config) {
   config_.model = model;
   config_.modelFrameShift = model->frameShift;
   Configure();
+  config_.isConsistent = true;
 }
 
 void Fx::ReleaseFxConfig() {
   CheckNotRunning();
   if (!config_.model) return;
+  config_.isConsistent = false;
   graph_->ReleaseModel();
   config_.model = nullptr;
   config_.modelFrameShift = 0;
   Configure();
+  config_.isConsistent = true;
 }
 
 void Fx::SetAudioType(const AudioType& type) {

@@ -432,23 +432,32 @@ TEST_F(SingleThreadRecTest, TakesAGrammarAtTheSecondTryWhenMemoryRanOut) {
   }
 }
 
-// A change may fail, but then the recogniser is as good as before.
+// A change may fail, but then the recogniser is as good as before. Another one doesn't hide what is
+// left of it.
 TEST_F(SingleThreadRecTest, HearsTheSameAfterAChangeForWhichThereWasNoMemory) {
   Host host(task_);
   const std::size_t before = testing::GlobalAllocations();
-  Make(host);
+  Ref<ICtx> other;
+  const auto make = [&] {
+    Make(host);
+    recognizer_->SetParam(kFxFeatureStage, 0);
+    other = task_.MakeGrammar(model_, false);
+  };
+  make();
   if (testing::GlobalAllocations() == before) GTEST_SKIP() << "Allocations aren't counted here";
   recognizer_->ProcessAudio(host.audio, &host);
   const std::string expected = host.Take();
   const auto sections = task_.MakeModel()->CreateFxNNSectionsCopy();
-  const std::function<void()> changes[] = {[&] { recognizer_->SetAudioType(task_.type); },
-                                           [&] { recognizer_->SetParam(kFxLevelFloor, 1000); },
-                                           [&] { recognizer_->SetFrontEndSections(sections); }};
+  const std::function<void()> changes[] = {
+      [&] { recognizer_->SetAudioType(task_.type); },
+      [&] { recognizer_->SetParam(kFxLevelFloor, 1000); },
+      [&] { recognizer_->frontEnd().Config().ResetAllParamsToFactorySetting(); },
+      [&] { recognizer_->AddCtx(other); }, [&] { recognizer_->SetFrontEndSections(sections); }};
   for (const std::function<void()>& change : changes) {
     std::size_t nbrFailures = 0;
     for (std::size_t i = 0; i == nbrFailures; ++i) {
       SCOPED_TRACE(std::to_string(&change - changes) + " " + std::to_string(i));
-      Make(host);
+      make();
       const ParamValue floor = recognizer_->GetParam(kFxLevelFloor);
       testing::FailGlobalAfter(i);
       try {
@@ -459,6 +468,7 @@ TEST_F(SingleThreadRecTest, HearsTheSameAfterAChangeForWhichThereWasNoMemory) {
       testing::FailGlobalAfter(SIZE_MAX);
       if (i == nbrFailures) break;
       ASSERT_EQ(recognizer_->GetParam(kFxLevelFloor), floor);
+      if (i % 2 == 0) recognizer_->SetParam(kFxLongestSpeechMs, 0);
       recognizer_->ProcessAudio(host.audio, &host);
       ASSERT_EQ(host.Take(), expected);
     }
