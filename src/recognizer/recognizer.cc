@@ -13,7 +13,6 @@ namespace tessal {
 namespace {
 
 constexpr EventId kContextRefused = 0x48fe7c75;
-constexpr std::uint16_t kGeneration6 = 2;  // the type word of models that are networks
 
 template <ParamValue Most>
 constexpr bool IsAtMost(ParamValue value) {
@@ -180,7 +179,7 @@ Ref<FxNNSections> Recognizer::CheckCtxCompatibility() {
 
 bool Recognizer::IsGeneration6() const noexcept {
   const AcMod* const model = FindModel();
-  return model != nullptr && model->GetHeader().typeWord == kGeneration6;
+  return model != nullptr && model->GetHeader().IsSearchedAsNetwork();
 }
 
 bool Recognizer::UsesPhoneLoop() const {

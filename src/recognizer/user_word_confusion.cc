@@ -16,8 +16,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint16_t kNetworkModel = 2;
-
 bool IsSameModel(const AcMod* a, const AcMod* b) {
   if (a == nullptr || b == nullptr) return false;
   const AcModLanguageInfo& infoA = a->BorrowLanguageInfo();
@@ -116,7 +114,7 @@ class FineScores final : public IHypothesisTransform {
 Ref<NBestResult> Listen(const UserWordResult& word, const Ref<ICtx>& context) {
   Searches searches;
   Recognizer recognizer(searches);
-  const bool isNetwork = context->BorrowAcMod()->GetHeader().typeWord == kNetworkModel;
+  const bool isNetwork = context->BorrowAcMod()->GetHeader().IsSearchedAsNetwork();
   const SpeakerProfileMode profile =
       isNetwork ? ZR_REC_SPEAKER_PROFILE_DISABLE : ZR_REC_SPEAKER_PROFILE_USE;
   recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, profile);

@@ -16,7 +16,6 @@ constexpr std::uint32_t kLastFrameKind = 2;
 constexpr std::uint32_t kLastFrameIndex = 1000;
 constexpr std::uint32_t kRecordedFrameKind = 1;
 
-constexpr std::uint16_t kNetworkModel = 2;
 constexpr std::uint32_t kNetworkFrames = 100;
 
 // A path may be shorter than the magic number, so no byte is read behind one that differs.
@@ -84,7 +83,7 @@ DistanceComputation::DistanceComputation(const Request& request, const OOCAlloca
 }
 
 bool DistanceComputation::IsNetworkModel() const noexcept {
-  return model_->GetHeader().ModelType() == kNetworkModel;
+  return model_->GetHeader().IsNetwork();
 }
 
 // Calculators read featureDim components from the start of a vector; its last byte is a flag, and

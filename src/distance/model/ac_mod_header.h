@@ -82,6 +82,12 @@ struct AcModHeader {
   std::span<const std::span<const std::uint16_t>> nnLists;  // output units of the later states
 
   std::uint16_t ModelType() const noexcept { return typeWord & 0x7FFF; }
+  // Whether a network scores its states.
+  bool IsNetwork() const noexcept { return ModelType() == 2; }
+  // Whether searches treat it as one, too: they go in larger steps, and don't get used to the
+  // speaker. Bit 15 takes that back; its states are scored by the network all the same. Messages
+  // to hosts call such a model "generation 6".
+  bool IsSearchedAsNetwork() const noexcept { return typeWord == 2; }
   std::uint32_t NbrStates() const noexcept { return nbrGroupStates + nbrDirectStates; }
 
   std::uint32_t SetBegin(std::uint32_t set) const noexcept {

@@ -22,7 +22,7 @@ std::uint32_t ChooseSpace(ICtx& context) {
   if (!context.Config().HasParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE)) return FSTSEARCH_DEFAULT;
   const std::uint32_t kind = context.Config().GetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE);
   const AcMod* const model = context.BorrowAcMod();
-  const bool isNetwork = model != nullptr && model->GetHeader().typeWord == 2;
+  const bool isNetwork = model != nullptr && model->GetHeader().IsSearchedAsNetwork();
   return kind == FSTSEARCH_DEFAULT && isNetwork ? FSTSEARCH_TWOFRAME : kind;
 }
 

@@ -219,6 +219,16 @@ TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
   }
 }
 
+TEST_F(FstSearchTest, TakesTwoFramesOfANetworkUnlessItsModelRefuses) {
+  MatrixScores scores(Say("#", 1));
+  for (const auto& [type, nbrFrames] : {std::pair{0, 1u}, {2, 2u}, {0x8002, 1u}}) {
+    spec_.type = static_cast<std::uint16_t>(type);
+    model_ = authoring::LoadModel(spec_);
+    const auto search = factory_.CreateDecoder(SetupFor(MakeGrammar({"one"}), scores));
+    EXPECT_EQ(search->GetNbrFramesPerStep(), nbrFrames) << type;
+  }
+}
+
 // What a lattice costs from its beginning to its end, at least.
 std::int64_t FindLeastCost(const LatticeResult& lattice) {
   std::vector<std::int64_t> costs(lattice.GetNbrStates(), std::int64_t{1} << 40);

@@ -10,8 +10,6 @@
 namespace tessal {
 namespace {
 
-constexpr std::uint16_t kNetworkModel = 2;
-
 // So many phones of a node may live, by its depth; the least number counts where it is higher, and
 // below these depths.
 constexpr std::uint32_t kPhoneQuotas[] = {0, 30, 20, 10, 10, 10};
@@ -48,7 +46,7 @@ LexTreeDP::LexTreeDP(const DecoderSetup& setup)
       tree_(grammar_.GetTree()),
       network_(grammar_.GetNetwork()) {}
 
-bool LexTreeDP::AcceptsBatches() const { return model().GetHeader().typeWord == kNetworkModel; }
+bool LexTreeDP::AcceptsBatches() const { return model().GetHeader().IsSearchedAsNetwork(); }
 
 void LexTreeDP::ReleaseSearchData() {
   now_.Clear();
