@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "audio/frontend/front_end_params.h"
+#include "fxnet/graph/back_end_graph.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 #include "platform/timing_events.h"
@@ -104,6 +105,40 @@ std::optional<BackEndGraph::Stage> StageOf(std::uint16_t kind, const FxNNConfig&
   }
 }
 
+AudioType MakeOutputType(std::span<const BackEndGraph::Output> outputs, const FxNNConfig& model,
+                         const AudioTypeRecord& input) {
+  AudioTypeRecord record{};
+  record.samplingFrequency = input.samplingFrequency;
+  record.frameShift = input.frameShift;
+  record.flags = input.flags;
+  record.upperBandLimit = input.upperBandLimit;
+  record.largerFrameShiftAccepted = input.largerFrameShiftAccepted;
+  record.byteOrder = kNativeByteOrder;
+  if (model.lda) record.ldaIdentity = model.ldaIdentity;
+  if (model.fmmi) record.fmmiIdentity = model.fmmi->identity;
+  if (model.network) record.networkIdentity = model.network->net.info().identity;
+  const auto kindOf = [&model](BackEndGraph::Part part) -> std::uint16_t {
+    switch (part) {
+      case BackEndGraph::Part::Extra:
+        return model.extraOutput == 1 ? kPitch : kRelativePitch;
+      case BackEndGraph::Part::Features:
+        return FeatureComponentOf(model);
+      case BackEndGraph::Part::SpeechFlag:
+        return kSpeechFlag;
+      case BackEndGraph::Part::Samples:
+        return kSamples;
+    }
+    return kNoComponent;
+  };
+  AudioComponent* component = record.components;
+  for (const BackEndGraph::Output& output : outputs) {
+    *component++ = {kindOf(output.part), output.elementBytes, output.count, 0};
+  }
+  AudioType type;
+  type.SetRecord(record);
+  return type;
+}
+
 }  // namespace
 
 BackendFeatureExtractor::BackendFeatureExtractor(Ref<RandomReader> tables)
@@ -112,6 +147,8 @@ BackendFeatureExtractor::BackendFeatureExtractor(Ref<RandomReader> tables)
       tables_(std::move(tables), std::pmr::new_delete_resource()) {
   params_.AddPrivateParam(kBackEndIsPrompt, 0, ParameterCheck_Boolean);
 }
+
+BackendFeatureExtractor::~BackendFeatureExtractor() = default;
 
 std::uint32_t BackendFeatureExtractor::GetState() const noexcept {
   return (consumer_ != nullptr ? 1 : 0) | (isOpen_ ? 2 : 0) | (model_ ? 4 : 0) |
@@ -233,48 +270,12 @@ const char* BackendFeatureExtractor::ConfigureInput() {
     // Without a matrix for the last step there would be no features.
     const auto isEmpty = [](const BackEndGraph::Output& output) { return output.count == 0; };
     if (std::ranges::any_of(outputs, isEmpty)) return kUnusable;
-    outputType_ = MakeOutputType(outputs);
+    outputType_ = MakeOutputType(outputs, *descriptor_, inputType_.record());
   } catch (const ArgError&) {
     return kUnusable;
   }
   if (outputType_.GetFrameSizeBytes() != graph_->GetOutputBytes()) throw InternalError(0x7de65071);
   return nullptr;
-}
-
-AudioType BackendFeatureExtractor::MakeOutputType(
-    std::span<const BackEndGraph::Output> outputs) const {
-  const FxNNConfig& model = *descriptor_;
-  const AudioTypeRecord& input = inputType_.record();
-  AudioTypeRecord record{};
-  record.samplingFrequency = input.samplingFrequency;
-  record.frameShift = input.frameShift;
-  record.flags = input.flags;
-  record.upperBandLimit = input.upperBandLimit;
-  record.largerFrameShiftAccepted = input.largerFrameShiftAccepted;
-  record.byteOrder = kNativeByteOrder;
-  if (model.lda) record.ldaIdentity = model.ldaIdentity;
-  if (model.fmmi) record.fmmiIdentity = model.fmmi->identity;
-  if (model.network) record.networkIdentity = model.network->net.info().identity;
-  const auto kindOf = [&model](BackEndGraph::Part part) -> std::uint16_t {
-    switch (part) {
-      case BackEndGraph::Part::Extra:
-        return model.extraOutput == 1 ? kPitch : kRelativePitch;
-      case BackEndGraph::Part::Features:
-        return FeatureComponentOf(model);
-      case BackEndGraph::Part::SpeechFlag:
-        return kSpeechFlag;
-      case BackEndGraph::Part::Samples:
-        return kSamples;
-    }
-    return kNoComponent;
-  };
-  AudioComponent* component = record.components;
-  for (const BackEndGraph::Output& output : outputs) {
-    *component++ = {kindOf(output.part), output.elementBytes, output.count, 0};
-  }
-  AudioType type;
-  type.SetRecord(record);
-  return type;
 }
 
 // Utterances.

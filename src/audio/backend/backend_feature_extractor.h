@@ -12,11 +12,13 @@
 #include <utility>
 
 #include "audio/chain_block.h"
+#include "distance/frontend/fxnn_sections.h"
 #include "distance/model/ac_mod.h"
-#include "fxnet/graph/back_end_graph.h"
 #include "platform/config.h"
 
 namespace tessal {
+
+class BackEndGraph;
 
 inline constexpr ParamId kBackEndIsPrompt = 0xa2f8015e;  // its network never waits for a batch
 
@@ -36,6 +38,7 @@ class BackendFeatureExtractor final : public ChainBlock, public AcModBinding, pu
  public:
   // `tables`: a stream as FxConfigData reads it.
   explicit BackendFeatureExtractor(Ref<RandomReader> tables);
+  ~BackendFeatureExtractor() override;
 
   // --- AcModBinding ---
   void AttachAcMod(Ref<AcMod> model) override;
@@ -72,7 +75,6 @@ class BackendFeatureExtractor final : public ChainBlock, public AcModBinding, pu
 
   void UpdateTypes();
   const char* ConfigureInput();
-  AudioType MakeOutputType(std::span<const BackEndGraph::Output> outputs) const;
   void ApplySettings();
   void StopGraph();
   void CheckDrained();

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "audio/frontend/output_features.h"
+#include "fxnet/graph/front_end_graph.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 

@@ -20,15 +20,18 @@
 #include "audio/chain_block.h"
 #include "audio/frontend/front_end_params.h"
 #include "audio/frontend/lead_in.h"
-#include "audio/frontend/output_features.h"
 #include "audio/frontend/pcm_buffer_pool.h"
 #include "audio/frontend/reframer.h"
 #include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/front_end_graph.h"
+#include "fxnet/graph/signal_condition.h"
 #include "platform/config.h"
 #include "platform/timing_events.h"
 
 namespace tessal {
+
+class FrontEndGraph;
+struct FrontEndReport;
+struct OutputMask;
 
 // States of a front end.
 inline constexpr std::uint32_t kFxClosed = 0x336d91bd;  // it may go
@@ -177,7 +180,7 @@ class Fx final : public ChainBlock, public ConfigObject {
     events_.push_back({bits, TimeOf(frame), this});
   }
   void StartConsumer();
-  bool IsListening() const noexcept { return graph_->isWaiting() || graph_->isInSpeech(); }
+  bool IsListening() const noexcept;
   void SkipLeadIn(std::span<const std::byte> frame);
   void RestartBehindLeadIn();
   std::span<const std::byte> NextFeatures();

@@ -13,10 +13,13 @@
 #include "audio/frontend/fx.h"
 #include "audio/passed_params.h"
 #include "distance/utterance/frame_array.h"
+#include "fxnet/graph/front_end_graph.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 
 namespace tessal {
+
+bool Fx::IsListening() const noexcept { return graph_->isWaiting() || graph_->isInSpeech(); }
 
 void Fx::StartConsumer() {
   auto& answers = utterance_.consumer;

@@ -21,6 +21,7 @@
 
 #include "fxnet/graph/front_end_wiring.h"
 #include "fxnet/graph/fx_config_data.h"
+#include "fxnet/graph/signal_condition.h"
 #include "fxnet/modules/fx_analysis_window.h"
 #include "fxnet/modules/fx_audio_frame.h"
 #include "fxnet/modules/fx_byte_streams.h"
@@ -80,15 +81,6 @@ struct FrontEndReport {
   std::uint32_t value = 0;
   std::uint32_t value2 = 0;
   bool operator==(const FrontEndReport&) const = default;
-};
-
-enum class SignalCondition : std::uint32_t {
-  TooNoisy = 1,
-  Saturated = 2,
-  TooQuiet = 3,
-  NoSignal = 4,
-  GainAtLimit = 5,
-  LevelDrop = 6,
 };
 
 class FrontEndGraph {
