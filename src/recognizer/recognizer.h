@@ -213,7 +213,7 @@ class Recognizer final : public AudioConsumer,
   void ReleaseNetwork();
   void EndUse();
   void StartUtterance();
-  void EndUtteranceNow(EndReason reason);
+  void EndUtteranceNow(EndUtterance command);
   template <class Restart>
   void BeginAnew(const Restart& restart);
   // The searches end at the frame. REQUIRES: IsEnd(notice).

@@ -19,12 +19,6 @@
 namespace tessal {
 namespace {
 
-EndReason ReasonOf(EndCode code) noexcept {
-  return code == EndCode::EndOfSpeech  ? EndReason::EndOfSpeech
-         : code == EndCode::EndOfAudio ? EndReason::Ended
-                                       : EndReason::Timeout;
-}
-
 NBestResult::TimeoutState TimeoutOf(Notice notice) noexcept {
   using enum NBestResult::TimeoutState;
   return notice == Notice::NoSpeech        ? NoSpeech
@@ -141,7 +135,7 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
       return;
     case Notice::Withdrawn:
       BeginAnew([&] {
-        EndUtteranceNow(EndReason::Withdrawn);
+        EndUtteranceNow({.beginsAnew = true});
         // The stream goes on as if it began here.
         frameOffset_ += utterance_.nbrFrames;
         utterance_.nbrFrames = 0;
@@ -168,28 +162,27 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
 
 void Recognizer::EndAt(std::uint32_t frame, Notice notice) {
   RequireRunning();
-  const EndCode code = EndCodeOf(notice);
   if (!utterance_.hasBegun) {
     if (utterance_.isEndNotified) return;  // its empty result may be ready
     // Nothing was searched yet: the utterance ends empty, at its first frame.
     BeginAnew([&] {
-      EndUtteranceNow(ReasonOf(code));
+      EndUtteranceNow({.beginsAnew = true});
       StartUtterance();
     });
     frame = 0;
   }
   utterance_.isEndNotified = true;
-  utterance_.endCode = code;
+  utterance_.endCode = EndCodeOf(notice);
   utterance_.timeout = TimeoutOf(notice);
   utterance_.restarts = false;
   nodes_.Broadcast(StopAtFrame{frame});
 }
 
-void Recognizer::EndUtteranceNow(EndReason reason) {
+void Recognizer::EndUtteranceNow(EndUtterance command) {
   RequireRunning();
   FirstFailure failure;
   failure.Try([&] { notifier_.Enter(state_, IsSecondPassPending()); });
-  failure.Try([&] { nodes_.Broadcast(EndUtterance{reason}); });
+  failure.Try([&] { nodes_.Broadcast(command); });
   failure.Try([&] { nodes_.FinishAll(); });
   extraNodes_.clear();
   network_->reports.clear();
@@ -202,9 +195,7 @@ void Recognizer::EndUtteranceNow(EndReason reason) {
                 [](const AudioEvent& event) { return (event.bits & kEventResultReady) != 0; });
   utterance_.restarts = false;
   state_ = RECSTATE_READY;
-  // Behind every other end the next utterance follows at once.
-  failure.Try(
-      [&] { notifier_.Exit(reason == EndReason::Stopped ? RECSTATE_READY : RECSTATE_RUNNING); });
+  failure.Try([&] { notifier_.Exit(command.beginsAnew ? RECSTATE_RUNNING : RECSTATE_READY); });
   failure.Throw();
 }
 
@@ -228,7 +219,7 @@ void Recognizer::Stop() {
   if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
   RequireRunning();
   FirstFailure failure;
-  failure.Try([&] { EndUtteranceNow(EndReason::Stopped); });
+  failure.Try([&] { EndUtteranceNow({.beginsAnew = false}); });
   failure.Try([&] { EndUse(); });
   if (consumer_) failure.Try([&] { consumer_->Stop(); });
   failure.Throw();

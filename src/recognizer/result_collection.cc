@@ -43,7 +43,7 @@ void Recognizer::CollectReports() {
 void Recognizer::OnFirstReport(std::uint32_t frame) {
   if (!std::exchange(utterance_.hasFirstReport, true)) {
     if (firstResultAction_ == kOthersAreDropped) {
-      nodes_.Broadcast(EndUtterance{EndReason::ResultTaken});
+      nodes_.Broadcast(EndUtterance{});
       utterance_.nbrFinished = NbrContexts() - 1;  // all but the one that reports
       areOthersEnded_ = true;
     } else if (firstResultAction_ == kOthersStopThere) {
@@ -243,7 +243,7 @@ void Recognizer::AfterResult() {
 }
 
 void Recognizer::EndAllSearches() {
-  nodes_.Broadcast(EndUtterance{EndReason::ResultTaken});
+  nodes_.Broadcast(EndUtterance{});
   while (!nodes_.empty()) {
     nodes_.Step();
     CollectReports();

@@ -84,7 +84,7 @@ void DecoderNode::Handle(const NodeCommand& command) {
   } else if (std::holds_alternative<SpeechResumed>(command)) {
     if (silenceStart_ != kOpenEnd) wasResumed_ = true;
   } else if (std::holds_alternative<AllReportedEnd>(command)) {
-    if (!HasEnd() && !isEndWanted_) Handle(EndUtterance{EndReason::ResultTaken});
+    if (!HasEnd() && !isEndWanted_) Handle(EndUtterance{});
   } else if (std::holds_alternative<AllSearchesDone>(command)) {
     areAllDone_ = true;
   }

@@ -15,20 +15,9 @@ class SearchNode;
 
 inline constexpr std::uint32_t kOpenEnd = 0xFFFFFFFF;  // as a frame: not known yet
 
-// Why an utterance ends.
-enum class EndReason : std::uint32_t {
-  Other = 0,
-  Stopped = 1,    // by the producer
-  Withdrawn = 2,  // what was heard doesn't stand
-  EndOfSpeech = 3,
-  Ended = 4,
-  Timeout = 5,
-  ResultTaken = 6,  // the others have nothing to add any more
-};
-
 // To the nodes. Frames count in the utterance.
 struct EndUtterance {
-  EndReason reason;
+  bool beginsAnew = false;  // at once, so that plugins needn't be told to give up
 };
 struct StopAtFrame {
   std::uint32_t frame;

@@ -19,7 +19,7 @@ void PluginNode::Cancel() {
 void PluginNode::Handle(const NodeCommand& command) {
   if (const auto* const end = std::get_if<EndUtterance>(&command)) {
     decoder_->Finish();
-    if (end->reason == EndReason::Stopped || end->reason == EndReason::ResultTaken) Cancel();
+    if (!end->beginsAnew) Cancel();
   } else if (std::holds_alternative<FirstFrame>(command)) {
     plugin_.Event(0);
     hasHeard_ = hearsSamples_;
