@@ -280,8 +280,7 @@ void Recognizer::PollConsumer() {
   }
   const IResultConsumer::Status status = consumer_->PollStatus();
   if (status == IResultConsumer::Status::WantsEvent) {
-    QueueEvent(kEventResultConsumer, utterance_.resultFrame,
-               static_cast<AudioEventSource*>(consumer_->GetEventSource()));
+    QueueEvent(kEventResultConsumer, utterance_.resultFrame, consumer_->GetEventSource());
   }
   if (status == IResultConsumer::Status::Finished ||
       (!consumer_->IsPending() && utterance_.isLastDelivered)) {

@@ -13,6 +13,8 @@
 
 namespace tessal {
 
+class AudioEventSource;  // audio/chain.h
+
 // Results hold a reference on their context, unless the context keeps the result itself.
 class IResult : public RefCounted {
  public:
@@ -85,8 +87,8 @@ class IResultConsumer {
   virtual bool TakesPart() const { return true; }
   // Whether it goes on working after all results were delivered.
   virtual bool IsPending() const { return false; }
-  // An AudioEventSource (audio/chain.h), or null.
-  virtual void* GetEventSource() const { return nullptr; }
+  // Null: the recogniser is the source.
+  virtual AudioEventSource* GetEventSource() const { return nullptr; }
   virtual ProcessingNode* BorrowProcessingNode() { return nullptr; }
   // A value that the chain above passes to result consumers.
   virtual void SetUtteranceValue(std::uint32_t) {}

@@ -211,7 +211,7 @@ class SingleThreadRec final : public IRecognizer,
     Status PollStatus() override { return Host()->PollStatus(); }
     bool TakesPart() const override { return Host()->TakesPart(); }
     bool IsPending() const override { return Host()->IsPending(); }
-    void* GetEventSource() const override { return Host()->GetEventSource(); }
+    AudioEventSource* GetEventSource() const override { return Host()->GetEventSource(); }
     ProcessingNode* BorrowProcessingNode() override { return Host()->BorrowProcessingNode(); }
     void SetUtteranceValue(std::uint32_t value) override { Host()->SetUtteranceValue(value); }
 
