@@ -1,4 +1,7 @@
 // The end of a chain whose owner wants the frames and events themselves.
+//
+// It is for hosts that keep features, or send them to another machine, where an AudioSource takes
+// them and the events again.
 #pragma once
 
 #include <deque>

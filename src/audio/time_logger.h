@@ -3,6 +3,8 @@
 // There are two schemes. In the newer one every block times itself on its node (see
 // platform/processing_node.h), and the report shows the nodes. In the older one this logger counts
 // by itself, from events that say when something begins and ends.
+//
+// It is for hosts that look for lost time: they give one to SingleThreadRec::SetLogger.
 #pragma once
 
 #include <algorithm>

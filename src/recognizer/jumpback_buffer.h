@@ -3,6 +3,9 @@
 //
 // The trigger is confirmed speech or, if the buffer was made so, that it is full. When the audio
 // ends before, nobody wants them.
+//
+// It is for hosts that join a chain themselves. In a SingleThreadRec nobody is late: its gate keeps
+// the frames that it holds back.
 #pragma once
 
 #include <optional>

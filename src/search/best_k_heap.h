@@ -1,4 +1,7 @@
 // Keeps the best few of many candidates.
+//
+// It is for searches of hosts that find more candidates than they can keep. The engine's own have
+// all of theirs in memory, and choose among them at once (history_n_best.h).
 #pragma once
 
 #include <algorithm>

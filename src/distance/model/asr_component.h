@@ -1,4 +1,5 @@
-// The engine as a component: what belongs to all its objects together.
+// The engine as a component: what belongs to all its objects together. It is for hosts that have
+// other components beside it, and treat all of them alike.
 #pragma once
 
 #include <cstddef>

@@ -9,6 +9,9 @@
 //   FSTUnitExpand expand(network, units, finalUnit, neutralUnit);
 //   FSTCount(expand);                            // any walk through all states
 //   expand.StartExpansion();
+//
+// The engine's own searches want the right neighbours, and take FSTContextExpand. This is for hosts
+// that make networks for devices in which there is no room for its states.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>

@@ -1,4 +1,7 @@
 // Lets paths end in more states than they do in the source.
+//
+// It is for hosts that make a grammar of the beginnings of another one's phrases, once and for all.
+// Grammars that change between utterances have an FSTPartial.
 #pragma once
 
 #include <vector>

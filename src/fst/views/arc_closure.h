@@ -1,4 +1,7 @@
 // Shows a search network as the grammar between its word boundaries.
+//
+// It is for tools that show people what a network accepts, also when nothing else is known of its
+// grammar. Where weights have to be right, the engine takes FSTSearchToSyntax3.
 #pragma once
 
 #include "fst/grammar_services.h"

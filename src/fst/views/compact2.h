@@ -1,4 +1,7 @@
 // A compact FST of states that somebody computes one by one.
+//
+// It is for hosts whose memory has no room for an FST that grows. The engine's own FSTs of this
+// kind are small, and made with an FSTFlatBuilder in one pass.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,6 @@
 // Turns JSON texts into results and gives them to a result consumer, as a recogniser would.
+//
+// It is for hosts whose results come from another machine, or that try a consumer without sound.
 #pragma once
 
 #include <functional>
