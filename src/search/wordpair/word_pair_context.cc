@@ -38,22 +38,35 @@ void WordPairContext::SetEnabled(std::uint32_t word, bool isEnabled) {
   ++nbrChanges_;
 }
 
+// As a word is followed separately behind each other one, its units count as often. With room for
+// all of them, the beam needn't be narrowed: a sentence that falls behind for a while may still be
+// the one that was said, or the only one that ends in time.
 ParamValue WordPairContext::ComputeMaxActive() {
   std::uint64_t nbrWords = 0;
   std::uint64_t nbrPairs = 0;
   std::uint64_t mostFollowers = 0;
+  std::uint64_t nbrUnits = 0;
+  const auto countUnits = [&](std::uint32_t word) {
+    for (const std::vector<UnitId>& units : entries_[word].pronunciations) nbrUnits += units.size();
+  };
   for (std::uint32_t word = 0; word < entries_.size(); ++word) {
     if (!isEnabled_[word]) continue;
-    const auto nbrFollowers = static_cast<std::uint64_t>(std::ranges::count_if(
-        entries_[word].followers, [&](std::uint32_t follower) { return IsEnabled(follower); }));
+    if (word == 0) countUnits(word);  // utterances begin with it
+    std::uint64_t nbrFollowers = 0;
+    for (const std::uint32_t follower : entries_[word].followers) {
+      if (!IsEnabled(follower)) continue;
+      ++nbrFollowers;
+      countUnits(follower);
+    }
     ++nbrWords;
     nbrPairs += nbrFollowers;
     mostFollowers = std::max(mostFollowers, nbrFollowers);
   }
   const std::uint64_t value =
-      nbrWords == 0 ? std::max<std::uint64_t>(150, 50 * std::uint64_t{maxNBest_})
-                    : std::max({std::uint64_t{100}, 6 * mostFollowers, 50 * nbrPairs / nbrWords,
-                                2 * (25 * std::uint64_t{maxNBest_} + nbrWords)});
+      nbrWords == 0
+          ? std::max<std::uint64_t>(150, 50 * std::uint64_t{maxNBest_})
+          : std::max({std::uint64_t{100}, nbrUnits, 6 * mostFollowers, 50 * nbrPairs / nbrWords,
+                      2 * (25 * std::uint64_t{maxNBest_} + nbrWords)});
   return static_cast<ParamValue>(std::min<std::uint64_t>(value, 10000));
 }
 

@@ -179,6 +179,41 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
   EXPECT_GT(nbrAlternatives, 100);
 }
 
+// However little tells sentences apart, there is room for all that a few of them may be in.
+TEST_F(WordPairSearchTest, SearchesAllOfASmallGrammar) {
+  constexpr std::uint32_t kNbrSentences = 5;
+  constexpr std::uint32_t kNbrWords = 10;  // of a sentence
+  MakeModel(false);
+  for (std::uint32_t seed = 0; seed != 5; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto context = NewRef<WordPairContext>(model_, kNbrSentences);
+    context->AddWord({0, 1, 0, {{static_cast<UnitId>(firstUnit_ + 7)}}, {1, 11, 21, 31, 41}});
+    for (std::uint32_t w = 1; w <= kNbrSentences * kNbrWords; ++w) {
+      std::vector<UnitId> units(20);
+      for (UnitId& unit : units) unit = static_cast<UnitId>(firstUnit_ + random() % 8);
+      const bool isLast = w % kNbrWords == 0;
+      const auto followers = isLast ? std::vector<std::uint32_t>() : std::vector{w + 1};
+      context->AddWord({w, isLast ? kEnds : kShown, 0, {units}, followers});
+    }
+    context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+    MatrixScores::Matrix matrix(230);
+    for (auto& row : matrix) {
+      for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {
+        row.push_back(static_cast<Score>(random() % 30));
+      }
+    }
+    HMMDict dictionary(nullptr);
+    const auto network = ToNetwork(*context, false, dictionary);
+    MatrixScores scores(matrix, 3);
+    WordPairDP search(SetupFor(context, scores));
+    testing::Decode(search, scores);
+    const auto paths = search.FetchNBest().Fetch(1);
+    ASSERT_EQ(paths.size(), 1u);
+    EXPECT_EQ(paths[0].score, testing::FindBestPath(*network, dictionary, matrix).cost);
+  }
+}
+
 TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
