@@ -31,6 +31,7 @@ std::vector<UnitId> ListFirstUnits(const HMMDict& dictionary) {
 LexTreeDP::Derived::Derived(const ILexTreeCtx& grammar)
     : walk(grammar.GetNetwork()),
       branches(grammar.GetTree(), grammar.GetNetwork(), walk),
+      followers(walk),
       firstUnits(ListFirstUnits(grammar.GetHmmDict())),
       nbrNodesInPause(CountNodesInPause(grammar.GetTree().nodes())) {
   const LexicalTree& tree = grammar.GetTree();
@@ -354,12 +355,11 @@ void LexTreeDP::CollectWordEnds() {
       Phone& phone = next_.phones[i];
       const Token last = next_.LastTokenOf(group, phone);
       if (last == kDeadToken) continue;
-      followers_.clear();
-      derived_->walk.FetchFollowers(phone.before, node.value, followers_);
-      for (const WordId word : followers_) {
+      const std::span<const WordId> followers = derived_->followers.Fetch(phone.before, node.value);
+      for (const WordId word : followers) {
         waiting_.Add(word, {CostOf(last), phone.before, OriginOf(last)});
       }
-      if (!followers_.empty() || node.nbrChildren != 0) continue;
+      if (!followers.empty() || node.nbrChildren != 0) continue;
       // There is no way out.
       std::fill_n(&next_.tokens[phone.firstToken], group.nbrUnits, kDeadToken);
     }

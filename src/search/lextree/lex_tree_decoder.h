@@ -24,6 +24,7 @@
 #include "search/decoder_base.h"
 #include "search/frame_scores.h"
 #include "search/lextree/allowed_branches.h"
+#include "search/lextree/known_followers.h"
 #include "search/lextree/waiting_words.h"
 #include "search/tree/tree_beam.h"
 #include "search/tree/tree_token.h"
@@ -125,6 +126,7 @@ class LexTreeDP final : public DecoderBase {
 
     NetworkWalk walk;
     AllowedBranches branches;
+    KnownFollowers followers;
     std::vector<UnitId> firstUnits;  // by entry of the dictionary
     std::uint32_t nbrNodesInPause;
     // The start node, if nothing but the start word ends there. Words don't begin with it.
@@ -182,7 +184,6 @@ class LexTreeDP final : public DecoderBase {
 
   WaitingWords waiting_;
   std::vector<const WaitingWords::Word*> beginning_;  // the words behind which others begin
-  std::vector<WordId> followers_;
   WordHistory history_;
 };
 
