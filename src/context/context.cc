@@ -64,11 +64,11 @@ void Context::ArchiveParams(BlockStreamWriter& writer) const {
   writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kParamsVersion, stored.bytes());
 }
 
-void Context::ArchiveDependencies(BlockStreamWriter& writer) const {
+void Context::ArchiveDependencies(BlockStreamWriter& writer, const WordStrings& words) const {
   std::vector<Dependency> dependencies;
   if (acMod_) dependencies.push_back(acMod_->GetDependencyInfo());
   if (missingModel_) dependencies.push_back({BINBLOCKACMOD_STREAMTYPE, *missingModel_});
-  const std::optional<std::string> signature = words_.GetPoolSignature();
+  const std::optional<std::string> signature = words.GetPoolSignature();
   if (signature) dependencies.push_back({BINBLOCKCTX_SECTIONID_STRINGPOOL, *signature});
   writer.WriteDependencies(dependencies);
 }

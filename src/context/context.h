@@ -68,7 +68,9 @@ class Context : public ICtx, protected ConfigObject {
   void LoadParams(const BlockStreamReader& stream);
   void ArchiveParams(BlockStreamWriter& writer) const;
   // Names the model and the string pool without which the stream means nothing. Comes last.
-  void ArchiveDependencies(BlockStreamWriter& writer) const;
+  void ArchiveDependencies(BlockStreamWriter& writer) const { ArchiveDependencies(writer, words_); }
+  // For a stream with other texts.
+  void ArchiveDependencies(BlockStreamWriter& writer, const WordStrings& words) const;
 
   WordStrings words_;
 

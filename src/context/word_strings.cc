@@ -196,6 +196,27 @@ void WordStrings::Import(const BlockStreamReader& stream) {
   keys_.insert(keys_.end(), keys.begin(), keys.end());
 }
 
+WordStrings WordStrings::KeepOnly(std::span<std::uint32_t> keys) const {
+  if (!ownsPool_) return *this;
+  auto& pool = static_cast<StringPool&>(*pool_);
+  std::vector<bool> isKept(pool.size());
+  for (const std::uint32_t key : keys) {
+    if (key < isKept.size()) isKept[key] = true;
+  }
+  if (std::ranges::find(isKept, false) == isKept.end()) return *this;
+  const auto kept = std::make_shared<StringPool>();
+  std::vector<std::uint32_t> newKeys(pool.size());
+  for (std::uint32_t key = 0; key != newKeys.size(); ++key) {
+    if (isKept[key]) newKeys[key] = kept->AddString(*pool.FetchString(key));
+  }
+  for (std::uint32_t& key : keys) {
+    if (key < newKeys.size()) key = newKeys[key];
+  }
+  WordStrings strings = *this;
+  strings.pool_ = kept;
+  return strings;
+}
+
 void WordStrings::Archive(BlockStreamWriter& writer) const {
   if (isFlatList_) {
     ByteWriter out;

@@ -84,6 +84,10 @@ class WordStrings {
     Import(stream);
   }
 
+  // A copy that has only the texts of these keys, which become their keys there. All ones stand for
+  // no text. A pool of the host stays as it is, and so do its keys.
+  WordStrings KeepOnly(std::span<std::uint32_t> keys) const;
+
   // Writes texts and keys; not a pool of the host.
   void Archive(BlockStreamWriter& writer) const;
   // What a stored grammar depends on besides its model: the signature of the pool.

@@ -245,11 +245,14 @@ void LexTreeContext::ArchiveAsDependency(BlockStreamWriter& writer) {
 
 void LexTreeContext::WriteSections(BlockStreamWriter& writer) {
   const std::vector<NodeId> numbers = parts_.network.NumberForSection();
-  parts_.Write(writer, numbers);
-  if (HasStrings()) words_.Archive(writer);
+  // Texts that only removed phrases had must not be found there.
+  std::vector<std::uint32_t> texts = parts_.network.FetchTexts();
+  const WordStrings words = words_.KeepOnly(texts);
+  parts_.Write(writer, numbers, texts);
+  if (HasStrings()) words.Archive(writer);
   parts_.WriteRules(writer, numbers);
   ArchiveParams(writer);
-  ArchiveDependencies(writer);
+  ArchiveDependencies(writer, words);
 }
 
 void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) {
@@ -276,11 +279,8 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
   other.DropUnusedEntries();
   merged.DropUnusedEntries();
   words_.AllOrNothing([&] {
-    std::vector<std::uint32_t> texts(other.network.GetNodeLimit(), WordNetwork::kNoId);
-    if (HasStrings() && other.network.HasTexts()) {
-      for (NodeId node = 0; node != texts.size(); ++node) texts[node] = other.network.GetText(node);
-      words_.ImportKeys(stream, texts);
-    }
+    std::vector<std::uint32_t> texts = other.network.FetchTexts();
+    if (HasStrings() && other.network.HasTexts()) words_.ImportKeys(stream, texts);
     merged.Merge(other, texts);
   });
   parts_ = std::move(merged);

@@ -249,6 +249,9 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
     EXPECT_EQ(ctx->GetNetwork().GetNbrNodes(), expected.size() * 8);
     EXPECT_EQ(ctx->GetTree().GetNbrWordEnds(), 2u);
     EXPECT_EQ(ctx->GetTree().nodes().GetNbrNodes(), 3u);
+    const std::vector<std::byte> stored = Save(*ctx);
+    const std::string_view text(reinterpret_cast<const char*>(stored.data()), stored.size());
+    EXPECT_EQ(text.find("fade"), text.npos);
   }
 }
 

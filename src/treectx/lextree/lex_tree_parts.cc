@@ -157,7 +157,8 @@ void LexTreeParts::ReadRules(std::span<const std::byte> block) {
   }
 }
 
-void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numbers) const {
+void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numbers,
+                         std::span<const std::uint32_t> texts) const {
   const auto write = [&](SectionId id, const auto& fill) {
     ByteWriter out;
     fill(out);
@@ -185,7 +186,7 @@ void LexTreeParts::Write(BlockStreamWriter& writer, std::span<const NodeId> numb
     }
   });
   write(BINBLOCKTREECONTEXT_SECTIONID_FSM,
-        [&](ByteWriter& out) { network.WriteBuffer(numbers, out); });
+        [&](ByteWriter& out) { network.WriteBuffer(numbers, texts, out); });
   write(BINBLOCKTREECONTEXT_SECTIONID_FSMTRANS, [&](ByteWriter& out) {
     for (NodeId word = 0; word != network.GetNodeLimit(); ++word) {
       if (!network.Exists(word) || network.IsRule(word)) continue;

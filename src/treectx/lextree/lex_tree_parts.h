@@ -32,8 +32,10 @@ struct LexTreeParts {
   // without a start node, with which nothing could be recognised. `model` may be null and must
   // outlive the parts.
   static LexTreeParts Read(const BlockStreamReader& stream, const AcMod* model);
-  // All sections but the names of the rules, behind which the texts stand.
-  void Write(BlockStreamWriter& writer, std::span<const WordNetwork::NodeId> numbers) const;
+  // All sections but the names of the rules, behind which the texts stand. `texts` are the keys
+  // that the nodes have there.
+  void Write(BlockStreamWriter& writer, std::span<const WordNetwork::NodeId> numbers,
+             std::span<const std::uint32_t> texts) const;
   void WriteRules(BlockStreamWriter& writer, std::span<const WordNetwork::NodeId> numbers) const;
 
   // The last step of building: takes the names of the rules from a block as in rule_block.h.

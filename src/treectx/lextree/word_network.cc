@@ -254,7 +254,16 @@ std::vector<WordNetwork::NodeId> WordNetwork::NumberForSection() const {
   return numbers;
 }
 
-void WordNetwork::WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const {
+std::vector<std::uint32_t> WordNetwork::FetchTexts() const {
+  std::vector<std::uint32_t> texts(nodes_.size(), kNoId);
+  for (NodeId node = 0; node != GetNodeLimit(); ++node) {
+    if (Exists(node)) texts[node] = GetText(node);
+  }
+  return texts;
+}
+
+void WordNetwork::WriteBuffer(std::span<const NodeId> numbers, std::span<const std::uint32_t> texts,
+                              ByteWriter& out) const {
   const std::size_t begin = out.size();
   out.U32(kNetworkFormat);
   out.U32(nbrNodes_);
@@ -290,7 +299,7 @@ void WordNetwork::WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) 
   out.Patch<std::uint32_t>(offsets + 4, static_cast<std::uint32_t>(out.size() - begin));
   forEachNode([&](NodeId node) {
     if (hasUserIds_ && GetUserId(node) != kNoId) out.U32(GetUserId(node));
-    if (hasTexts_) out.U32(GetText(node));
+    if (hasTexts_) out.U32(texts[node]);
   });
 }
 

@@ -53,8 +53,11 @@ class WordNetwork {
   explicit WordNetwork(std::span<const std::byte> section);
   // The numbers that nodes have in a section: there are no gaps. kNoNode for those without node.
   std::vector<NodeId> NumberForSection() const;
-  // Appends the body of a section to `out`.
-  void WriteBuffer(std::span<const NodeId> numbers, ByteWriter& out) const;
+  // The keys of all texts, by node; kNoId for those without.
+  std::vector<std::uint32_t> FetchTexts() const;
+  // Appends the body of a section to `out`, with other keys.
+  void WriteBuffer(std::span<const NodeId> numbers, std::span<const std::uint32_t> texts,
+                   ByteWriter& out) const;
 
   // --- what searches and results read ---
 
