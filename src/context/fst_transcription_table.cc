@@ -51,7 +51,8 @@ FstTranscriptionTable::FstTranscriptionTable(std::span<const std::byte> buffer) 
   }
 }
 
-void FstTranscriptionTable::WriteBuffer(ByteWriter& out) const {
+void FstTranscriptionTable::WriteBuffer(ByteWriter& out,
+                                        std::span<const std::uint16_t> newSymbols) const {
   out.U32(size());
   out.U32(NbrBuckets(size()));
   for (const Entry& entry : entries_) {
@@ -60,7 +61,13 @@ void FstTranscriptionTable::WriteBuffer(ByteWriter& out) const {
     out.U32(entry.useCount);
     for (const fst::Transcription transcription : entry.transcriptions) {
       out.U16(static_cast<std::uint16_t>(transcription.size()));
-      out.Array(transcription);
+      if (newSymbols.empty()) {
+        out.Array(transcription);
+      } else {
+        for (const std::uint16_t symbol : transcription) {
+          out.U16(symbol < newSymbols.size() ? newSymbols[symbol] : symbol);
+        }
+      }
       if (transcription.size() % 2 == 0) out.U16(kPadding);
     }
   }

@@ -25,8 +25,9 @@ class FstTranscriptionTable final : public fst::Transcriptions {
   // Reads a stored buffer. DataError when it is damaged.
   explicit FstTranscriptionTable(std::span<const std::byte> buffer);
 
-  // Appends the stored form to `out`.
-  void WriteBuffer(ByteWriter& out) const;
+  // Appends the stored form to `out`. `newSymbols`: for another dictionary, in which every symbol
+  // is newSymbols[symbol]. Those beyond stay, which no dictionary has.
+  void WriteBuffer(ByteWriter& out, std::span<const std::uint16_t> newSymbols = {}) const;
 
   // Adds a transcription to the word's entry and returns its index. The first one also counts as
   // the entry's first use. LimitError for more than kMaxTranscriptionSymbols.
@@ -36,9 +37,8 @@ class FstTranscriptionTable final : public fst::Transcriptions {
   // Ends a use. Nothing happens to an entry that is free or doesn't exist.
   void Release(std::uint32_t entry) noexcept;
 
-  // Takes over the symbols of another dictionary: every one becomes newSymbols[symbol]. Those
-  // beyond stay, which no dictionary has. REQUIRES: whoever has read transcriptions reads them
-  // anew.
+  // Takes over the symbols of another dictionary in the same way. REQUIRES: whoever has read
+  // transcriptions reads them anew.
   void RenumberSymbols(std::span<const std::uint16_t> newSymbols) noexcept;
 
   // Also finds free entries.

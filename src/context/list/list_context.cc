@@ -21,6 +21,8 @@ constexpr SectionId kPronunciations = BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTION
 constexpr SectionId kPhrases = BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX;
 constexpr SectionId kNetwork = BINBLOCKFSTCONTEXT_SECTIONID_FST;
 constexpr SectionId kCompilerSizes = 0x57ba4208;
+// The labels of tags of which phrases may have other user ids, in ascending order.
+constexpr SectionId kSharedTags = 0x3a9f61c4;
 
 // Flags of the stored words, beside their ListIds.
 constexpr std::uint32_t kHasRemovedPhrases = 0x40000000;
@@ -63,16 +65,14 @@ ListContext::ListContext(const CtxFactory::Source& source)
     : FstContext(source.model, CheckType(source.stream), nullptr, LISTCTX_STATE_MODIFIED, false) {
   AddListParams(0);
   LoadParams(source.stream);
+  if (source.stream.HasSection(kPronunciations)) {
+    const Buffer section = source.stream.FetchOnly(kPronunciations, kVersion,
+                                                   "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS");
+    pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
+  }
   ReadWords(source.stream);
   ReadPhrases(source.stream);
-  tags_ = ExtInfo::CreateFromStream(source.stream);
-  for (std::uint32_t i = 0; tags_ && i < tags_->GetNbrTags(); ++i) {
-    const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
-    const std::string name(tags_->GetNameById(tag.label).value_or(""));
-    tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
-    const auto [only, isFirst] = onlyTagIds_.try_emplace(name, tag.userId);
-    if (!isFirst) only->second.reset();
-  }
+  ReadTags(source.stream);
 }
 
 void ListContext::AddListParams(ParamValue userIdRange) {
@@ -108,7 +108,11 @@ void ListContext::ReadWords(const BlockStreamReader& stream) {
   const Buffer words =
       hasShortIds ? stream.FetchOnly(kShortIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP")
                   : stream.FetchOnly(kLongIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
-  const std::uint32_t flags = table_.Read(words.bytes(), hasLongIds);
+  // A list that was stored as a network can't get new words.
+  const bool hasPhrases = stream.HasSection(kPhrases);
+  const std::uint32_t flags = table_.Read(words.bytes(), hasLongIds, [&](std::uint32_t word) {
+    return hasPhrases && !IsPronounced(word);
+  });
   hasStrings_ = (flags & 1) != 0;
   hasIdMap_ = (flags & 2) != 0;
   hasRemovedPhrases_ = (flags & kHasRemovedPhrases) != 0;
@@ -119,11 +123,6 @@ void ListContext::ReadWords(const BlockStreamReader& stream) {
 }
 
 void ListContext::ReadPhrases(const BlockStreamReader& stream) {
-  if (stream.HasSection(kPronunciations)) {
-    const Buffer section =
-        stream.FetchOnly(kPronunciations, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS");
-    pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
-  }
   const Ref<fst::FSTStatePool> pool = fst::FSTStatePool::Create(50);
   if (!stream.HasSection(kPhrases)) {
     if (!stream.HasSection(kNetwork)) {
@@ -160,6 +159,24 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
   Commit();
 }
 
+void ListContext::ReadTags(const BlockStreamReader& stream) {
+  tags_ = ExtInfo::CreateFromStream(stream);
+  if (!tags_) return;
+  const auto shared = stream.FetchSection(kSharedTags, 0, kVersion);
+  std::vector<std::uint32_t> labels;
+  if (shared) labels = ReadIdArray(shared->bytes());
+  bool hasOneTagForEachName = true;
+  for (std::uint32_t i = 0; i < tags_->GetNbrTags(); ++i) {
+    const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
+    const std::string name(tags_->GetNameById(tag.label).value_or(""));
+    tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
+    if (shared && !std::ranges::binary_search(labels, tag.label)) continue;
+    hasOneTagForEachName &= sharedTagIds_.try_emplace(name, tag.userId).second;
+  }
+  // Whoever stored several of a name told them apart.
+  if (!hasOneTagForEachName) sharedTagIds_.clear();
+}
+
 // Writing.
 
 bool ListContext::IsReadyToArchive() const {
@@ -186,22 +203,34 @@ void ListContext::ArchiveGuest(BlockStreamWriter& writer) {
 }
 
 void ListContext::WriteList(BlockStreamWriter& writer) {
-  const bool hasTags = tags_ && tags_->GetNbrTags() != 0;
+  const std::shared_ptr<const ExtInfo> tags = FindTagsOnPhrases();
   if (!writer.IsTypeSet()) {
-    writer.SetStreamType(kListCtxStream, hasTags ? kVersionWithTags : kVersion);
+    writer.SetStreamType(kListCtxStream, tags ? kVersionWithTags : kVersion);
   }
-  ArchiveHmmDict(writer);
+  const Ref<fst::FST> phrases = Source();
+  std::vector<HMMDict::EntryId> entries;
+  if (phrases && hmmDict_ && hasRemovedPhrases_) {
+    // The sounds of a name tell it, too. Those of a packed network went when it was made.
+    const std::vector<bool> isUsed = FindUsedEntries();
+    entries = HMMDict::NumberKept(isUsed);
+    ByteWriter dictionary;
+    HMMDict(*hmmDict_, isUsed).WriteBuffer(dictionary);
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, kVersion, dictionary.bytes());
+  } else {
+    ArchiveHmmDict(writer);
+  }
   ArchiveParams(writer);
   const bool hasLongIds = params_.GetParam(ZR_LISTCTX_PARAM_USERIDRANGE) > 32;
   ByteWriter words;
   table_.Write(
       words, hasLongIds,
-      (hasStrings_ ? 1 : 0) | (hasIdMap_ ? 2 : 0) | (hasRemovedPhrases_ ? kHasRemovedPhrases : 0));
+      (hasStrings_ ? 1 : 0) | (hasIdMap_ ? 2 : 0) | (hasRemovedPhrases_ ? kHasRemovedPhrases : 0),
+      FindWordsOnPhrases());
   writer.WriteSection(hasLongIds ? kLongIds : kShortIds, kVersion, words.bytes());
-  if (const Ref<fst::FST> phrases = Source()) {
+  if (phrases) {
     if (pronunciations_->GetNbrInUse() != 0) {
       ByteWriter pronunciations;
-      pronunciations_->WriteBuffer(pronunciations);
+      pronunciations_->WriteBuffer(pronunciations, entries);
       writer.WriteSection(kPronunciations, kVersion, pronunciations.bytes());
     }
     writer.WriteSection(kPhrases, kVersion, phrases->FillBuffer());
@@ -209,7 +238,15 @@ void ListContext::WriteList(BlockStreamWriter& writer) {
   } else {
     ArchiveFst(writer);
   }
-  if (tags_) tags_->Archive(writer);
+  if (tags) {
+    tags->Archive(writer);
+    std::vector<std::uint32_t> labels;
+    for (const auto& [name, userId] : sharedTagIds_) {
+      labels.push_back(tagLabels_.at(KeyOf(name, userId)));
+    }
+    std::ranges::sort(labels);
+    WriteIdArray(writer, kSharedTags, labels);
+  }
   ArchiveDependencies(writer);
 }
 

@@ -160,6 +160,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   void AddListParams(ParamValue userIdRange);
   void ReadWords(const BlockStreamReader& stream);
   void ReadPhrases(const BlockStreamReader& stream);
+  void ReadTags(const BlockStreamReader& stream);
   void WriteList(BlockStreamWriter& writer);
 
   bool IsInUse() const noexcept {
@@ -171,7 +172,9 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
 
   NewWords PrepareWords(std::span<const ListCtxEntry> phrase,
                         const TranscriptionExpansion& expansion);
-  // Makes the dictionary anew without what only removed words had. Its entries get other numbers.
+  // The entries of the dictionary that words on phrases have.
+  std::vector<bool> FindUsedEntries() const;
+  // Makes the dictionary anew without the others. Its entries get other numbers.
   void DropUnusedEntries();
   // The entry of a word's pronunciations, which gets one use more.
   std::uint32_t UseWord(const NewWord& word, fst::Label& output);
@@ -189,7 +192,10 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   }
   Ref<fst::FSTCompiler> MakeCompiler(Ref<fst::FST> source) const;
   fst::Weight GetCompiledWordPenalty() const override;
+  bool IsPronounced(std::uint32_t word) const;
   std::vector<bool> FindWordsOnPhrases();
+  // Null: there are none.
+  std::shared_ptr<const ExtInfo> FindTagsOnPhrases();
 
   CtxView DescribeGrammar() const override;
   void* QueryInterfaceById(InterfaceId id) override;
@@ -199,9 +205,10 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   ListWordTable table_;
   std::shared_ptr<ExtInfo> tags_;  // null: there are none
   boost::unordered_flat_map<TagKey, fst::Label> tagLabels_;
-  // By the names of stored tags; nothing where there are several. Once, all phrases were stored in
-  // the first tag of a name, whatever their own user ids, and hosts still remove them by these.
-  boost::unordered_flat_map<std::string, std::optional<CtxUserId>> onlyTagIds_;
+  std::uint32_t nbrTagLabels_ = 0;  // all below belong to tags
+  // By their names, the tags of which phrases may have other user ids. Once, all phrases were stored
+  // in the first tag of a name, whatever their own ids, and hosts still remove them by these.
+  boost::unordered_flat_map<std::string, CtxUserId> sharedTagIds_;
 
   Ref<fst::FSTIncrementalMinimization> phrases_;  // null: no more editing
   Ref<fst::FST> compactPhrases_;                  // of level 1

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <map>
 #include <memory_resource>
 #include <set>
 #include <utility>
@@ -45,6 +46,32 @@ Ref<ListContext> Load(std::span<const std::byte> stored, const Ref<AcMod>& model
   AddListContext(factory);
   const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
   return Ref<ListContext>(static_cast<ListContext*>(factory.Create(stream, model).get()));
+}
+
+// The sections of a stored list, by id.
+using Sections = std::map<SectionId, std::vector<std::byte>>;
+constexpr SectionId kDictionary = BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT;
+constexpr SectionId kWords = 0x4629f686;  // with long user ids
+constexpr SectionId kSharedTags = 0x3a9f61c4;
+
+Sections SectionsOf(std::span<const std::byte> stored) {
+  const BlockStreamReader stream(OpenMemoryReader(stored, kMemory), kMemory);
+  Sections sections;
+  for (std::uint32_t i = 0; i != stream.NbrSections(); ++i) {
+    const Section section = stream.OpenSectionAt(i);
+    sections[stream.GetSectionId(i)].assign(section.bytes().begin(), section.bytes().end());
+  }
+  return sections;
+}
+
+std::vector<std::byte> Store(const Sections& sections) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, kListCtxStream, 0x10100);
+  for (const auto& [id, bytes] : sections) {
+    writer.WriteSection(id, id == BINBLOCKEXTINFO_TYPE ? 0x20000 : 0x10000, bytes);
+  }
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
 }
 
 // A word, or a tag, with how it is said.
@@ -134,7 +161,7 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
   for (std::uint32_t seed = 1; seed <= 12; ++seed) {
     SCOPED_TRACE(seed);
     fst::TestRandom random(seed);
-    const auto list = MakeList(ids);
+    Ref<ListContext> list = MakeList(ids);
     std::vector<Element> words;
     for (std::uint32_t i = 0; i < 8; ++i) {
       // Without spellings, words differ by their ids.
@@ -194,6 +221,8 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
         check(*again);
         EXPECT_EQ(again->FetchUserIds().size(), list->FetchUserIds().size());
       }
+      // It may go on with what was stored.
+      if (step % 20 == 9) list = Load(stored);
     }
     if (seed % 2 == 0) {
       // Now the list that was searched itself.
@@ -248,6 +277,69 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
   EXPECT_EQ(Heard(*list).size(), 1u);
 }
 
+TEST(ListContextEditingTest, StoresNothingOfRemovedPhrases) {
+  const auto person = [](const char* name, const char* tag, std::uint32_t id) {
+    return Sequence{{tag, {id, id}, {}}, {name, {id, id + 1}, {name}}, {tag, {id, id}, {}}};
+  };
+  const Sequence left = person("annabel", "friend", 0x64656661);
+  const Sequence removed = person("helena", "number", 0x74737271);
+  const auto add = [](ListContext& list, const Sequence& phrase) {
+    WithEntries(phrase, true, [&](const auto& entries) { return list.AddEntries(entries); });
+  };
+  const auto remove = [](ListContext& list, const Sequence& phrase) {
+    WithEntries(phrase, true,
+                [&](const auto& entries) { return list.RemoveEntries(entries, Match::Whole); });
+  };
+  const auto expectNothing = [&](std::span<const std::byte> stored) {
+    const std::string_view text(reinterpret_cast<const char*>(stored.data()), stored.size());
+    for (const char* const part : {"helena", "number", "qrst", "rrst"}) {
+      EXPECT_EQ(text.find(part), text.npos) << part;
+    }
+    EXPECT_NE(text.find("annabel"), text.npos);
+    EXPECT_EQ(Heard(*Load(stored)), Expect({left}, ListIds::Both));
+  };
+  for (const ParamValue level : {0u, 1u, 2u}) {
+    SCOPED_TRACE(level);
+    const auto make = [&](const std::vector<Sequence>& phrases) {
+      const auto list = MakeList();
+      for (const Sequence& phrase : phrases) add(*list, phrase);
+      return list;
+    };
+    const auto commit = [&](ListContext& list) {
+      list.Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+      list.Commit();
+      return Save(list);
+    };
+    const auto list = make({removed, left});
+    list->Commit();
+    Sections before = SectionsOf(Save(*list));
+    remove(*list, removed);
+    const auto stored = commit(*list);
+    expectNothing(stored);
+    // No more sounds than if nobody had ever said it.
+    EXPECT_EQ(SectionsOf(stored)[kDictionary].size(),
+              SectionsOf(commit(*make({left})))[kDictionary].size());
+
+    // Once, the words stayed. They go when such a list is stored again.
+    Sections old = SectionsOf(stored);
+    before[kWords][11] |= std::byte{0x40};  // phrases were removed
+    old[kWords] = before[kWords];
+    expectNothing(Save(*Load(Store(old))));
+  }
+
+  // A phone book that comes and goes again and again doesn't grow.
+  Ref<ListContext> list = MakeList();
+  for (int i = 0; i != 3; ++i) {
+    add(*list, left);
+    add(*list, removed);
+    EXPECT_EQ(list->GetNbrStrings(), 3u);
+    remove(*list, removed);
+    if (i != 0) remove(*list, left);
+    list->Commit();
+    list = Load(Save(*list));
+  }
+}
+
 // Once, they stood in the first tag of that name, whatever their user ids were.
 TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
   const auto inTag = [](const char* text, std::uint32_t id) {
@@ -265,8 +357,13 @@ TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
   for (const char* const text : {"ann", "bob", "eve"}) add(*list, inTag(text, 1));
   EXPECT_EQ(remove(*list, inTag("bob", 2)), 0u);
   list->Commit();
-  const auto loaded = Load(Save(*list));
+  Sections sections = SectionsOf(Save(*list));
+  EXPECT_EQ(remove(*Load(Store(sections)), inTag("bob", 2)), 0u);
+  sections.erase(kSharedTags);
+  auto loaded = Load(Store(sections));
   add(*loaded, inTag("ann", 2));
+  loaded->Commit();
+  loaded = Load(Save(*loaded));
   EXPECT_EQ(remove(*loaded, inTag("bob", 2)), 1u);
   EXPECT_EQ(remove(*loaded, inTag("ann", 2)), 1u);
   loaded->Commit();

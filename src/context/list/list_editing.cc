@@ -1,5 +1,6 @@
 // Adding, removing and committing phrases.
 #include <algorithm>
+#include <boost/unordered/unordered_flat_set.hpp>
 #include <memory_resource>
 #include <unordered_set>
 #include <utility>
@@ -78,6 +79,20 @@ class WordWalk final : public fst::FSTDfsContext {
   };
   std::unordered_set<fst::StateId> leadsToEnd_;
   std::unordered_map<fst::StateId, std::vector<Entrance>> pending_;
+};
+
+// The tags on all ways. Labels of words may look like them, so there may seem to be more.
+class TagWalk final : public fst::FSTDfsContext {
+ public:
+  using FSTDfsContext::FSTDfsContext;
+  boost::unordered_flat_set<fst::Label> tags;
+
+ private:
+  void ExploreTreeArc(fst::StateId, const fst::FSTArc& arc) override { Note(arc.output); }
+  void ExploreNonTreeArc(fst::StateId, const fst::FSTArc& arc) override { Note(arc.output); }
+  void Note(fst::Label label) {
+    if ((label & fst::kLabelTagBit) != 0) tags.insert(label);
+  }
 };
 
 }  // namespace
@@ -169,7 +184,7 @@ ListContext::NewWords ListContext::PrepareWords(std::span<const ListCtxEntry> ph
   return words;
 }
 
-void ListContext::DropUnusedEntries() {
+std::vector<bool> ListContext::FindUsedEntries() const {
   std::vector<bool> isUsed(hmmDict_->size());
   if (!isUsed.empty()) isUsed[0] = true;  // the pause
   for (std::uint32_t word = 0; word != pronunciations_->size(); ++word) {
@@ -179,6 +194,11 @@ void ListContext::DropUnusedEntries() {
       }
     }
   }
+  return isUsed;
+}
+
+void ListContext::DropUnusedEntries() {
+  const std::vector<bool> isUsed = FindUsedEntries();
   const std::vector<HMMDict::EntryId> newEntries = HMMDict::NumberKept(isUsed);
   // Whoever has seen the list keeps the former one.
   hmmDict_ = std::make_shared<HMMDict>(*hmmDict_, isUsed);
@@ -209,7 +229,9 @@ fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   if (!tags_) tags_ = std::make_shared<ExtInfo>();
   const TagKey key = KeyOf(*entry.spelling, entry.userId);
   if (const auto known = tagLabels_.find(key); known != tagLabels_.end()) return known->second;
-  const fst::Label label = fst::kLabelTagBit | tags_->GetNbrTags();
+  // A stored list may have lost some of its tags.
+  while (tags_->FindTag(fst::kLabelTagBit | nbrTagLabels_)) ++nbrTagLabels_;
+  const fst::Label label = fst::kLabelTagBit | nbrTagLabels_;
   tags_->AddTag(label, *entry.spelling, entry.userId);
   tagLabels_.emplace(key, label);
   return label;
@@ -246,12 +268,12 @@ std::uint64_t ListContext::RemoveEntries(std::span<const ListCtxEntry> phrase,
                                          fst::FSTIncrementalMinimization::Match match) {
   CheckEditable();
   const std::uint64_t nbrRemoved = RemovePhrases(phrase, match);
-  if (nbrRemoved != 0 || onlyTagIds_.empty()) return nbrRemoved;
+  if (nbrRemoved != 0 || sharedTagIds_.empty()) return nbrRemoved;
   std::vector<ListCtxEntry> stored(phrase.begin(), phrase.end());
   for (ListCtxEntry& entry : stored) {
     if (entry.kind != ListCtxEntry::Tag || !entry.spelling) continue;
-    const auto only = onlyTagIds_.find(std::string(*entry.spelling));
-    if (only != onlyTagIds_.end() && only->second) entry.userId = *only->second;
+    const auto shared = sharedTagIds_.find(std::string(*entry.spelling));
+    if (shared != sharedTagIds_.end()) entry.userId = shared->second;
   }
   return RemovePhrases(stored, match);
 }
@@ -299,8 +321,10 @@ void ListContext::Commit() {
           "Multiple commit calls with lower optimization levels are not supported!");
     }
   }
-  // More than half of the dictionary belongs to nobody, and would need room in other grammars.
-  if (Source() && hmmDict_ && hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1)) {
+  // What belongs to nobody needs room in other grammars. It goes when it is more than half of the
+  // dictionary, or will be bound to a packed network.
+  if (Source() && hmmDict_ &&
+      (level >= 2 || hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1))) {
     DropUnusedEntries();
   }
   // Everything is made before anything is given up.
@@ -347,21 +371,25 @@ bool ListContext::HasUserId(const CtxUserId& userId) const {
 std::vector<CtxUserId> ListContext::FetchUserIds() {
   std::vector<CtxUserId> userIds;
   if (!HasUserIds()) return userIds;
-  const std::vector<bool> isOnPhrase =
-      hasRemovedPhrases_ ? FindWordsOnPhrases() : std::vector<bool>(table_.size(), true);
+  const std::vector<bool> isOnPhrase = FindWordsOnPhrases();
   for (std::uint32_t word = 1; word < table_.size(); ++word) {
     if (isOnPhrase[word]) userIds.push_back(table_[word].userId);
   }
   return userIds;
 }
 
+bool ListContext::IsPronounced(std::uint32_t word) const {
+  const auto entry = pronunciations_->Find(word);
+  return entry && pronunciations_->GetUseCount(*entry) != 0;
+}
+
 std::vector<bool> ListContext::FindWordsOnPhrases() {
-  std::vector<bool> isOnPhrase(table_.size());
+  std::vector<bool> isOnPhrase(table_.size(), true);
+  if (!hasRemovedPhrases_) return isOnPhrase;
   if (Source() || pronunciations_->GetNbrInUse() != 0) {
     // As long as there are pronunciations, they are counted.
     for (std::uint32_t word = 1; word < table_.size(); ++word) {
-      const auto entry = pronunciations_->Find(word);
-      isOnPhrase[word] = entry && pronunciations_->GetUseCount(*entry) != 0;
+      isOnPhrase[word] = IsPronounced(word);
     }
     return isOnPhrase;
   }
@@ -372,6 +400,21 @@ std::vector<bool> ListContext::FindWordsOnPhrases() {
     isOnPhrase[word] = walk.words.contains(OutputOf(word));
   }
   return isOnPhrase;
+}
+
+std::shared_ptr<const ExtInfo> ListContext::FindTagsOnPhrases() {
+  if (!tags_ || tags_->GetNbrTags() == 0) return nullptr;
+  if (!hasRemovedPhrases_) return tags_;
+  const Ref<fst::FST> phrases = Source() ? Source() : fst_;
+  TagWalk walk(*phrases);
+  walk.Dfs();
+  const auto found = std::make_shared<ExtInfo>();
+  for (std::uint32_t i = 0; i != tags_->GetNbrTags(); ++i) {
+    const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
+    if (!walk.tags.contains(tag.label)) continue;
+    found->AddTag(tag.label, tags_->GetNameById(tag.label), tag.userId);
+  }
+  return found->GetNbrTags() != 0 ? found : nullptr;
 }
 
 }  // namespace tessal

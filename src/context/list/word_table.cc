@@ -3,6 +3,8 @@
 //     table = nbrWords nbrBuckets flags word*
 //     word  = low [high] (text 0:u8) (0xAA:u8)*, up to a multiple of 4
 //
+// A word that isn't said any more has no text, and the user id of those without: all ones.
+//
 // Readers build hash tables of their own; the number of buckets is that of a table which began with
 // 13 and grew with its words. The reserved word and "ab" with the user id 7, of 32 bits, are
 //
@@ -12,14 +14,16 @@
 #include "context/list/word_table.h"
 
 #include <algorithm>
-#include <functional>
 #include <utility>
+
+#include "fst/indexed_set.h"
 
 namespace tessal {
 namespace {
 
 constexpr char kReserved[] = "__RESERVE_SILENCE_WORD_ID__";
 constexpr std::uint8_t kFill = 0xAA;
+constexpr std::size_t kLeastWordSize = 5;  // a short id, and the end of an empty text
 
 // A table doubles before it gets a word when it has twice as many as buckets.
 std::uint32_t NbrBuckets(std::uint32_t nbrWords) noexcept {
@@ -36,21 +40,41 @@ std::uint64_t ListWordTable::Hash::operator()(const Key& key) const noexcept {
                         key.userId.high, key.userId.low, key.number);
 }
 
-ListWordTable::ListWordTable() { FindOrAdd(kReserved, {}); }
-
-std::uint32_t ListWordTable::FindOrAdd(const Key& key) {
-  const auto [word, isNew] = words_.FindOrAdd(key);
-  if (!isNew) return word;
-  const auto [newest, isFirst] = newestWithId_.try_emplace(KeyOf(key.userId), word);
-  if (!isFirst) words_[word].nextWithId = std::exchange(newest->second, word);
-  return word;
+ListWordTable::ListWordTable() : byKey_(0, Hash{&words_}, IsSame{&words_}) {
+  FindOrAdd(kReserved, {});
 }
 
-void ListWordTable::Write(ByteWriter& out, bool hasLongIds, std::uint32_t flags) const {
+std::uint32_t ListWordTable::Find(const Key& key) const {
+  const auto found = byKey_.find(key);
+  return found != byKey_.end() ? *found : kNone;
+}
+
+std::uint32_t ListWordTable::FindOrAdd(std::string_view spelling, const CtxUserId& userId) {
+  const Key key{spelling, userId, 0};
+  if (const std::uint32_t known = Find(key); known != kNone) return known;
+  const std::uint32_t place = freePlaces_.empty() ? size() : freePlaces_.back();
+  if (place == size()) words_.emplace_back();
+  Add(place, key);
+  if (!freePlaces_.empty()) freePlaces_.pop_back();
+  return place;
+}
+
+bool ListWordTable::Add(std::uint32_t place, const Key& key) {
+  words_[place] = {std::string(key.spelling), key.userId, kNone, key.number};
+  if (!byKey_.insert(place).second) return false;
+  const auto [newest, isFirst] = newestWithId_.try_emplace(KeyOf(key.userId), place);
+  if (!isFirst) words_[place].nextWithId = std::exchange(newest->second, place);
+  return true;
+}
+
+void ListWordTable::Write(ByteWriter& out, bool hasLongIds, std::uint32_t flags,
+                          const std::vector<bool>& isSaid) const {
   out.U32(size());
   out.U32(NbrBuckets(size()));
   out.U32(flags);
-  for (const Word& word : words_) {
+  const Word none;
+  for (std::uint32_t place = 0; place != size(); ++place) {
+    const Word& word = place == 0 || isSaid[place] ? words_[place] : none;
     out.U32(word.userId.low);
     if (hasLongIds) out.U32(word.userId.high);
     out.Bytes(AsBytes(word.spelling.c_str(), word.spelling.size() + 1));
@@ -58,14 +82,20 @@ void ListWordTable::Write(ByteWriter& out, bool hasLongIds, std::uint32_t flags)
   }
 }
 
-std::uint32_t ListWordTable::Read(std::span<const std::byte> section, bool hasLongIds) {
+std::uint32_t ListWordTable::Read(std::span<const std::byte> section, bool hasLongIds,
+                                  const std::function<bool(std::uint32_t place)>& isFree) {
   ByteReader in(section, "Corrupted word table section");
   const std::uint32_t count = in.U32();
   in.Skip(4);
   const std::uint32_t flags = in.U32();
-  words_.Clear();
+  byKey_.clear();
   newestWithId_.clear();
-  for (std::uint32_t i = 0; i < count; ++i) {
+  words_.clear();
+  freePlaces_.clear();
+  in.Require(count, kLeastWordSize);
+  words_.reserve(count);
+  byKey_.reserve(count);
+  for (std::uint32_t place = 0; place != count; ++place) {
     in.AlignTo(4);
     CtxUserId userId;
     userId.low = in.U32();
@@ -79,11 +109,17 @@ std::uint32_t ListWordTable::Read(std::span<const std::byte> section, bool hasLo
     in.Check(end != rest.end());
     const auto text = in.Bytes(static_cast<std::size_t>(end - rest.begin()));
     in.Skip(1);
-    // Words whose long ids were stored as short ones may have become equal.
+    words_.emplace_back();
+    if (text.empty() && userId == CtxUserId() && isFree(place)) {
+      freePlaces_.push_back(place);
+      continue;
+    }
     const std::string_view spelling(reinterpret_cast<const char*>(text.data()), text.size());
-    if (FindOrAdd(spelling, userId) != i) FindOrAdd(Key{spelling, userId, i});
+    // Words whose long ids were stored as short ones may have become equal.
+    if (!Add(place, {spelling, userId, 0})) Add(place, {spelling, userId, place});
   }
   in.Check(count != 0);
+  std::ranges::reverse(freePlaces_);
   return flags;
 }
 

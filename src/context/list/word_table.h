@@ -2,25 +2,31 @@
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>
+#include <boost/unordered/unordered_flat_set.hpp>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "context/ctx_user_id.h"
-#include "fst/indexed_set.h"
 #include "platform/bytes.h"
 
 namespace tessal {
 
-// A word is a spelling with a user id, either of which may be missing, and is known by its index.
-// Words are never removed. The first one is reserved and stands for no word.
+// A word is a spelling with a user id, either of which may be missing, and is known by its place.
+// The first one is reserved and stands for no word.
+//
+// Words stay as long as the table. In the stored form only those are left that are still said. The
+// others have nothing but their place there, which a new word takes when the table is read again.
 class ListWordTable {
  public:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
   ListWordTable();
+  ListWordTable(const ListWordTable&) = delete;
+  ListWordTable& operator=(const ListWordTable&) = delete;
 
   // A spelling that isn't there is empty here.
   struct Word {
@@ -30,16 +36,15 @@ class ListWordTable {
     std::uint32_t number = 0;  // tells equal words apart
   };
 
-  std::uint32_t size() const noexcept { return words_.size(); }
+  // Also counts free places, whose words have neither spelling nor user id.
+  std::uint32_t size() const noexcept { return static_cast<std::uint32_t>(words_.size()); }
   // REQUIRES: word < size().
   const Word& operator[](std::uint32_t word) const noexcept { return words_[word]; }
 
   std::uint32_t Find(std::string_view spelling, const CtxUserId& userId) const {
-    return words_.Find(Key{spelling, userId, 0});
+    return Find(Key{spelling, userId, 0});
   }
-  std::uint32_t FindOrAdd(std::string_view spelling, const CtxUserId& userId) {
-    return FindOrAdd(Key{spelling, userId, 0});
-  }
+  std::uint32_t FindOrAdd(std::string_view spelling, const CtxUserId& userId);
 
   // Calls `visit` with each word that has the user id, the newest first.
   template <class Visit>
@@ -52,10 +57,14 @@ class ListWordTable {
   }
   bool HasUserId(const CtxUserId& userId) const { return newestWithId_.contains(KeyOf(userId)); }
 
-  // The stored form, with user ids of 32 or 64 bits and a word of flags for the owner. Reading
-  // throws a DataError for what is damaged.
-  void Write(ByteWriter& out, bool hasLongIds, std::uint32_t flags) const;
-  std::uint32_t Read(std::span<const std::byte> section, bool hasLongIds);
+  // The stored form, with user ids of 32 or 64 bits and a word of flags for the owner. `isSaid`
+  // tells which words are left, by place.
+  void Write(ByteWriter& out, bool hasLongIds, std::uint32_t flags,
+             const std::vector<bool>& isSaid) const;
+  // Returns the flags. `isFree` is asked whether a word that has nothing but its place leaves that
+  // to a new one. DataError for what is damaged.
+  std::uint32_t Read(std::span<const std::byte> section, bool hasLongIds,
+                     const std::function<bool(std::uint32_t place)>& isFree);
 
  private:
   struct Key {
@@ -64,27 +73,44 @@ class ListWordTable {
     std::uint32_t number;
   };
   struct Hash {
+    using is_transparent = void;
+    using is_avalanching = void;
+    const std::vector<Word>* words;
+
     std::uint64_t operator()(const Key& key) const noexcept;
-  };
-  struct IsWord {
-    bool operator()(const Word& word, const Key& key) const noexcept {
-      return word.userId == key.userId && word.spelling == key.spelling &&
-             word.number == key.number;
+    std::uint64_t operator()(std::uint32_t word) const noexcept {
+      return (*this)(KeyOf((*words)[word]));
     }
   };
-  // Words are made from their keys.
-  struct Entry : Word {
-    explicit Entry(const Key& key)
-        : Word{std::string(key.spelling), key.userId, kNone, key.number} {}
-  };
+  struct IsSame {
+    using is_transparent = void;
+    const std::vector<Word>* words;
 
-  std::uint32_t FindOrAdd(const Key& key);
+    bool operator()(std::uint32_t a, std::uint32_t b) const noexcept {
+      return a == b || (*this)(KeyOf((*words)[a]), b);
+    }
+    bool operator()(const Key& key, std::uint32_t word) const noexcept {
+      const Word& other = (*words)[word];
+      return other.userId == key.userId && other.spelling == key.spelling &&
+             other.number == key.number;
+    }
+    bool operator()(std::uint32_t word, const Key& key) const noexcept {
+      return (*this)(key, word);
+    }
+  };
 
   static std::uint64_t KeyOf(const CtxUserId& userId) noexcept {
     return std::uint64_t{userId.high} << 32 | userId.low;
   }
+  static Key KeyOf(const Word& word) noexcept { return {word.spelling, word.userId, word.number}; }
 
-  fst::IndexedSet<Entry, Hash, IsWord> words_;
+  std::uint32_t Find(const Key& key) const;
+  // False: there is such a word already, and this one isn't found.
+  bool Add(std::uint32_t place, const Key& key);
+
+  std::vector<Word> words_;
+  std::vector<std::uint32_t> freePlaces_;  // the first one last
+  boost::unordered_flat_set<std::uint32_t, Hash, IsSame> byKey_;
   boost::unordered_flat_map<std::uint64_t, std::uint32_t> newestWithId_;
 };
 
