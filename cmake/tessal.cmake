@@ -3,18 +3,23 @@
 # What every target of ours is compiled with; third-party sources are not.
 add_library(tessal_flags INTERFACE)
 target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow)
-# Another compiler than ours may warn of more.
-if(PROJECT_IS_TOP_LEVEL)
-  target_compile_options(tessal_flags INTERFACE -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # Other compilers, and those of hosts, may warn of more.
+  if(PROJECT_IS_TOP_LEVEL)
+    target_compile_options(tessal_flags INTERFACE -Werror)
+  endif()
+  # GCC 12 reports overflows that are not there in inlined standard containers.
+  target_compile_options(tessal_flags INTERFACE
+    $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
+                              -Wno-restrict -Wno-maybe-uninitialized>)
+else()
+  # How GCC is told to optimise a function.
+  target_compile_options(tessal_flags INTERFACE -Wno-unknown-attributes)
 endif()
 # So that floats come out as they do on x86, which multiplies first and adds then.
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "aarch64|arm64")
   target_compile_options(tessal_flags INTERFACE -ffp-contract=off)
 endif()
-# GCC 12 reports overflows that are not there in inlined standard containers.
-target_compile_options(tessal_flags INTERFACE
-  $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
-                            -Wno-restrict -Wno-maybe-uninitialized>)
 if(TESSAL_SANITIZE)
   add_compile_options(-fsanitize=${TESSAL_SANITIZE} -fno-sanitize-recover=all
                       -fno-omit-frame-pointer)

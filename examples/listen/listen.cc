@@ -41,24 +41,6 @@ struct Host {
   tessal::SingleThreadRec* recognizer = nullptr;
   std::string heard;
 
-  static constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
-      .pfstart = [](void*) -> std::uint32_t { return 0; },
-      .pfstop = [](void*) -> std::uint32_t { return 0; },
-      .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
-        pollfd input{.fd = 0, .events = POLLIN, .revents = 0};
-        *hasData = poll(&input, 1, 0) != 0 ? 1 : 0;  // also at the end
-        return 0;
-      },
-      .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
-        Host& host = *static_cast<Host*>(user);
-        *size = std::fread(host.block, 2, std::size(host.block), stdin) * 2;
-        *block = *size != 0 ? host.block : nullptr;
-        host.isOver = *size == 0;
-        return 0;
-      },
-      .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; },
-  };
-
   static std::uint32_t OnEvent(void* user, std::uint32_t bits, std::uint32_t) {
     Host& host = *static_cast<Host*>(user);
     if ((bits & tessal::kEventResultReady) == 0) return 0;
@@ -70,6 +52,24 @@ struct Host {
     }
     return 0;
   }
+};
+
+constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
+    .pfstart = [](void*) -> std::uint32_t { return 0; },
+    .pfstop = [](void*) -> std::uint32_t { return 0; },
+    .pfhasdata = [](void*, std::uint32_t* hasData) -> std::uint32_t {
+      pollfd input{.fd = 0, .events = POLLIN, .revents = 0};
+      *hasData = poll(&input, 1, 0) != 0 ? 1 : 0;  // also at the end
+      return 0;
+    },
+    .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
+      Host& host = *static_cast<Host*>(user);
+      *size = std::fread(host.block, 2, std::size(host.block), stdin) * 2;
+      *block = *size != 0 ? host.block : nullptr;
+      host.isOver = *size == 0;
+      return 0;
+    },
+    .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; },
 };
 
 void Listen(const std::string& modelPath, const std::string& wordsPath) {
@@ -114,7 +114,7 @@ void Listen(const std::string& modelPath, const std::string& wordsPath) {
   recognizer.SetParam(tessal::kFxSensitivity, 100);   // words said alone may be short and quick
   while (!host.isOver) {
     host.heard.clear();
-    recognizer.ProcessAudio(Host::kAudio, &host);
+    recognizer.ProcessAudio(kAudio, &host);
     if (host.heard.empty()) continue;
     std::printf("%s\n", host.heard.c_str());
     // A list that a recogniser has can't be edited: take it off, edit, commit.

@@ -81,6 +81,14 @@ class Engine {
     engine.log_ += recorder.Take();
     return 0;
   }
+  static std::uint32_t FetchData(void* user, const void** block, std::uint64_t* size) {
+    std::span<const std::int16_t>& left = Self(user).left_;
+    const std::size_t count = std::min<std::size_t>(left.size(), 500);
+    *block = count != 0 ? left.data() : nullptr;
+    *size = 2 * count;
+    left = left.subspan(count);
+    return 0;
+  }
   static constexpr auto kNothing = [](void*) -> std::uint32_t { return 0; };
   static constexpr SingleThreadRecAudioCallbacks kAudio = {
       .pfstart = kNothing,
@@ -89,14 +97,7 @@ class Engine {
         *hasData = 1;
         return 0;
       },
-      .pffetchdata = [](void* user, const void** block, std::uint64_t* size) -> std::uint32_t {
-        std::span<const std::int16_t>& left = Self(user).left_;
-        const std::size_t count = std::min<std::size_t>(left.size(), 500);
-        *block = count != 0 ? left.data() : nullptr;
-        *size = 2 * count;
-        left = left.subspan(count);
-        return 0;
-      },
+      .pffetchdata = FetchData,
       .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; }};
 };
 

@@ -105,7 +105,7 @@ class SlotMover {
   }
   // Each one goes up by one; the first one comes from the four before.
   static Lanes Shift(Lanes before, Lanes lanes) noexcept {
-    return __builtin_shuffle(before, lanes, Lanes{3, 4, 5, 6});
+    return __builtin_shufflevector(before, lanes, 3, 4, 5, 6);
   }
 
   template <int First>
