@@ -24,13 +24,23 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
           const std::string& wordsPath, const std::string& phrasesPath, const std::string& kind) {
   const tessal::Ref<tessal::AcMod> model = LoadModel(modelPath);
   tessal::authoring::GrammarSpec spec;
-  for (const auto& [word, ways] : ReadPronunciations(wordsPath)) spec.words.push_back({word, ways});
+  const Pronunciations words = ReadPronunciations(wordsPath);
+  for (const auto& [word, ways] : words) spec.words.push_back({word, ways});
+  std::size_t number = 0;
   for (const std::string& line : ReadLines(phrasesPath)) {
-    if (line == "...") {
+    ++number;
+    const std::vector<std::string> phrase = SplitIntoWords(line);
+    if (phrase.empty()) continue;
+    if (phrase.size() == 1 && phrase[0] == "...") {
       spec.isLoop = true;
-    } else if (!line.empty()) {
-      spec.phrases.push_back(line);
+      continue;
     }
+    for (const std::string& word : phrase) {
+      if (words.contains(word)) continue;
+      throw std::runtime_error(phrasesPath + ", line " + std::to_string(number) +
+                               ": nobody says how to pronounce " + word);
+    }
+    spec.phrases.push_back(line);
   }
   if (spec.phrases.empty()) throw std::runtime_error("no phrases in " + phrasesPath);
   const auto write = [&](tessal::IArchivable& grammar) {

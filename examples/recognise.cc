@@ -9,6 +9,7 @@
 // gets used to voices and noise (engine.h). Times in results count from the quiet that is put
 // before a recording (recordings.h).
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <exception>
@@ -99,6 +100,12 @@ void PrintTimeLine(const std::vector<NBestItem>& words, double seconds) {
   std::printf("%s  a second each\n%s\n%s\n\n", line.c_str(), texts.c_str(), confidences.c_str());
 }
 
+bool IsRecording(const std::string& path) {
+  std::string end = path.substr(path.size() - std::min<std::size_t>(path.size(), 4));
+  for (char& c : end) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+  return end == ".wav";
+}
+
 void Show(Engine& engine, const std::string& path) {
   const Engine::Heard heard = engine.Recognise(path);
   for (const Ref<tessal::IResult>& result : heard.results) {
@@ -186,7 +193,7 @@ int main(int argc, char** argv) {
     for (int i = 3; i < argc; ++i) {
       const std::string path = argv[i];
       try {
-        if (path.ends_with(".wav")) {
+        if (IsRecording(path)) {
           Show(engine, path);
         } else if (isTable) {
           CountRightRows(engine, path);

@@ -10,6 +10,7 @@
 #include <numeric>
 #include <random>
 #include <span>
+#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -17,8 +18,12 @@
 #include "authoring/chain_recorder.h"
 #include "fst/stored_reader.h"
 #include "platform/bytes.h"
+#include "platform/system.h"
 
 namespace {
+
+// The programs print names and words as they read them.
+const tessal::Utf8Console console;
 
 // The longer form of a format tells how many of the bits count, and only then what samples are.
 bool HasOneChannelOf16Bits(std::span<const std::byte> format) {
@@ -32,10 +37,18 @@ bool HasOneChannelOf16Bits(std::span<const std::byte> format) {
 
 }  // namespace
 
+std::filesystem::path PathOf(const std::string& name) {
+  try {
+    return std::u8string(name.begin(), name.end());
+  } catch (const std::filesystem::filesystem_error&) {
+    throw std::runtime_error("no name in UTF-8: " + name);
+  }
+}
+
 std::vector<std::byte> ReadFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
+  std::ifstream file(PathOf(path), std::ios::binary);
   std::error_code isPipe;  // which doesn't say how much will come
-  const std::uintmax_t expected = std::filesystem::file_size(path, isPipe);
+  const std::uintmax_t expected = std::filesystem::file_size(PathOf(path), isPipe);
   std::vector<std::byte> bytes(isPipe ? 0 : expected + 1);
   std::size_t size = 0;
   while (file) {
@@ -50,17 +63,21 @@ std::vector<std::byte> ReadFile(const std::string& path) {
 }
 
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes) {
-  std::ofstream file(path, std::ios::binary);
+  std::ofstream file(PathOf(path), std::ios::binary);
   file.write(reinterpret_cast<const char*>(bytes.data()),
              static_cast<std::streamsize>(bytes.size()));
   if (!file.flush()) throw std::runtime_error("can't write " + path);
 }
 
 std::vector<std::string> ReadLines(const std::string& path) {
-  std::ifstream file(path);
-  if (!file) throw std::runtime_error("can't read " + path);
+  const std::vector<std::byte> bytes = ReadFile(path);
+  const std::string text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  if (text.find('\0') != text.npos) {
+    throw std::runtime_error(path + " is neither a text in UTF-8 nor called *.wav");
+  }
   std::vector<std::string> lines;
-  for (std::string line; std::getline(file, line);) {
+  std::istringstream in(text);
+  for (std::string line; std::getline(in, line);) {
     if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
     if (line.ends_with('\r')) line.pop_back();
     lines.push_back(std::move(line));
@@ -215,15 +232,16 @@ std::vector<Transcript> ReadTranscripts(const std::string& path) {
   for (const std::string& line : ReadLines(path)) {
     std::vector<std::string> words = SplitIntoWords(line);
     if (words.empty()) continue;
-    const std::filesystem::path recording = std::filesystem::path(path).parent_path() / words[0];
+    const std::u8string recording =
+        (PathOf(path).parent_path() / PathOf(words[0])).generic_u8string();
     words.erase(words.begin());
-    transcripts.push_back({recording.generic_string(), std::move(words)});
+    transcripts.push_back({{recording.begin(), recording.end()}, std::move(words)});
   }
   if (transcripts.empty()) throw std::runtime_error("no recordings in " + path);
   return transcripts;
 }
 
-Pronunciations ReadPronunciations(const std::string& path) {
+Pronunciations ReadPronunciations(const std::string& path, const std::string& refused) {
   Pronunciations words;
   std::size_t number = 0;
   for (const std::string& line : ReadLines(path)) {
@@ -233,9 +251,14 @@ Pronunciations ReadPronunciations(const std::string& path) {
     // Either all phones in one, or one after the other.
     std::string phones;
     for (const std::string& part : std::span(parts).subspan(1)) phones += part;
-    if (phones.empty() || (parts.size() > 2 && phones.size() != parts.size() - 1)) {
-      throw std::runtime_error(path + ", line " + std::to_string(number) +
-                               ": a word needs phones of one character each");
+    const std::string place = path + ", line " + std::to_string(number) + ": ";
+    const auto isAscii = [](char c) { return c > ' ' && c <= '~'; };
+    if (phones.empty() || (parts.size() > 2 && phones.size() != parts.size() - 1) ||
+        !std::ranges::all_of(phones, isAscii)) {
+      throw std::runtime_error(place + "a word needs phones of one ASCII character each");
+    }
+    if (phones.find_first_of(refused) != phones.npos) {
+      throw std::runtime_error(place + "none of these can be a phone: " + refused);
     }
     words[parts[0]].push_back(std::move(phones));
   }

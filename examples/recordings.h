@@ -1,9 +1,10 @@
 // Reads and writes what the example programs share: recordings, lists of them and of words, models.
-// What can't be read ends in a std::runtime_error that names the file.
+// What can't be read ends in a std::runtime_error that names the file. Names of files are UTF-8.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <random>
 #include <string>
@@ -11,6 +12,8 @@
 
 #include "distance/model/ac_mod.h"
 
+// On Windows, a path that is made of a plain std::string would be another one.
+std::filesystem::path PathOf(const std::string& name);
 std::vector<std::byte> ReadFile(const std::string& path);
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes);
 // The lines of a list, without the marks that other systems put at its start and behind each line.
@@ -49,7 +52,7 @@ struct Transcript {
 };
 std::vector<Transcript> ReadTranscripts(const std::string& path);
 
-// "WORD PHONES" a line, each character a phone; blanks may stand between them. Words that can be
-// said in several ways have several lines.
+// "WORD PHONES" a line, each ASCII character a phone; blanks may stand between them. Words that can
+// be said in several ways have several lines. None has a character of `refused`.
 using Pronunciations = std::map<std::string, std::vector<std::string>>;
-Pronunciations ReadPronunciations(const std::string& path);
+Pronunciations ReadPronunciations(const std::string& path, const std::string& refused = "");

@@ -11,7 +11,8 @@ native=$PWD/build/dev/examples
 folder=$(mktemp -d)
 trap 'rm -r "$folder"' EXIT
 cd "$folder"  # Windows programs know no absolute paths of ours
-"$native/make_sound_model" model sounds
-"$native/score_sounds" model sounds >native.txt
-"$run" "$program" model sounds | tr -d '\r' >windows.txt
+export LC_ALL=C.UTF-8  # by which Wine knows how names are written here
+"$native/make_sound_model" światło sounds
+"$native/score_sounds" światło sounds >native.txt
+"$run" "$program" światło sounds | tr -d '\r' >windows.txt
 diff native.txt windows.txt

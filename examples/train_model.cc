@@ -44,6 +44,9 @@ constexpr Hearing kHearings[] = {{1, 80}, {0.86, 80}, {1.16, 80}, {0.93, 1}, {1.
 // How much weaker than the speech the noise of rooms is.
 constexpr double kLeastDecibels = 8, kMostDecibels = 35;
 constexpr std::size_t kNbrComponents = 16;  // of each state
+// In pronunciations, grammars take these for a pause, for stress, and for what separates words and
+// syllables. A model may not learn them as sounds.
+constexpr const char* kMarks = "~ ' # _ .";
 
 // A line that grows while a step goes on: "Learning from them: 10 20 30 ... 100 %".
 class Progress {
@@ -67,6 +70,52 @@ class Progress {
   std::mutex mutex_;
   int tenths_ = 0;
 };
+
+// All that can't be used is told at once: long lists have many such recordings, or none.
+class Refusals {
+ public:
+  void Add(const std::string& reason) { reasons_ += "\n  " + reason; }
+  template <class Action>
+  void Try(const Action& use) {
+    try {
+      use();
+    } catch (const std::runtime_error& error) {
+      Add(error.what());
+    }
+  }
+  void ThrowIfAny() const {
+    if (!reasons_.empty()) throw std::runtime_error("can't use these recordings:" + reasons_);
+  }
+
+ private:
+  std::string reasons_;
+};
+
+std::vector<Recording> ReadRecordings(const std::vector<Transcript>& transcripts,
+                                      const Pronunciations& words) {
+  std::vector<Recording> recordings;
+  std::set<std::string> unknown;
+  Refusals refusals;
+  for (const Transcript& transcript : transcripts) {
+    for (const std::string& word : transcript.words) {
+      if (words.contains(word) || !unknown.insert(word).second) continue;
+      refusals.Add(transcript.path + ": nobody says how to pronounce " + word);
+    }
+    refusals.Try([&] { recordings.push_back(ReadRecording(transcript.path)); });
+  }
+  refusals.ThrowIfAny();
+  return recordings;
+}
+
+std::vector<Samples> ConvertAll(std::uint32_t hz, const std::vector<Recording>& recordings) {
+  std::vector<Samples> converted;
+  Refusals refusals;
+  for (const Recording& recording : recordings) {
+    refusals.Try([&] { converted.push_back(ConvertTo(hz, recording)); });
+  }
+  refusals.ThrowIfAny();
+  return converted;
+}
 
 Samples ChangeSpeed(const Samples& samples, double speed) {
   Samples changed;
@@ -157,10 +206,8 @@ std::vector<std::vector<PhoneTrainer::Word>> Pronounce(const std::vector<Transcr
   for (const Transcript& transcript : transcripts) {
     std::vector<PhoneTrainer::Word>& said = all.emplace_back();
     for (const std::string& word : transcript.words) {
-      const auto known = words.find(word);
-      if (known == words.end()) throw std::runtime_error("nobody says how to pronounce " + word);
-      said.push_back(known->second);
-      for (const std::string& way : known->second) {
+      said.push_back(words.at(word));
+      for (const std::string& way : said.back()) {
         for (const char phone : way) unheard.erase(phone);
       }
     }
@@ -192,25 +239,18 @@ std::uint32_t ChooseRate(const std::vector<Recording>& recordings) {
 
 void Train(const std::string& modelPath, const std::string& wordsPath,
            const std::string& recordingsPath) {
-  const Pronunciations words = ReadPronunciations(wordsPath);
+  const Pronunciations words = ReadPronunciations(wordsPath, kMarks);
   std::set<char> phones;
   for (const auto& [word, ways] : words) {
     for (const std::string& way : ways) phones.insert(way.begin(), way.end());
   }
   const std::vector<Transcript> transcripts = ReadTranscripts(recordingsPath);
+  const std::vector<Recording> originals = ReadRecordings(transcripts, words);
   const std::vector<std::vector<PhoneTrainer::Word>> said = Pronounce(transcripts, words, phones);
-
-  std::vector<Recording> originals;
-  for (const Transcript& transcript : transcripts) {
-    originals.push_back(ReadRecording(transcript.path));
-  }
   const std::uint32_t hz = ChooseRate(originals);
-  std::vector<Samples> recordings;
+  const std::vector<Samples> recordings = ConvertAll(hz, originals);
   double seconds = 0;
-  for (const Recording& recording : originals) {
-    recordings.push_back(ConvertTo(hz, recording));
-    seconds += static_cast<double>(recordings.back().size()) / hz;
-  }
+  for (const Samples& samples : recordings) seconds += static_cast<double>(samples.size()) / hz;
 
   ModelSpec model = tessal::authoring::MakeUntrainedModel(hz);
   const std::vector<std::byte> tables = MeasureTables(hz, recordings);
@@ -251,8 +291,8 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   model.identity =
       "trained from recordings " + std::to_string(std::hash<std::string_view>()(means));
   WriteFile(newModel, tessal::authoring::BuildModel(model));
-  std::filesystem::rename(newTables, modelPath + ".fx");
-  std::filesystem::rename(newModel, modelPath);
+  std::filesystem::rename(PathOf(newTables), PathOf(modelPath + ".fx"));
+  std::filesystem::rename(PathOf(newModel), PathOf(modelPath));
   std::printf("Trained %zu phones from %zu recordings, %.1f minutes, at %u Hz.\n", phones.size(),
               recordings.size(), seconds / 60, hz);
 }

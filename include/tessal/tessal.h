@@ -73,9 +73,9 @@ typedef struct OOCAllocator {
 
 /* Opens a handle whose memory all comes from `allocator`, which must outlive it.
  *
- * model: the path of a model file. Components of the engine pass a record that shares a model; it
- *     is told by its first four bytes, DA CE FE CA. A host whose paths come from outside begins
- *     them with a folder, such as "./", so that none can be taken for a record.
+ * model: the path of a model file, as fopen() takes it. Components of the engine pass a record that
+ *     shares a model; it is told by its first four bytes, DA CE FE CA. A host whose paths come from
+ *     outside begins them with a folder, such as "./", so that none can be taken for a record.
  * featureBytes: the size of one feature vector, not less than the model needs. When the last byte
  *     of a vector is not 0, the engine must not adapt to the frame.
  * reserved: kept and never read.

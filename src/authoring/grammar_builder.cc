@@ -40,7 +40,8 @@ std::vector<Symbols> Pronounce(const GrammarWord& word, const AcMod& model, Phon
   std::vector<Symbols> ways;
   for (const std::string& text : word.pronunciations) {
     const TranscriptionUnits units = model.FetchTranscriptionUnits(text);
-    if (units.empty()) throw std::runtime_error("No phones for \"" + word.text + "\": " + text);
+    if (units.empty())
+      throw std::runtime_error("The model lacks phones of " + word.text + ": " + text);
     ways.push_back(EntriesOf(units[0], boundary, dictionary));
   }
   return ways;

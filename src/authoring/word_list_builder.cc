@@ -50,7 +50,8 @@ Ref<TreeContext> MakeWordList(Ref<AcMod> model, const GrammarSpec& spec, std::ui
       }
       words.push_back({word.text, word.userId.value_or(found->second), ways});
     }
-    if (!list->AddStrings(words).complete) throw std::runtime_error("No phones for " + phrase);
+    if (!list->AddStrings(words).complete)
+      throw std::runtime_error("The model lacks phones of " + phrase);
   }
   return list;
 }

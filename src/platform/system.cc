@@ -36,6 +36,9 @@ int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept {
   return _fseeki64(file, offset, origin);
 }
 
+Utf8Console::Utf8Console() noexcept : before_(GetConsoleOutputCP()) { SetConsoleOutputCP(CP_UTF8); }
+Utf8Console::~Utf8Console() { SetConsoleOutputCP(before_); }
+
 #else
 
 void* SystemAllocate(std::size_t size) noexcept {
@@ -50,6 +53,9 @@ int SeekFile(std::FILE* file, std::int64_t offset, int origin) noexcept {
   static_assert(sizeof(off_t) == sizeof offset);
   return fseeko(file, offset, origin);
 }
+
+Utf8Console::Utf8Console() noexcept = default;
+Utf8Console::~Utf8Console() = default;
 
 #endif
 
