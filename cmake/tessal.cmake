@@ -13,8 +13,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
                               -Wno-restrict -Wno-maybe-uninitialized>)
 else()
-  # How GCC is told to optimise a function.
-  target_compile_options(tessal_flags INTERFACE -Wno-unknown-attributes)
+  # Neither attributes that tell GCC how to optimise nor what GCC's library calls are faults here.
+  target_compile_options(tessal_flags INTERFACE -Wno-unknown-attributes
+                                                -Wno-deprecated-declarations)
 endif()
 # So that floats come out as they do on x86, which multiplies first and adds then.
 if(CMAKE_SYSTEM_PROCESSOR MATCHES "aarch64|arm64")

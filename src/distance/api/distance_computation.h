@@ -59,7 +59,7 @@ struct DistanceComputation {
   tessal::HostMemory memory_;
   tessal::OwnedHeap heap_;  // only when made by CreateOnHeap
   std::uint64_t featureBytes_;
-  std::uint64_t reserved_;  // kept for the host, never read
+  [[maybe_unused]] std::uint64_t reserved_;  // kept for the host, never read
   std::uint16_t firstState_;
   bool sharedModel_;
   tessal::Ref<tessal::AcMod> model_;
