@@ -174,6 +174,27 @@ void OneMorePhrase(benchmark::State& state) {
 }
 BENCHMARK(OneMorePhrase)->Unit(benchmark::kMillisecond);
 
+// In a phone book, where all names stand in one tag, or each in its own.
+void OneMoreName(benchmark::State& state, bool hasIds) {
+  const auto list = NewRef<ListContext>(LetterModel(), ListIds::Both, 32u);
+  const auto add = [&](std::uint32_t i, std::uint32_t length) {
+    Entries name(i, length);
+    const ListCtxEntry tag{"who", {0, hasIds ? i + length * kPhrases : 1}, {}, ListCtxEntry::Tag};
+    name.entries.insert(name.entries.begin(), tag);
+    name.entries.push_back(tag);
+    list->AddEntries(name.entries);
+  };
+  for (std::uint32_t i = 0; i < kPhrases; ++i) add(i, 1);
+  std::uint32_t i = 0;
+  for (auto _ : state) {
+    add(i++, 2);
+    list->Commit();
+    benchmark::DoNotOptimize(FetchFirstStates(*list));
+  }
+}
+BENCHMARK_CAPTURE(OneMoreName, oneId, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(OneMoreName, ownIds, true)->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace tessal::testing
 

@@ -290,7 +290,7 @@ Ref<fst::FST> FstContext::BuildSearchFst() {
   }
   if (fst_ == nullptr) return nullptr;
   const std::int32_t factor = ComputeScoreFactor();
-  if (scaled_ == nullptr) scaled_ = NewRef<fst::FSTScaleWeights>(fst_);
+  if (scaled_ == nullptr) scaled_ = NewRef<fst::FSTScaleWeights>(MakeSearchedFst());
   if (scaled_->factor != factor) NoteChange();
   scaled_->factor = factor;
   return scaled_;

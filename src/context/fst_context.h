@@ -102,6 +102,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
 
   // The network that is searched, weights scaled; null without a grammar. Layers put theirs on top.
   virtual Ref<fst::FST> BuildSearchFst();
+  // The network before its weights are scaled. Asked once after each SetFst.
+  virtual Ref<fst::FST> MakeSearchedFst() { return fst_; }
   // What host grammars see of this one beside the network.
   virtual CtxView DescribeGrammar() const;
   // How much the weights of the grammar count; 128: as they are. NotSupportedError when there is a

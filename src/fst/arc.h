@@ -20,6 +20,9 @@ inline constexpr Label FST_LABEL_EPSILON = 0xFFFFFFFE;
 inline constexpr Label kLabelNoInput = 0xFFFFFFFF;
 // Set in output labels that name a rule, a slot or a tag instead of a word.
 inline constexpr Label kLabelTagBit = 0x40000000;
+// As output label of an epsilon arc: enters one of several tags. The next tag on the path, which is
+// the end of that one, tells which. See FSTJoinTags.
+inline constexpr Label kLabelAnyTag = 0xC0000000;
 
 constexpr std::int32_t SignedLabel(Label label) noexcept {
   return static_cast<std::int32_t>(label);
@@ -32,7 +35,7 @@ constexpr bool IsWordLabel(Label output) noexcept {
 
 // Moves a label into another range; the special labels stay what they are.
 constexpr Label ShiftLabel(Label label, std::uint32_t offset) noexcept {
-  return IsWordLabel(label) ? label + offset : label;
+  return IsWordLabel(label) && label != kLabelAnyTag ? label + offset : label;
 }
 
 // Costs: lower is better.

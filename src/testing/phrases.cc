@@ -1,5 +1,6 @@
 #include "testing/phrases.h"
 
+#include <algorithm>
 #include <ostream>
 #include <stdexcept>
 
@@ -45,11 +46,18 @@ class PhraseWalk {
         const auto units = dictionary[arc.input].units();
         path_.units.insert(path_.units.end(), units.begin(), units.end());
       }
-      if (fst::IsWordLabel(arc.output)) path_.words.push_back(NameOf(arc.output));
+      if (fst::IsWordLabel(arc.output)) AddWord(arc.output);
       path_.weight += arc.weight;
       Visit(arc.target, length + 1);
       path_ = before;
     }
+  }
+
+  // The end of a tag tells which one was entered.
+  void AddWord(fst::Label label) {
+    const std::string name = label == fst::kLabelAnyTag ? kAnyTag : NameOf(label);
+    if (name.starts_with('<')) std::ranges::replace(path_.words, kAnyTag, name);
+    path_.words.push_back(name);
   }
 
   std::string NameOf(fst::Label label) {
@@ -66,6 +74,8 @@ class PhraseWalk {
     if (id == CtxUserId{}) return "";
     return "=" + std::to_string(id.high) + ":" + std::to_string(id.low);
   }
+
+  const std::string kAnyTag = "<any>";
 
   ICtx& ctx_;
   ICtxFst& grammar_;

@@ -71,8 +71,8 @@ ListContext::ListContext(const CtxFactory::Source& source)
     pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
   }
   ReadWords(source.stream);
-  ReadPhrases(source.stream);
   ReadTags(source.stream);
+  ReadPhrases(source.stream);
 }
 
 void ListContext::AddListParams(ParamValue userIdRange) {
@@ -170,6 +170,7 @@ void ListContext::ReadTags(const BlockStreamReader& stream) {
     const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
     const std::string name(tags_->GetNameById(tag.label).value_or(""));
     tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
+    hasTagsToJoin_ |= tags_->FindTagByName(name)->label != tag.label;
     if (shared && !std::ranges::binary_search(labels, tag.label)) continue;
     hasOneTagForEachName &= sharedTagIds_.try_emplace(name, tag.userId).second;
   }

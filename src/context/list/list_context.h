@@ -17,6 +17,10 @@
 //
 // To change it, take it off the recogniser, edit, commit, and give it back.
 //
+// In a phone book, each name can stand in a tag with an id of its own, by which the host knows whom
+// to call: 100,000 of them are heard as well as in one tag. People of the same name are hypotheses
+// of their own.
+//
 // Take it for names that are said within a sentence, as in "call Ann": it can stand in a slot of
 // another grammar, which a LexTreeContext can't.
 #pragma once
@@ -191,6 +195,10 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
            ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY;
   }
   Ref<fst::FSTCompiler> MakeCompiler(Ref<fst::FST> source) const;
+  Ref<fst::FST> JoinTags(Ref<fst::FST> source) const;
+  // After the phrases or their pronunciations have changed.
+  void RestartCompiler();
+  Ref<fst::FST> MakeSearchedFst() override;
   fst::Weight GetCompiledWordPenalty() const override;
   bool IsPronounced(std::uint32_t word) const;
   std::vector<bool> FindWordsOnPhrases();
@@ -204,6 +212,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   bool hasIdMap_ = false;
   ListWordTable table_;
   std::shared_ptr<ExtInfo> tags_;  // null: there are none
+  bool hasTagsToJoin_ = false;     // some with the same name
   boost::unordered_flat_map<TagKey, fst::Label> tagLabels_;
   std::uint32_t nbrTagLabels_ = 0;  // all below belong to tags
   // By their names, the tags of which phrases may have other user ids. Once, all phrases were stored

@@ -13,6 +13,8 @@
 #include "fst/toolkit/minimize.h"
 #include "fst/toolkit/normalize.h"
 #include "fst/views/branch_penalty.h"
+#include "fst/views/join_tags.h"
+#include "fst/views/member_states.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -95,6 +97,32 @@ class TagWalk final : public fst::FSTDfsContext {
   }
 };
 
+// What searches see of a list. How large it is, and what is stored of that, its own network tells.
+class SearchedList final : public fst::FSTUnaryOperator {
+ public:
+  SearchedList(Ref<fst::FST> list, Ref<fst::FST> searched)
+      : FSTUnaryOperator(fst::FSTKIND_OPERATOR, std::move(list)), searched_(std::move(searched)) {}
+
+  fst::StateId GetInitialStateId() override { return searched_->GetInitialStateId(); }
+  fst::FSTState FetchState(fst::StateId id, fst::FSTQuery query) override {
+    return searched_->FetchState(id, query);
+  }
+  fst::Weight GetFinalStateWeight(fst::StateId id) override {
+    return searched_->GetFinalStateWeight(id);
+  }
+  fst::StateId GetMaxStateId() override {
+    return fst::MemberStates::AddMember(source().GetMaxStateId(),
+                                        fst::FSTJoinTags::kMostJoinedStates);
+  }
+  void Reset() override {
+    FSTUnaryOperator::Reset();
+    searched_->Reset();
+  }
+
+ private:
+  Ref<fst::FST> searched_;
+};
+
 }  // namespace
 
 void ListContext::CheckEditable() const {
@@ -158,7 +186,7 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
     takeBack();
     throw;
   }
-  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  RestartCompiler();
   isModified_ = true;
   return expansion.status();
 }
@@ -203,7 +231,7 @@ void ListContext::DropUnusedEntries() {
   // Whoever has seen the list keeps the former one.
   hmmDict_ = std::make_shared<HMMDict>(*hmmDict_, isUsed);
   pronunciations_->RenumberSymbols(newEntries);
-  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  RestartCompiler();
   NoteChange();
 }
 
@@ -229,6 +257,7 @@ fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   if (!tags_) tags_ = std::make_shared<ExtInfo>();
   const TagKey key = KeyOf(*entry.spelling, entry.userId);
   if (const auto known = tagLabels_.find(key); known != tagLabels_.end()) return known->second;
+  hasTagsToJoin_ |= tags_->FindTagByName(*entry.spelling).has_value();
   // A stored list may have lost some of its tags.
   while (tags_->FindTag(fst::kLabelTagBit | nbrTagLabels_)) ++nbrTagLabels_;
   const fst::Label label = fst::kLabelTagBit | nbrTagLabels_;
@@ -291,7 +320,7 @@ std::uint64_t ListContext::RemovePhrases(std::span<const ListCtxEntry> phrase,
   for (const fst::Label label : removed.labels) {
     if (fst::SignedLabel(label) >= 0) pronunciations_->Release(label);
   }
-  if (compiler_) compiler_->SetTranscriptions(pronunciations_);
+  RestartCompiler();
   isModified_ = true;
   hasRemovedPhrases_ = true;
   return removed.nbrSequences;
@@ -309,6 +338,25 @@ Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
     source = fst::FSTNormalize(*NewRef<fst::FSTBranchPenalty>(std::move(source)));
   }
   return CompileSyntaxFst(std::move(source), pronunciations_);
+}
+
+void ListContext::RestartCompiler() {
+  if (!compiler_) return;
+  compiler_->SetTranscriptions(pronunciations_);
+  SetFst(fst_);
+}
+
+Ref<fst::FST> ListContext::JoinTags(Ref<fst::FST> source) const {
+  return NewRef<fst::FSTJoinTags>(
+      std::move(source), [tags = tags_](fst::Label label) { return tags->GetNameById(label); });
+}
+
+// Tags are joined in what searches see only: files have the list as it is.
+Ref<fst::FST> ListContext::MakeSearchedFst() {
+  if (!hasTagsToJoin_) return fst_;
+  if (!compiler_) return JoinTags(fst_);
+  const Ref<fst::FST> phrases(compiler_->BorrowComponentFst(0));
+  return NewRef<SearchedList>(fst_, CompileSyntaxFst(JoinTags(phrases), pronunciations_));
 }
 
 void ListContext::Commit() {

@@ -204,6 +204,87 @@ TEST_F(FstSearchTest, HearsThePhrasesOfAList) {
   }
 }
 
+// The labels of the tags on all paths through a lattice. Each must end before another one begins.
+std::set<std::uint32_t> FindTags(const LatticeResult& lattice) {
+  std::set<std::uint32_t> tags;
+  std::set<std::pair<std::uint32_t, std::uint32_t>> reached{{0, 0}};  // a state, and the open tag
+  for (auto at = reached.begin(); at != reached.end(); at = reached.begin()) {
+    const auto [state, open] = *at;
+    reached.erase(at);
+    for (const LatticeResult::Arc& arc : lattice.BorrowState(state).arcs) {
+      if (arc.target == state) continue;
+      const bool isTag = (arc.word & fst::kLabelTagBit) != 0 && fst::IsWordLabel(arc.word);
+      if (isTag) {
+        tags.insert(arc.word);
+        EXPECT_TRUE(open == 0 || open == arc.word);
+      }
+      reached.insert({arc.target, !isTag ? open : open == 0 ? arc.word : 0});
+    }
+  }
+  return tags;
+}
+
+// Each name of a phone book stands in a tag with an id of its own. Two people have the same one.
+TEST_F(FstSearchTest, TellsWhichOfManyTagsWasSaid) {
+  model_ = testing::LetterModel();
+  const std::string letters = ".abcdefghijklmnopqrstuvwxyz";
+  spec_.phones.clear();
+  for (const char letter : letters) spec_.phones.emplace_back(1, letter);
+  const auto makeBook = [&](ParamValue level) {
+    const auto book = NewRef<ListContext>(model_, ListIds::Both, 32u);
+    for (const auto& [name, id] : {std::pair("ann", 1u), {"ann", 2u}, {"anna", 3u}, {"bob", 4u}}) {
+      const TranscriptionItem call{TranscriptionType::Text, "call", {}};
+      const TranscriptionItem said{TranscriptionType::Text, name, {}};
+      const ListCtxEntry who{"who", {0, 10 * id}, {}, ListCtxEntry::Tag};
+      book->AddEntries(std::vector<ListCtxEntry>{
+          {"call", {0, 9}, {&call, 1}}, who, {name, {0, 5}, {&said, 1}}, who});
+    }
+    book->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+    book->Commit();
+    return book;
+  };
+  const auto describe = [](const NBestHypothesis& hypothesis) {
+    std::string text;
+    for (const NBestItem& item : hypothesis.items) {
+      text += item.kind == ItemKind::Tag ? std::to_string(item.userId.low) : *item.text;
+      text += ' ';
+    }
+    return text;
+  };
+  for (ParamValue level = 0; level < 4; ++level) {
+    const auto grammar = testing::LoadGrammar(testing::StoreGrammar(
+        testing::SlotGrammar(model_, letters, "lo", "no"), testing::Form::Compiled));
+    auto& slots = *grammar->QueryInterface<ICtxHostSlots>();
+    slots.AddGuest("dish", makeBook(level), false);
+    slots.AddGuest("town", makeBook(3 - level), false);
+    const auto book = makeBook(level);
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      SCOPED_TRACE(std::to_string(level) + " " + std::to_string(isSinglePass));
+      for (ICtx* const context :
+           {static_cast<ICtx*>(book.get()), static_cast<ICtx*>(grammar.get())}) {
+        IConfig& config = context->Config();
+        config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+        config.SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::Lattice));
+        const bool isBook = context == book.get();
+        const std::string begin = isBook ? "" : "lo call 40 bob 40 no ";
+        const auto result = Recognise(*context, Say(isBook ? "callann" : "locallbobnocallann", 4));
+        ASSERT_TRUE(result);
+        ASSERT_GE(result->GetNbrHypotheses(), 2u);
+        std::set<std::string> texts;
+        for (const std::size_t n : {0, 1}) {
+          const NBestHypothesis& hypothesis = result->BorrowHypothesis(n);
+          texts.insert(describe(hypothesis));
+          EXPECT_EQ(hypothesis.conf, 10000u);
+          EXPECT_EQ(hypothesis.score, result->BorrowHypothesis(0).score);
+        }
+        EXPECT_EQ(texts,
+                  (std::set<std::string>{begin + "call 10 ann 10 ", begin + "call 20 ann 20 "}));
+        EXPECT_GE(FindTags(*result->As<LatticeResult>()).size(), isBook ? 2u : 3u);
+      }
+    }
+  }
+}
+
 // What models that are networks get: two frames at a time. Words begin and end a frame early.
 TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
   const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});

@@ -2,6 +2,9 @@
 #include "search/fst/lattice_fst.h"
 
 #include <algorithm>
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <functional>
+#include <utility>
 
 namespace tessal {
 namespace {
@@ -47,6 +50,63 @@ class Reader {
   const SearchLattice& lattice_;
   bool isBackward_;
   fst::StateId joint_;
+};
+
+bool IsTag(const SearchLattice::Arc& arc) noexcept {
+  return arc.input == fst::FST_LABEL_EPSILON && fst::IsWordLabel(arc.output) &&
+         (arc.output & fst::kLabelTagBit) != 0;
+}
+
+// The states of a lattice, and the joint one behind its ends, as hosts see them. Where the search
+// has entered one of several tags, each state is shown once for every tag that is left from there:
+// so the arc where the tag begins can say which one it is.
+class TaggedStates {
+ public:
+  // `add(id, state)` is called for each state that is shown, before anybody gets its id.
+  using Add = std::function<void(fst::StateId, fst::StateId)>;
+
+  TaggedStates(const SearchLattice& lattice, Add add) : add_(std::move(add)) {
+    for (fst::StateId id = 0; id <= lattice.nbrStates(); ++id) {
+      isInTag_.push_back(id != lattice.nbrStates() && IsInTag(lattice, id));
+      shown_.push_back({id, 0});
+      if (!isInTag_.back()) add_(id, id);
+    }
+  }
+
+  // `tag`: the next one that ends behind the state.
+  fst::StateId IdOf(fst::StateId state, fst::Label tag) {
+    if (!isInTag_[state]) return state;
+    const auto id = static_cast<fst::StateId>(shown_.size());
+    const auto [known, isNew] = copies_.try_emplace({state, tag}, id);
+    if (isNew) {
+      shown_.push_back({state, tag});
+      add_(id, state);
+    }
+    return known->second;
+  }
+  // Calls `visit(id, state, tag)` for each, also for those that come in meanwhile.
+  template <class Visit>
+  void ForEach(const Visit& visit) {
+    for (fst::StateId id = 0; id < shown_.size(); ++id) {
+      const auto [state, tag] = shown_[id];
+      if (id != state || !isInTag_[state]) visit(id, state, tag);
+    }
+  }
+
+ private:
+  bool IsInTag(const SearchLattice& lattice, fst::StateId id) const {
+    for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != SearchLattice::kNone;
+         arcId = lattice.arc(arcId).next) {
+      const SearchLattice::Arc& arc = lattice.arc(arcId);
+      if (arc.output == fst::kLabelAnyTag || (!IsTag(arc) && isInTag_[arc.from])) return true;
+    }
+    return false;
+  }
+
+  Add add_;
+  std::vector<bool> isInTag_;
+  std::vector<std::pair<fst::StateId, fst::Label>> shown_;  // by id
+  boost::unordered_flat_map<std::pair<fst::StateId, fst::Label>, fst::StateId> copies_;
 };
 
 }  // namespace
@@ -102,32 +162,37 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
     return;
   }
   const Reader reader(lattice, isBackward);
-  frames_.resize(reader.joint() + 1);
-  arcs_.resize(reader.joint() + 1);
+  TaggedStates states(lattice, [&](fst::StateId id, fst::StateId shown) {
+    builder.AddState(id, reader.FlagsOf(shown));
+    frames_.resize(std::max<std::size_t>(frames_.size(), id + 1));
+    arcs_.resize(frames_.size());
+    frames_[id] = lattice.state(shown == reader.joint() ? lattice.ends().front() : shown).frame;
+  });
   const auto addArc = [&](fst::StateId begin, fst::StateId end, Arc arc) {
     const auto [from, to] = reader.Turn(begin, end);
     arc.target = to;
     builder.AddArc(from, {to, arc.entry, arc.label, arc.weight});
     arcs_[from].push_back(std::move(arc));
   };
-  for (fst::StateId id = 0; id < lattice.nbrStates(); ++id) {
-    const SearchLattice::State& state = lattice.state(id);
-    builder.AddState(id, reader.FlagsOf(id));
-    frames_[id] = state.frame;
-    for (std::uint32_t arcId = state.firstArc; arcId != SearchLattice::kNone;
+  states.ForEach([&](fst::StateId id, fst::StateId shown, fst::Label tag) {
+    if (shown == reader.joint()) {
+      for (const fst::StateId end : lattice.ends()) {
+        addArc(states.IdOf(end, 0), id,
+               {0, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0, 0, {}});
+      }
+      return;
+    }
+    for (std::uint32_t arcId = lattice.state(shown).firstArc; arcId != SearchLattice::kNone;
          arcId = lattice.arc(arcId).next) {
       const SearchLattice::Arc& arc = lattice.arc(arcId);
       const std::span<const UnitId> units = lattice.AlignmentOf(arcId);
       std::vector<std::uint16_t> alignment(units.begin(), units.end());
       if (isBackward) std::ranges::reverse(alignment);
-      addArc(arc.from, id, {0, arc.input, arc.output, arc.cost, arc.weight, std::move(alignment)});
+      const fst::Label label = arc.output == fst::kLabelAnyTag ? tag : arc.output;
+      addArc(states.IdOf(arc.from, IsTag(arc) ? label : tag), id,
+             {0, arc.input, label, arc.cost, arc.weight, std::move(alignment)});
     }
-  }
-  builder.AddState(reader.joint(), reader.FlagsOf(reader.joint()));
-  frames_[reader.joint()] = lattice.state(lattice.ends().front()).frame;
-  for (const fst::StateId end : lattice.ends()) {
-    addArc(end, reader.joint(), {0, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0, 0, {}});
-  }
+  });
   builder.SetInitialState(reader.first());
   fst_ = builder.Finish();
 }

@@ -12,8 +12,11 @@
 #include <boost/unordered/unordered_flat_set.hpp>
 #include <optional>
 #include <queue>
+#include <ranges>
 #include <span>
 #include <utility>
+
+#include "fst/views/join_tags.h"
 
 namespace tessal {
 namespace {
@@ -230,6 +233,9 @@ class PathSearch {
     }
     path.end = chain.back().state;
     path.elements = ElementsOf(lattice_, chain);
+    const auto isTag = [](const LatticeElement& element) { return !element.isWord; };
+    fst::NameJoinedTags(path.elements | std::views::filter(isTag) |
+                        std::views::transform(&LatticeElement::label));
     return path;
   }
 

@@ -357,7 +357,8 @@ class Host final : public CtxDouble, public ICtxSyntaxFstCache, public ICtxFstVi
                                                        {kSlot, kSlot},
                                                        {kCount, kCount},
                                                        {'p', 'p'},
-                                                       {fst::FST_LABEL_EPSILON, kTag},
+                                                       // One of several, as in a list.
+                                                       {fst::FST_LABEL_EPSILON, fst::kLabelAnyTag},
                                                        {'n', 'n'},
                                                        {fst::FST_LABEL_EPSILON, kTag},
                                                        {fst::FST_LABEL_EPSILON, kEmpty},

@@ -7,6 +7,7 @@
 #include <ranges>
 #include <utility>
 
+#include "fst/views/join_tags.h"
 #include "tablectx/search/first_pass.h"
 
 namespace tessal {
@@ -439,6 +440,9 @@ void SentenceAligner::ListItems(PathGraph::Path path, std::vector<FuzzySearchIte
     }
     if (edge->item != 0) AddItem(GetItem(edge->item), items);
   }
+  const auto isMarker = [](const FuzzySearchItem& item) { return item.kind == FUZZYWORD_RULE; };
+  fst::NameJoinedTags(items | std::views::filter(isMarker) |
+                      std::views::transform(&FuzzySearchItem::cellKey));
 }
 
 const FuzzySearchItem& SentenceAligner::GetItem(std::uint32_t index) const {
