@@ -96,13 +96,21 @@ class PlainList {
     return cost + PenaltyBehind(phrase, phrase.size());
   }
 
+  // The first elements of a phrase. Whatever the id of a tag is, there are the same words to choose
+  // from until it ends.
+  static std::string BeginningOf(Phrase phrase, std::size_t length) {
+    phrase.resize(length);
+    const auto isTag = [](const Element& element) { return element.IsTag(); };
+    if (std::ranges::count_if(phrase, isTag) == 1) std::ranges::find_if(phrase, isTag)->id = 0;
+    return ToString(phrase);
+  }
+
   // To go on with a word, or to end.
   fst::Weight PenaltyBehind(const Phrase& phrase, std::size_t length) const {
     if (!hasBranchPenalties_) return 0;
     std::set<std::string> choices;
     for (const Phrase& other : phrases) {
-      if (other.size() < length || ToString({other.begin(), other.begin() + length}) !=
-                                       ToString({phrase.begin(), phrase.begin() + length})) {
+      if (other.size() < length || BeginningOf(other, length) != BeginningOf(phrase, length)) {
         continue;
       }
       if (other.size() == length)

@@ -170,7 +170,8 @@ void ListContext::ReadTags(const BlockStreamReader& stream) {
     const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
     const std::string name(tags_->GetNameById(tag.label).value_or(""));
     tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
-    hasTagsToJoin_ |= tags_->FindTagByName(name)->label != tag.label;
+    const auto sameName = tags_->FindTagByName(name);
+    hasTagsToJoin_ |= sameName && sameName->label != tag.label;
     if (shared && !std::ranges::binary_search(labels, tag.label)) continue;
     hasOneTagForEachName &= sharedTagIds_.try_emplace(name, tag.userId).second;
   }

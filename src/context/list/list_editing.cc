@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <boost/unordered/unordered_flat_set.hpp>
 #include <memory_resource>
+#include <ranges>
 #include <unordered_set>
 #include <utility>
 
@@ -96,6 +97,47 @@ class TagWalk final : public fst::FSTDfsContext {
     if ((label & fst::kLabelTagBit) != 0) tags.insert(label);
   }
 };
+
+// The phrases of a network in which FSTJoinTags has joined the tags, each in its own tag again, with
+// the weights that they have there. They were added one by one, so there is time to go through them;
+// a damaged list may have any number.
+Ref<fst::FST> SplitTags(fst::FSTFlat& joined) {
+  constexpr std::uint32_t kMostArcs = 1 << 26;
+  struct Step {
+    fst::FSTState state;
+    std::size_t nextArc;
+  };
+  auto phrases = NewRef<fst::FSTIncrementalMinimization>();
+  const auto add = [&](std::vector<FSTLabels> phrase) {
+    const auto isTag = [](const FSTLabels& arc) { return arc.input == fst::FST_LABEL_EPSILON; };
+    fst::NameJoinedTags(phrase | std::views::filter(isTag) |
+                        std::views::transform(&FSTLabels::output));
+    phrases->AddSequence(phrase);
+  };
+  std::vector<Step> path;
+  std::vector<FSTLabels> phrase;  // as far as the path goes
+  const auto visit = [&](fst::StateId id) {
+    fst::FSTState state = joined.FetchState(id, fst::kQueryAny);
+    if (!state || path.size() == joined.NbrStates()) throw DataError("A phrase has no end");
+    if (state.IsFinal()) add(phrase);
+    path.push_back({std::move(state), 0});
+  };
+  std::uint32_t nbrArcs = 0;
+  if (joined.NbrStates() != 0) visit(joined.GetInitialStateId());
+  while (!path.empty()) {
+    Step& last = path.back();
+    if (last.nextArc == last.state.Arcs().size()) {
+      path.pop_back();
+      if (!phrase.empty()) phrase.pop_back();
+      continue;
+    }
+    if (++nbrArcs == kMostArcs) throw LimitError("The list has too many phrases");
+    const fst::FSTArc arc = last.state.Arcs()[last.nextArc++];
+    phrase.push_back(fst::LabelsOf(arc));
+    visit(arc.target);
+  }
+  return phrases;
+}
 
 // What searches see of a list. How large it is, and what is stored of that, its own network tells.
 class SearchedList final : public fst::FSTUnaryOperator {
@@ -334,8 +376,11 @@ Ref<fst::FST> ListContext::Source() const {
 
 Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
   if (HasBranchPenalties()) {
+    // One of many names is chosen, whatever their tags are.
+    if (hasTagsToJoin_) source = JoinTags(std::move(source));
     // Searches don't look at what it costs to end, so it has to stand on the arcs that lead there.
-    source = fst::FSTNormalize(*NewRef<fst::FSTBranchPenalty>(std::move(source)));
+    const auto weighed = fst::FSTNormalize(*NewRef<fst::FSTBranchPenalty>(std::move(source)));
+    source = hasTagsToJoin_ ? SplitTags(*weighed) : Ref<fst::FST>(weighed);
   }
   return CompileSyntaxFst(std::move(source), pronunciations_);
 }
