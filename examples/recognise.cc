@@ -39,8 +39,6 @@ Ref<tessal::ICtx> LoadGrammar(const std::string& path, Ref<tessal::AcMod> model,
     isTable = stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
     const Ref<tessal::ICtx> grammar = tessal::MakeCtxFactory().Create(stream, std::move(model));
     if (isTable) {
-      // How many words may be heard in a sentence, right or wrong.
-      grammar->Config().SetParam(tessal::ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100);
       // Rows may have the same words in another order, as numbers have.
       auto& rows = grammar->QueryInterface<tessal::ITableCtx>()->BorrowFuzzySearchCtx();
       rows.Config().SetParam(tessal::kRowPenalty, 500);

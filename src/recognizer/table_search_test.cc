@@ -208,6 +208,22 @@ TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
   }
 }
 
+// Each row has one of two words at each place. With a few words missing, others fit as well.
+TEST_F(TableSearchTest, HearsAllWordsOfLongRows) {
+  constexpr const char* kWords[][2] = {{"kala", "tost"}, {"nesa", "lok"},  {"oslo", "kent"},
+                                       {"telo", "sna"},  {"alke", "noto"}, {"seko", "lant"},
+                                       {"tano", "kelo"}, {"stal", "eno"}};
+  Rows rows;
+  for (unsigned i = 0; i != 256; ++i) {
+    std::string text;
+    for (unsigned k = 0; k != 8; ++k)
+      text += std::string(k == 0 ? "" : " ") + kWords[k][i >> k & 1];
+    rows.push_back({text});
+  }
+  Open(MakeTable({"text"}, rows));
+  for (const unsigned i : {0u, 85u, 102u, 255u}) EXPECT_EQ(Hear(rows[i][0]), rows[i][0] + " (1)");
+}
+
 // The words of the grammar around a table get their texts when the rows are known.
 TEST_F(TableSearchTest, TheGrammarStaysUntilTheRowsAreFound) {
   BecomeNetwork();  // mixtures get used to the background

@@ -37,6 +37,9 @@ FuzzyMatchCtxCpl::FuzzyMatchCtxCpl(Ref<AcMod> model, OutputStream* out)
   params_.RemoveParam(kLoadsStrings);
   params_.AddPublicParam(kLoadsStrings, 0, ParameterCheck_Boolean);
   params_.SetFactoryParam(kIsTablePacked, 1);
+  // How many words the table hears in an utterance, right or wrong: rows may have many, and more
+  // sound like them.
+  params_.AddPublicParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 100, IsBetween<1, 1000>);
   params_.AddPrivateParam(kEntryOffset, 0, ParameterCheck_NoCheck);
   params_.AddPrivateParam(kKnowsPositions, 1, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FUZZYMATCHCTXCPL_PRIVPARAM_BUFFERVERSION, kFindsEmptyCells,
