@@ -208,6 +208,22 @@ TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
   }
 }
 
+// "no" is also heard inside of names and towns, and people don't pause between words.
+TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
+  const Rows rows = {{"kala", "oslo"}, {"tanok", "oslo"}, {"kala", "tenosa"}, {"tanok", "tenosa"}};
+  for (const bool isNetwork : {false, true}) {
+    SCOPED_TRACE(isNetwork ? "network" : "mixtures");
+    if (isNetwork) BecomeNetwork();
+    Open(MakeHost("<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, rows)));
+    for (const std::vector<std::string>& row : rows) {
+      std::string phones = "##";
+      for (const char phone : "lo" + row[0] + "no" + row[1]) phones.append(2, phone);
+      Recognise(*recognizer_, Say(phones + "##"));
+      EXPECT_EQ(RowsOf(*result_), row[0] + " " + row[1] + " (1)");
+    }
+  }
+}
+
 // Each row has one of two words at each place. With a few words missing, others fit as well.
 TEST_F(TableSearchTest, HearsAllWordsOfLongRows) {
   constexpr const char* kWords[][2] = {{"kala", "tost"}, {"nesa", "lok"},  {"oslo", "kent"},

@@ -34,7 +34,7 @@ void CtxLayerUnitExpansion::RefreshGuests() {
   const Ref<fst::FST>& network = inner().view().fst;
   if (!network || copiedChange_ == CountChanges()) return;
   network->Reset();
-  view_.fst = fst::FSTFlat::FromFST(*NewRef<fst::FSTReplaceTagLabels>(network, speech_, slots_));
+  view_.fst = fst::ReplaceTagLabels(*network, speech_, slots_);
   TellOuter(kFstChanged);
   copiedChange_ = CountChanges();
 }

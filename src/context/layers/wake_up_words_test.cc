@@ -275,7 +275,11 @@ TEST(SearchedAgainTest, AnySpeechStandsInSlots) {
   Add(*ctx, {"a_b"});
   EXPECT_THAT(Spoken(*ctx), ElementsAre());
   ctx->expansion().SetSlotIds({0x40000004, 0x40000009});
-  EXPECT_THAT(Spoken(*ctx), ElementsAre("ab... (<wuw#wuw> <wuw#GC> wuw_X wuw_X <wuw#GC>)"));
+  // It may go on for as long as one likes.
+  EXPECT_THAT(
+      Spoken(*ctx),
+      ::testing::AllOf(::testing::Contains("ab... (<wuw#wuw> <wuw#GC> wuw_X wuw_X <wuw#GC>)"),
+                       ::testing::Each(::testing::StartsWith("ab..."))));
 
   // The grammar behind it says words.
   const auto syntax = ctx->QueryInterface<ICtxSyntaxFstCache>()->FetchFst();

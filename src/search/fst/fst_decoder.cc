@@ -82,6 +82,8 @@ void FSTDP::StartSpace(std::uint32_t step) {
                                : config.GetParam(ZR_CTX_PARAM_BEAM));
   settings.maxActive = config.GetParam(ZR_CTX_PARAM_MAXACTIVE);
   settings.latticeBeam = config.GetParam(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM);
+  // Where its words stand tells where the table in its slots has to look for rows.
+  settings.keepsTimes = context.GetKind() == CTXKIND_FUZZYMATCHHOST;
   settings.isBackward = IsBackward();
   settings.nbrSentences = GetNbrSentencesToKeep();
   settings.keepsAlignments =

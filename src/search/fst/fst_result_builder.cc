@@ -24,6 +24,9 @@ namespace {
 constexpr std::uint32_t kMostConfidence = 10000;
 // States. Shorter words are often unsure, also when they are right.
 constexpr std::size_t kLongWord = 8;
+// A word that was said costs less than this against any other place for it. With more, rows are
+// found in sentences that lack a part.
+constexpr std::int64_t kWordBeam = 1000;
 
 bool IsRule(const IExtInfo* grammar, fst::Label label) {
   if (grammar == nullptr) return false;
@@ -298,8 +301,13 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
   const bool isComplete = search.CloseLattice();
   std::vector<LatticePath> paths;
   if (isComplete) {
-    paths = FindLatticePaths(search.lattice(),
-                             {.count = nbrHypotheses, .isBackward = search.IsBackward()});
+    LatticePathOptions options{.count = nbrHypotheses, .isBackward = search.IsBackward()};
+    if (findsWords_) {
+      options.beam = kWordBeam;
+      paths = FindLatticeWords(search.lattice(), options);
+    } else {
+      paths = FindLatticePaths(search.lattice(), options);
+    }
   }
 
   Ref<NBestResult> result;

@@ -9,9 +9,16 @@ namespace tessal {
 // carries a LatticeResult.
 class FstResultBuilder final : public IResultBuilder {
  public:
+  // `findsWords`: each sentence has a word that none before has there (FindLatticeWords), and none
+  // is much worse than the best one.
+  explicit FstResultBuilder(bool findsWords = false) noexcept : findsWords_(findsWords) {}
+
   // REQUIRES: an FSTDP. Null for no hypotheses.
   Ref<IResult> Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
                      std::uint32_t endOfSpeechFrame) override;
+
+ private:
+  const bool findsWords_;
 };
 
 }  // namespace tessal

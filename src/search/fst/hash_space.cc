@@ -126,7 +126,7 @@ void FstHashSearchSpace::Reset() noexcept {
 void FstHashSearchSpace::Start(FstSearchSettings settings, std::uint32_t step) {
   Reset();
   settings_ = std::move(settings);
-  lattice_.SetOptions({settings_.latticeBeam, settings_.maxLatticeBytes});
+  lattice_.SetOptions({settings_.latticeBeam, settings_.maxLatticeBytes, settings_.keepsTimes});
   const fst::StateId initial = settings_.network->GetInitialStateId();
   if (initial == fst::kNoState) return;
   Node* const start = Improve(initial, 0);

@@ -44,6 +44,9 @@ class SearchLattice {
     std::uint32_t beam = 2500;  // how much worse than the best way an arc may be
     // With more, the search ends. From a quarter of it on, sweeps keep less.
     std::size_t maxBytes = 256 << 20;
+    // A word that is said at another time is another word, so that the lattice keeps all times at
+    // which it may have been said.
+    bool keepsTimes = false;
   };
   struct State {
     std::int64_t cost = 0;      // of the best path that reaches it
@@ -74,6 +77,7 @@ class SearchLattice {
   void BeginStep(std::uint32_t frame) noexcept {
     byHistory_.clear();
     frame_ = frame;
+    time_ = options_.keepsTimes ? std::uint64_t{frame} << 32 : 0;
     largestFrame_ = std::max(largestFrame_, frame);
   }
   StateId AddState(std::uint32_t flags);
@@ -174,7 +178,7 @@ class SearchLattice {
   // Which words a path has said. An arc without a word says nothing new.
   std::uint64_t KeyOf(StateId from, fst::Label output) const noexcept {
     const std::uint64_t history = states_[from].history;
-    return Select(fst::IsWordLabel(output), Mix(history, output), history);
+    return Select(fst::IsWordLabel(output), Mix(history, output | time_), history);
   }
   // The arc into the state that tells these words; kNone: none.
   ArcId FindArc(StateId to, std::uint64_t key) const noexcept;
@@ -201,6 +205,7 @@ class SearchLattice {
   std::vector<std::vector<UnitId>> keptAlignments_;
   std::int64_t beam_ = 0;  // of sweeps now; kOneWay: only the best way to each state stays
   std::uint32_t frame_ = 0;
+  std::uint64_t time_ = 0;  // what it adds to the words that end there
   std::uint32_t largestFrame_ = 0;
 };
 

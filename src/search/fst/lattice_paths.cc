@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <boost/unordered/unordered_flat_set.hpp>
+#include <limits>
 #include <optional>
 #include <queue>
 #include <ranges>
@@ -22,16 +23,19 @@ namespace tessal {
 namespace {
 
 constexpr std::uint32_t kNone = SearchLattice::kNone;
+constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
 // In the label of what was put into a slot.
 constexpr fst::Label kLabelSlotBit = 0x20000000;
 
-struct Node {
-  std::int64_t cost;  // from here to the end
-  std::int64_t weight;
-  std::uint32_t state;
+struct Place {
+  std::int64_t cost = 0;  // from here to the end
+  std::int64_t weight = 0;
+  std::uint32_t state = kNone;
+  std::uint32_t arc = kNone;  // that comes next on the way to the end
+};
+struct Node : Place {
   std::uint32_t words;   // those behind it, as a number
-  std::uint32_t behind;  // the node that comes next on the way to the end
-  std::uint32_t arc;     // that leads there
+  std::uint32_t behind;  // the node to which the arc leads
   std::uint32_t depth;   // arcs from here to the end
 };
 
@@ -99,7 +103,7 @@ bool IsTag(fst::Label input, fst::Label output, bool isSlot) noexcept {
 
 // Everything between two word boundaries is one element, if it says something. `nodes` go from the
 // start of the search to an end.
-std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<const Node> nodes) {
+std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<const Place> nodes) {
   std::vector<LatticeElement> elements;
   std::int64_t pauseWeight = 0;
   for (std::size_t begin = 0, end = 0; begin + 1 < nodes.size(); begin = end) {
@@ -117,8 +121,8 @@ std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<c
       ++end;
     } while (end + 1 < nodes.size() &&
              (lattice.state(nodes[end].state).flags & fst::FSTFlagStateIsTagged) == 0);
-    const Node& first = nodes[begin];
-    const Node& last = nodes[end];
+    const Place& first = nodes[begin];
+    const Place& last = nodes[end];
     if (element.label == 0) {
       pauseWeight += first.weight - last.weight;
       continue;
@@ -141,6 +145,20 @@ std::vector<LatticeElement> ElementsOf(const SearchLattice& lattice, std::span<c
     elements.push_back(std::move(element));
   }
   return elements;
+}
+
+// `places` go from the start of the search to an end.
+LatticePath MakePath(const SearchLattice& lattice, std::span<const Place> places) {
+  LatticePath path;
+  path.cost = places.front().cost;
+  path.weight = places.front().weight;
+  for (const Place& place : places.first(places.size() - 1)) path.arcs.push_back(place.arc);
+  path.end = places.back().state;
+  path.elements = ElementsOf(lattice, places);
+  const auto isTag = [](const LatticeElement& element) { return !element.isWord; };
+  fst::NameJoinedTags(path.elements | std::views::filter(isTag) |
+                      std::views::transform(&LatticeElement::label));
+  return path;
 }
 
 // From the end of the utterance to its beginning becomes the other way round.
@@ -205,38 +223,26 @@ class PathSearch {
   }
 
   Node Take(const Step& step) {
-    if (step.behind == kNone) return {0, 0, lattice_.ends()[step.rank], 0, kNone, kNone, 0};
+    if (step.behind == kNone) return {{.state = lattice_.ends()[step.rank]}, 0, kNone, 0};
     const Node& behind = nodes_[step.behind];
     const std::uint32_t id = arcsInto_.at(behind.state).Find(step.rank)->id;
     const SearchLattice::Arc& arc = lattice_.arc(id);
     const std::uint32_t words =
         fst::IsWordLabel(arc.output) ? sequences_.Extend(behind.words, arc.output) : behind.words;
-    return {behind.cost + arc.cost,
-            behind.weight + arc.weight,
-            arc.from,
+    return {{behind.cost + arc.cost, behind.weight + arc.weight, arc.from, id},
             words,
             step.behind,
-            id,
             step.depth};
   }
 
   // From the node that was reached last to the end.
   LatticePath MakePath() const {
-    LatticePath path;
-    path.cost = nodes_.back().cost;
-    path.weight = nodes_.back().weight;
-    std::vector<Node> chain;
+    std::vector<Place> places;
     for (auto at = static_cast<std::uint32_t>(nodes_.size() - 1); at != kNone;
          at = nodes_[at].behind) {
-      chain.push_back(nodes_[at]);
-      if (nodes_[at].arc != kNone) path.arcs.push_back(nodes_[at].arc);
+      places.push_back(nodes_[at]);
     }
-    path.end = chain.back().state;
-    path.elements = ElementsOf(lattice_, chain);
-    const auto isTag = [](const LatticeElement& element) { return !element.isWord; };
-    fst::NameJoinedTags(path.elements | std::views::filter(isTag) |
-                        std::views::transform(&LatticeElement::label));
-    return path;
+    return tessal::MakePath(lattice_, places);
   }
 
   const SearchLattice& lattice_;
@@ -247,6 +253,115 @@ class PathSearch {
   boost::unordered_flat_set<std::uint64_t> left_;
 };
 
+// Finds the best path through each word. Within a few frames a word may begin and end anywhere, at
+// little cost: all of these are one place for it, and only the best one counts.
+class WordSearch {
+ public:
+  explicit WordSearch(const SearchLattice& lattice)
+      : lattice_(lattice), ahead_(lattice.nbrStates()) {
+    for (const std::uint32_t end : lattice.ends()) ahead_[end].cost = 0;
+    // An arc never leads to an older state.
+    for (std::uint32_t id = lattice.nbrStates(); id-- != 0;) {
+      const std::int64_t cost = ahead_[id].cost;
+      for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != kNone;
+           arcId = lattice.arc(arcId).next) {
+        const SearchLattice::Arc& arc = lattice.arc(arcId);
+        const std::int64_t costFrom = cost + arc.cost;
+        if (costFrom < ahead_[arc.from].cost) ahead_[arc.from] = {costFrom, arcId, id};
+        if (fst::IsWordLabel(arc.output) && (arc.output & fst::kLabelTagBit) == 0) {
+          words_.push_back({lattice.state(arc.from).cost + costFrom, arcId, id});
+        }
+      }
+    }
+    std::ranges::sort(words_, {}, [](const Way& way) { return std::pair(way.cost, way.arc); });
+  }
+
+  std::optional<LatticePath> FindNext() {
+    while (nbrDone_ != words_.size()) {
+      const Way& word = words_[nbrDone_++];
+      if (IsKnown(word)) continue;
+      LatticePath path = MakePath(lattice_, PlacesOf(word));
+      for (const LatticeElement& element : path.elements) {
+        const auto [first, last] = std::minmax(element.beginFrame, element.endFrame);
+        known_[element.label].push_back({first, last});
+      }
+      return path;
+    }
+    return std::nullopt;
+  }
+
+ private:
+  struct Way {
+    std::int64_t cost = kFar;
+    std::uint32_t arc = kNone;
+    std::uint32_t to = kNone;
+  };
+  struct Span {
+    std::uint32_t begin, end;
+  };
+
+  // Whether a path before has the word in these frames.
+  bool IsKnown(const Way& word) const {
+    const SearchLattice::Arc& arc = lattice_.arc(word.arc);
+    const auto known = known_.find(arc.output);
+    if (known == known_.end()) return false;
+    const std::uint32_t middle =
+        (lattice_.state(arc.from).frame + lattice_.state(word.to).frame) / 2;
+    return std::ranges::any_of(known->second, [&](const Span& span) {
+      return span.begin <= middle && middle <= span.end;
+    });
+  }
+
+  // From the start of the search to an end.
+  std::vector<Place> PlacesOf(const Way& word) const {
+    std::vector<Place> places = {{.state = lattice_.arc(word.arc).from, .arc = word.arc}};
+    while (places.back().state != SearchLattice::kStart) {
+      std::int64_t best = kFar;
+      Place place;
+      for (std::uint32_t id = lattice_.state(places.back().state).firstArc; id != kNone;
+           id = lattice_.arc(id).next) {
+        const SearchLattice::Arc& arc = lattice_.arc(id);
+        const std::int64_t cost = lattice_.state(arc.from).cost + arc.cost;
+        if (cost >= best) continue;
+        best = cost;
+        place = {.state = arc.from, .arc = id};
+      }
+      places.push_back(place);
+    }
+    std::ranges::reverse(places);
+    for (std::uint32_t at = word.to; at != kNone; at = ahead_[at].to) {
+      places.push_back({.state = at, .arc = ahead_[at].arc});
+    }
+    for (std::size_t i = places.size() - 1; i-- != 0;) {
+      const SearchLattice::Arc& arc = lattice_.arc(places[i].arc);
+      places[i].cost = places[i + 1].cost + arc.cost;
+      places[i].weight = places[i + 1].weight + arc.weight;
+    }
+    return places;
+  }
+
+  const SearchLattice& lattice_;
+  std::vector<Way> ahead_;  // by state: the best way to an end
+  std::vector<Way> words_;  // the arcs with words, by the best path through each
+  std::size_t nbrDone_ = 0;
+  boost::unordered_flat_map<fst::Label, std::vector<Span>> known_;
+};
+
+template <class Search>
+std::vector<LatticePath> Collect(Search search, const LatticePathOptions& options) {
+  std::vector<LatticePath> paths;
+  std::int64_t least = kFar;
+  while (paths.size() < options.count) {
+    std::optional<LatticePath> path = search.FindNext();
+    if (!path || path->cost - least > options.beam) break;
+    least = std::min(least, path->cost);
+    if (!options.keepsWordless && !path->HasWords()) continue;
+    if (options.isBackward) Reverse(*path);
+    paths.push_back(std::move(*path));
+  }
+  return paths;
+}
+
 }  // namespace
 
 bool LatticePath::HasWords() const noexcept {
@@ -255,16 +370,12 @@ bool LatticePath::HasWords() const noexcept {
 
 std::vector<LatticePath> FindLatticePaths(const SearchLattice& lattice,
                                           const LatticePathOptions& options) {
-  PathSearch search(lattice);
-  std::vector<LatticePath> paths;
-  while (paths.size() < options.count) {
-    std::optional<LatticePath> path = search.FindNext();
-    if (!path) break;
-    if (!options.keepsWordless && !path->HasWords()) continue;
-    if (options.isBackward) Reverse(*path);
-    paths.push_back(std::move(*path));
-  }
-  return paths;
+  return Collect(PathSearch(lattice), options);
+}
+
+std::vector<LatticePath> FindLatticeWords(const SearchLattice& lattice,
+                                          const LatticePathOptions& options) {
+  return Collect(WordSearch(lattice), options);
 }
 
 }  // namespace tessal

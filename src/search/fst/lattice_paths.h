@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <vector>
 
 #include "search/fst/lattice.h"
@@ -42,10 +43,17 @@ struct LatticePathOptions {
   std::size_t count = 1;
   bool isBackward = false;     // the search went from the end of the utterance to its beginning
   bool keepsWordless = false;  // paths of nothing but pauses and tags count too
+  // How much worse than the best path others may be.
+  std::int64_t beam = std::numeric_limits<std::int64_t>::max();
 };
 
 // The best path first.
 std::vector<LatticePath> FindLatticePaths(const SearchLattice& lattice,
+                                          const LatticePathOptions& options);
+// The best path, then others, each of which has a word that none before has in these frames: for
+// those who put the words together anew. Where a word may stand only a lattice knows that keeps
+// times.
+std::vector<LatticePath> FindLatticeWords(const SearchLattice& lattice,
                                           const LatticePathOptions& options);
 
 }  // namespace tessal

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 
@@ -27,32 +28,38 @@ void Enumerate(const SearchLattice& lattice, SearchLattice::StateId state, std::
   }
 }
 
+// Words end in one or two states of each step.
+SearchLattice MakeLattice(std::uint32_t seed, bool keepsTimes) {
+  std::mt19937 random(seed);
+  SearchLattice lattice;
+  lattice.SetOptions({.beam = 100000, .keepsTimes = keepsTimes});
+  std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged)};
+  const std::uint32_t nbrSteps = 2 + random() % 5;
+  std::size_t firstOfStep = 0;
+  for (std::uint32_t step = 1; step <= nbrSteps; ++step) {
+    lattice.BeginStep(step);
+    firstOfStep = states.size();
+    for (std::uint32_t i = 0; i <= random() % 2; ++i) {
+      const auto state = lattice.AddState(fst::FSTFlagStateIsTagged);
+      for (std::uint32_t k = 0; k <= random() % 4; ++k) {
+        const auto from = states[random() % firstOfStep];
+        const std::int64_t cost = lattice.state(from).cost + static_cast<int>(random() % 50);
+        lattice.AddArc(state, from, 1, random() % 4, 0, cost);
+      }
+      states.push_back(state);
+    }
+  }
+  lattice.BeginSweep(true);
+  for (std::size_t i = firstOfStep; i < states.size(); ++i) lattice.Keep(states[i]);
+  EXPECT_TRUE(lattice.Close());
+  lattice.Sweep();
+  return lattice;
+}
+
 TEST(LatticePathsTest, FindTheBestOfAllSentences) {
   for (std::uint32_t seed = 0; seed < 300; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
-    SearchLattice lattice;
-    std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged)};
-    const std::uint32_t nbrSteps = 2 + random() % 5;
-    std::size_t firstOfStep = 0;
-    for (std::uint32_t step = 1; step <= nbrSteps; ++step) {
-      lattice.BeginStep(step);
-      firstOfStep = states.size();
-      for (std::uint32_t i = 0; i <= random() % 2; ++i) {
-        const auto state = lattice.AddState(fst::FSTFlagStateIsTagged);
-        for (std::uint32_t k = 0; k <= random() % 4; ++k) {
-          const auto from = states[random() % firstOfStep];
-          const std::int64_t cost = lattice.state(from).cost + static_cast<int>(random() % 50);
-          lattice.AddArc(state, from, 1, random() % 4, 0, cost);
-        }
-        states.push_back(state);
-      }
-    }
-    lattice.SetOptions({.beam = 100000});
-    lattice.BeginSweep(true);
-    for (std::size_t i = firstOfStep; i < states.size(); ++i) lattice.Keep(states[i]);
-    ASSERT_TRUE(lattice.Close());
-    lattice.Sweep();
+    const SearchLattice lattice = MakeLattice(seed, false);
 
     std::map<Labels, std::int64_t> least;
     for (const auto end : lattice.ends()) Enumerate(lattice, end, 0, {}, least);
@@ -71,6 +78,62 @@ TEST(LatticePathsTest, FindTheBestOfAllSentences) {
     }
     ASSERT_EQ(found, expected);
   }
+}
+
+struct SaidWord {
+  fst::Label label;
+  std::uint32_t begin, end;
+};
+
+// All ways back to the start, with their costs.
+void ListWays(const SearchLattice& lattice, SearchLattice::StateId state, std::int64_t cost,
+              std::vector<SaidWord>& behind,
+              std::vector<std::pair<std::int64_t, std::vector<SaidWord>>>& ways) {
+  if (state == SearchLattice::kStart) ways.emplace_back(cost, behind);
+  for (std::uint32_t id = lattice.state(state).firstArc; id != kNone; id = lattice.arc(id).next) {
+    const SearchLattice::Arc& arc = lattice.arc(id);
+    behind.push_back({arc.output, lattice.state(arc.from).frame, lattice.state(state).frame});
+    ListWays(lattice, arc.from, cost + arc.cost, behind, ways);
+    behind.pop_back();
+  }
+}
+
+// Each path is the best one of those with a word that none before has in the middle of its frames.
+TEST(LatticeWordsTest, HaveTheBestSentenceAtEachPlace) {
+  constexpr std::int64_t kBeam = 60;
+  std::size_t nbrPaths = 0;
+  for (std::uint32_t seed = 0; seed < 300; ++seed) {
+    SCOPED_TRACE(seed);
+    const SearchLattice lattice = MakeLattice(seed, true);
+    std::vector<std::pair<std::int64_t, std::vector<SaidWord>>> ways;
+    std::vector<SaidWord> behind;
+    for (const auto end : lattice.ends()) ListWays(lattice, end, 0, behind, ways);
+
+    std::vector<SaidWord> known;
+    const auto isNew = [&](const SaidWord& word) {
+      const std::uint32_t middle = (word.begin + word.end) / 2;
+      return word.label != 0 && std::ranges::none_of(known, [&](const SaidWord& other) {
+               return other.label == word.label && other.begin <= middle && middle <= other.end;
+             });
+    };
+    const auto findLeast = [&] {
+      std::int64_t least = INT64_MAX;
+      for (const auto& [cost, words] : ways) {
+        if (std::ranges::any_of(words, isNew)) least = std::min(least, cost);
+      }
+      return least;
+    };
+    const std::int64_t best = findLeast();
+    for (const LatticePath& path : FindLatticeWords(lattice, {.count = 100, .beam = kBeam})) {
+      ASSERT_EQ(path.cost, findLeast());
+      for (const LatticeElement& element : path.elements) {
+        known.push_back({element.label, element.beginFrame, element.endFrame});
+      }
+      ++nbrPaths;
+    }
+    ASSERT_TRUE(best == INT64_MAX || findLeast() > best + kBeam);
+  }
+  EXPECT_GT(nbrPaths, 600u);
 }
 
 }  // namespace

@@ -275,7 +275,7 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::Start(FstSearchSettings settings, std::uint32_t step) {
   Reset();
   settings_ = std::move(settings);
-  lattice_.SetOptions({settings_.latticeBeam, settings_.maxLatticeBytes});
+  lattice_.SetOptions({settings_.latticeBeam, settings_.maxLatticeBytes, settings_.keepsTimes});
   const fst::StateId initial = settings_.network->GetInitialStateId();
   if (initial == fst::kNoState) return;
   Node* const start = FindOrExpand(initial);

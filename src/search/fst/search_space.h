@@ -48,6 +48,7 @@ struct FstSearchSettings {
   bool countsBoundaryUnit = false;
   std::uint32_t boundaryEntry = 0;
   std::size_t maxLatticeBytes = SearchLattice::Options().maxBytes;
+  bool keepsTimes = false;  // of words: see SearchLattice::Options
   // What only some spaces look at.
   std::uint32_t nbrSentences = 5;  // how many the result or a second pass is to have
   bool keepsAlignments = false;    // which unit each frame of a word was spent in

@@ -1,8 +1,11 @@
 #include "search/fuzzy/fuzzy_match_second_pass.h"
 
+#include <algorithm>
+
 #include "context/fst_context.h"
 #include "platform/error.h"
 #include "search/decoder_base.h"
+#include "search/fst/fst_result_builder.h"
 #include "search/fuzzy/fuzzy_match_decoders.h"
 #include "search/fuzzy/part_results.h"
 #include "tablectx/fuzzy_search_context.h"
@@ -11,6 +14,10 @@
 
 namespace tessal {
 namespace {
+
+// Of a grammar around a table. Its words are also heard inside of names, and there may be many
+// places for each of them.
+constexpr std::uint32_t kLeastSentences = 50;
 
 // How well words fit is measured by what other units cost in the same frames.
 void AddFrameTotals(NBestResult& result, const DecoderBase& search) {
@@ -28,10 +35,7 @@ void AddFrameTotals(NBestResult& result, const DecoderBase& search) {
 
 // The labels stay as the search left them: the table asks the context that was searched what they
 // mean. Null: there is no result.
-Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, std::uint32_t nbrHypotheses,
-                            std::uint32_t endOfSpeechFrame) {
-  const Ref<IResult> result = BuildPartResult(
-      part, CountFor(part, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses), endOfSpeechFrame);
+Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, const Ref<IResult>& result) {
   if (!result) return nullptr;
   Ref<NBestResult> words(result->As<NBestResult>());
   if (!words) throw InternalError(CodeOf(ErrorKind::Internal), "The first search heard no words");
@@ -51,7 +55,9 @@ Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32
   FuzzyFirstPass& heard = rows.BorrowFirstPass();
   heard.ReleaseSearchRecords();  // of a search that was broken off
   for (const CompositeDecoder::Part& part : search.parts()) {
-    Ref<NBestResult> words = FetchWords(part, nbrHypotheses, endOfSpeechFrame);
+    Ref<NBestResult> words = FetchWords(
+        part, BuildPartResult(part, CountFor(part, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses),
+                              endOfSpeechFrame));
     if (!words || words->GetNbrHypotheses() == 0) continue;
     if (part.kind == CTXKIND_TREE) {
       heard.MatchResult(std::move(words), PassFlag::Table, CTXKIND_TREE, &context);
@@ -73,7 +79,11 @@ Ref<ICtx> FuzzyMatchHostSecondPassBuilder::Build(IDecoder& decoder, std::uint32_
       endOfSpeechFrame);
   const CompositeDecoder::Part* const grammar = search.grammar();
   if (!rows || grammar == nullptr) return rows;
-  if (Ref<NBestResult> words = FetchWords(*grammar, nbrHypotheses, endOfSpeechFrame)) {
+  const std::uint32_t nbrSentences = std::max(
+      CountFor(*grammar, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses), kLeastSentences);
+  const Ref<IResult> heard =
+      FstResultBuilder(true).Build(*grammar->decoder, nbrSentences, endOfSpeechFrame);
+  if (Ref<NBestResult> words = FetchWords(*grammar, heard)) {
     rows->QueryInterface<IFuzzySearchCtx>()->BorrowFirstPass().MatchResult(
         std::move(words), PassFlag::Grammar, CTXKIND_FST, search.BorrowContext());
   }
