@@ -284,8 +284,8 @@ TEST_F(FxTest, CountsALeadInOfNothing) {
   EXPECT_EQ(ValueOf(later.log, "Event1/"), ValueOf(expected.log, "Event1/") + kFrames);
 }
 
-// Devices put out a constant while they are muted or start. The room behind it is no speech, but a
-// phrase is.
+// Devices put out a constant while they are muted or start, or hardly more than that. The room behind
+// it is no speech, but a phrase is. Nor is a quiet room muted.
 TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
   struct Muted {
     std::uint32_t beginMs, endMs;
@@ -296,6 +296,8 @@ TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
     std::vector<Muted> muted;
     std::uint32_t phraseMs = 4000;
     std::int16_t offset = 0;  // of the room
+    int ownNoise = 0;         // of the muted microphone, up and down
+    double gain = 1;
   };
   const Case cases[] = {
       {"within a frame", {{1003, 2009, 0}}},
@@ -305,6 +307,9 @@ TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
       {"at the beginning", {{0, 300, 0}}},
       {"for long", {{0, 2009, 0}}},
       {"up to the phrase", {{0, 1000, 0}}, 1000},
+      {"with some noise", {{1003, 2009, 0}}, 4000, 0, 1},
+      {"with more noise", {{1003, 2009, -200}}, 4000, 0, 3},
+      {"not at all, but with little gain", {}, 1000, 0, 0, 0.01},
   };
   for (const std::uint32_t hz : {8000u, 11000u, 16000u}) {
     for (const Case& c : cases) {
@@ -321,11 +326,13 @@ TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
         double dull = 0;  // most of the noise of rooms is low
         for (std::int16_t& sample : samples) {
           dull += 0.1 * (sample - dull);
-          sample = static_cast<std::int16_t>(std::lround(dull + c.offset));
+          sample = static_cast<std::int16_t>(std::lround(c.gain * dull + c.offset));
         }
         for (const Muted& muted : c.muted) {
-          std::fill(samples.begin() + muted.beginMs * hz / 1000,
-                    samples.begin() + muted.endMs * hz / 1000, muted.value);
+          for (std::size_t i = muted.beginMs * hz / 1000; i < muted.endMs * hz / 1000; ++i) {
+            const int noise = static_cast<int>(i * 7919 % 1009) % (2 * c.ownNoise + 1) - c.ownNoise;
+            samples[i] = static_cast<std::int16_t>(muted.value + noise);
+          }
         }
         const std::uint32_t found = TimeOf(Listen(samples), kEventSpeechConfirmed);
         EXPECT_GE(found + 150, c.phraseMs);

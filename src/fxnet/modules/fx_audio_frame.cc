@@ -15,7 +15,9 @@ constexpr ModuleStateKind kAudioFrameState{0x46494c54, 1};
 constexpr std::uint8_t kAudioFrameModule = 1;
 
 constexpr std::int32_t kNearFullScale = 30000;
-constexpr std::int32_t kLeastSignal = 32;  // from the lowest to the highest sample
+// From the lowest to the highest sample.
+constexpr std::int32_t kLeastSignal = 32;
+constexpr std::int32_t kNearlyConstant = 6;
 constexpr int kFilterShift = 14;
 constexpr double kCutoffHz = 50;             // no voice is so low
 constexpr std::uint32_t kSilentSeconds = 5;  // without any signal, until a warning
@@ -77,8 +79,8 @@ void FxAudioFrame::LoadState(ByteReader& in) {
   filter_ = filter;
 }
 
-// Whether all samples are equal.
-bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t frame) {
+// Returns the flags of the frame.
+std::uint8_t FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t frame) {
   const auto [low, high] = FindRange(samples);
   if ((high >= kNearFullScale || low <= -kNearFullScale) && ++nbrSaturated_ == 2) {
     reports_.push_back({AudioWarning::Saturated, frame});
@@ -87,7 +89,8 @@ bool FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uint32_t fr
   if (nbrFrames_ == silenceWindow_ / frameLength_ && !hasSignal_) {
     reports_.push_back({AudioWarning::NoSignal, frame});
   }
-  return low == high;
+  if (high - low > kNearlyConstant) return 0;
+  return low == high ? kFrameIsConstant | kFrameIsNearlyConstant : kFrameIsNearlyConstant;
 }
 
 void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {
@@ -127,8 +130,8 @@ void FxAudioFrame::Process(const FxInputs& inputs, std::uint32_t frameNumber, bo
     if (out != nullptr) {
       const std::span samples(out, frameLength_);
       std::copy_n(inputs.As<std::int16_t>(0), frameLength_, out);
-      const bool isConstant = Check(samples, frameNumber + 1);
-      if (flag != nullptr) *flag = isConstant;
+      const std::uint8_t flags = Check(samples, frameNumber + 1);
+      if (flag != nullptr) *flag = flags;
       RunFilter(samples);
     }
   }

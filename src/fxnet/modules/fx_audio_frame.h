@@ -20,8 +20,12 @@ struct AudioReport {
   bool operator==(const AudioReport&) const = default;
 };
 
-// Input: samples. Outputs: 0 the filtered samples, 1 u8: all samples of the frame were equal, as
-// while a microphone is muted.
+// What a frame shows of a muted microphone. Some give a constant, some a little noise of their own;
+// but the latter may also be a quiet room, heard with little gain.
+inline constexpr std::uint8_t kFrameIsConstant = 1;
+inline constexpr std::uint8_t kFrameIsNearlyConstant = 2;  // or constant
+
+// Input: samples. Outputs: 0 the filtered samples, 1 u8: the flags above.
 class FxAudioFrame final : public FxModule {
  public:
   explicit FxAudioFrame(FxRate rate);
@@ -46,7 +50,7 @@ class FxAudioFrame final : public FxModule {
   };
 
   void Process(const FxInputs& inputs, std::uint32_t frameNumber, bool hasEnded) override;
-  bool Check(std::span<const std::int16_t> samples, std::uint32_t frame);
+  std::uint8_t Check(std::span<const std::int16_t> samples, std::uint32_t frame);
   void RunFilter(std::span<std::int16_t> samples) noexcept;
 
   std::int32_t pole_;

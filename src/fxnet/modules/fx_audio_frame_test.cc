@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <vector>
 
@@ -24,9 +25,9 @@ struct Module {
     harness.Run();
     return harness.Read<std::int16_t>(0);
   }
-  bool RunFlag(std::span<const std::int16_t> frame) {
+  int RunFlags(std::span<const std::int16_t> frame) {
     Run(frame);
-    return harness.Read<std::uint8_t>(1).at(0) != 0;
+    return harness.Read<std::uint8_t>(1).at(0);
   }
 };
 
@@ -65,11 +66,13 @@ TEST(FxAudioFrameTest, MarksConstantFrames) {
   Module m;
   for (const int value : {0, -700}) {
     std::vector<std::int16_t> frame(kShift, static_cast<std::int16_t>(value));
-    EXPECT_TRUE(m.RunFlag(frame));
+    EXPECT_EQ(m.RunFlags(frame), kFrameIsConstant | kFrameIsNearlyConstant);
     for (const std::size_t at : {std::size_t{0}, std::size_t{50}, kShift - 1}) {
-      ++frame[at];
-      EXPECT_FALSE(m.RunFlag(frame)) << at;
-      --frame[at];
+      for (const int change : {1, 6, 7, -6, -7}) {
+        frame[at] = static_cast<std::int16_t>(value + change);
+        EXPECT_EQ(m.RunFlags(frame), std::abs(change) <= 6 ? kFrameIsNearlyConstant : 0) << at;
+      }
+      frame[at] = static_cast<std::int16_t>(value);
     }
   }
 }

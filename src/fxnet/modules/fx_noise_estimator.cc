@@ -7,6 +7,7 @@
 #include <limits>
 #include <tuple>
 
+#include "fxnet/modules/fx_audio_frame.h"
 #include "platform/error.h"
 #include "platform/fx_math.h"
 #include "platform/vector_clones.h"
@@ -22,7 +23,7 @@ constexpr std::int32_t kLn2 = kLn2Q25;
 constexpr std::int32_t kLn5 = 54003775, kLn10 = 77261935;
 constexpr std::int32_t kLn0_9 = -3535312, kLn0_8 = -7487455, kLn0_75 = -9653009;
 constexpr std::int32_t kLn1_1 = 3195698, kLn1_7 = 17804930;
-constexpr std::int32_t k3dB = 23178580, k8dB = 61809548, k10dB = kLn10;
+constexpr std::int32_t k3dB = 23178580, k6dB = 2 * k3dB, k8dB = 61809548, k10dB = kLn10;
 constexpr std::int32_t k20dB = 154523870, k30dB = 231785805, k40dB = 309047740;
 constexpr std::int32_t kSilent = -k40dB;  // a band without speech
 
@@ -286,8 +287,10 @@ std::int32_t FxNoiseEstimator::GetSignalToNoise() const noexcept {
 // The background.
 
 void FxNoiseEstimator::FillInNoise() noexcept {
-  // Where the muting begins and ends, a part of the frame is heard.
-  for (std::size_t c = 0; c < nbrBands_; ++c) filled_[c] = std::max(x_[c], noise_[c]);
+  // What is hardly lower is the room: a quiet one, or where the muting begins and ends.
+  for (std::size_t c = 0; c < nbrBands_; ++c) {
+    filled_[c] = x_[c] < noise_[c] - k6dB ? noise_[c] : x_[c];
+  }
   x_ = filled_.data();
 }
 
@@ -636,7 +639,9 @@ void FxNoiseEstimator::Process(const FxInputs& inputs, std::uint32_t frameNumber
   if (inputs.Has(0) && isActive_) {
     if (nbrFrames_ == 0) firstFrame_ = frameNumber;
     x_ = inputs.As<std::int32_t>(0);
-    const bool isMuted = inputs.Has(1) && *inputs.As<std::uint8_t>(1) != 0;
+    // As long as no other room is known, a little noise may be the room itself.
+    const std::uint8_t muting = knowsNoise_ ? kFrameIsNearlyConstant : kFrameIsConstant;
+    const bool isMuted = inputs.Has(1) && (*inputs.As<std::uint8_t>(1) & muting) != 0;
     if (!isMuted && initialFrame_ == 0) knowsNoise_ = true;
     if (isMuted && knowsNoise_) FillInNoise();
     CheckStationarity();

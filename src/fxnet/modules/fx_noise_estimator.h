@@ -53,7 +53,7 @@ struct NoiseEstimatorSettings {
   std::int32_t lowLevel = FactsOf(rate).loudest - 193154825, lowSnr = 92714316;
 };
 
-// Inputs: 0 i32 band energies, 1 u8: a part of the frame was muted. Outputs: 0 i16 clean band
+// Inputs: 0 i32 band energies, 1 u8 what FxAudioFrame says of the samples. Outputs: 0 i16 clean band
 // energies (Q9), 1 u8 speech probability; the main one also 2 i32 their level, 3 u32: a background
 // that had seemed to be speech was found out after so many frames, else 0, 4 i16 signal to noise
 // (hundredths of a dB).

@@ -9,6 +9,7 @@
 
 #include "authoring/fx_config_builder.h"
 #include "fxnet/modules/fx_analysis_window.h"
+#include "fxnet/modules/fx_audio_frame.h"
 #include "fxnet/modules/fx_filterbank.h"
 #include "fxnet/modules/fx_spectrum.h"
 #include "platform/error.h"
@@ -252,6 +253,7 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseAroundAndUnderSpokenPhrases) {
 // Also when the next recording begins muted.
 TEST(FxNoiseEstimatorTest, KnowsTheNoiseWhileTheMicrophoneIsMuted) {
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
+    constexpr std::uint8_t kMuted = kFrameIsConstant | kFrameIsNearlyConstant;
     const std::size_t size = FactsOf(rate).nbrBands;
     FxNoiseEstimator estimator(rate, FxNoiseEstimator::Role::Main);
     testing::ModuleHarness harness(estimator);
@@ -262,7 +264,7 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseWhileTheMicrophoneIsMuted) {
       const std::vector<std::int32_t> x =
           isMuted ? std::vector<std::int32_t>(size, 0) : bands.Next(frame, 0);
       harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
-      harness.Push<std::uint8_t>(1, {isMuted});
+      harness.Push<std::uint8_t>(1, {isMuted ? kMuted : std::uint8_t{0}});
       harness.Run();
       const std::uint8_t speech = harness.Read<std::uint8_t>(1).at(0);
       if (frame < 20) continue;
