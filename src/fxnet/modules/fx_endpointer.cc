@@ -199,6 +199,11 @@ FxEndpointer::Frame FxEndpointer::ReadFrame(const FxInputs& inputs) noexcept {
   const SpeechThresholds& thresholds = isClear ? kInClearSound : kUsual;
   in.isOnset = in.speech > thresholds.begin && in.gate != 0;
   in.isSpeech = in.speech > thresholds.goOn && in.gate != 0;
+  // Beginnings must reach the floor anyway. Behind them, others who talk in the background would
+  // keep an utterance going.
+  nbrBelowFloor_ = in.level < levelFloor_ ? nbrBelowFloor_ + 1 : 0;
+  if (state_ >= State::Speech && nbrBelowFloor_ > longestPause_) in.isOnset = in.isSpeech = false;
+
   std::int64_t extra = 0;
   if (isNoisy && isClear)
     extra = in.clearness > kVeryClearSound ? 2 * kFourDecibels : kFourDecibels;

@@ -152,8 +152,9 @@ class FxEndpointer final : public FxModule {
   std::uint32_t pause_ = 0;         // within an onset
   std::uint32_t onsetLength_ = 0;   // of an onset in silence
   std::uint32_t hangover_ = 0;
-  std::uint32_t nbrLongerHangovers_ = 0;                  // one alone doesn't count
-  std::uint32_t suppression_ = 0;                         // until silence is reported again
+  std::uint32_t nbrLongerHangovers_ = 0;  // one alone doesn't count
+  std::uint32_t suppression_ = 0;         // until silence is reported again
+  std::uint32_t nbrBelowFloor_ = 0;
   std::uint32_t certainRun_ = 0, longestCertainRun_ = 0;  // of an onset in silence
 
   // What the onset has shown.

@@ -29,6 +29,7 @@ std::string ToText(const SpeechReport& report) {
 //
 //   .  silence            v  a loud voice        n  loud noise that the estimator takes for speech
 //   q  a voice too quiet to count                s  silence, after 30 frames of the same sound
+//   b  a voice in the background, 40 decibels below the loudest sound
 class Script {
  public:
   explicit Script(FxRate rate = FxRate::Hz8000, std::uint32_t frameShift = 0)
@@ -61,7 +62,7 @@ class Script {
 
  private:
   void PushFrame(char letter) {
-    const bool isSound = letter == 'v' || letter == 'n' || letter == 'q';
+    const bool isSound = std::string_view("vnqb").find(letter) != std::string_view::npos;
     std::vector<std::int16_t> samples(endpointer_.GetInputSize(0) / 2);
     for (std::int16_t& sample : samples) {
       const bool isPulse = ++position_ % period_ < 2;
@@ -71,7 +72,8 @@ class Script {
                                                        : noise / 50);
     }
     const std::int32_t noiseLevel = FactsOf(rate_).loudest - 50 * kDecibel;
-    const std::int32_t level = noiseLevel + (letter == 'q' ? 2 : isSound ? 30 : 0) * kDecibel;
+    const int above = letter == 'q' ? 2 : letter == 'b' ? 10 : isSound ? 30 : 0;
+    const std::int32_t level = noiseLevel + above * kDecibel;
     harness_.Push<std::int16_t>(0, samples);
     harness_.Push<std::int32_t>(1, {noiseLevel});
     harness_.Push<std::uint8_t>(2, {static_cast<std::uint8_t>(isSound ? 255 : 0)});
@@ -129,6 +131,28 @@ TEST(FxEndpointerTest, ReportsWhatHappens) {
     Script script;
     script.endpointer().SetSettings({.isOn = true, .endSilenceMs = 600});  // 50 frames
     EXPECT_EQ(script.Run(c.frames), c.reports) << c.name;
+  }
+}
+
+// In frames of 12 ms, as above.
+TEST(FxEndpointerTest, VoicesBelowTheFloorAreSilence) {
+  const struct {
+    std::int32_t floor;
+    std::string frames;
+    std::string reports;
+  } kCases[] = {
+      {-6000, Repeat('v', 20) + Repeat('b', 200), "begin 1, confirmed 5, "},
+      {-3000, Repeat('v', 20) + Repeat('b', 200), "begin 1, confirmed 5, end 86, ends 45, "},
+      // The soft end of a word, and soft words within a sentence.
+      {-3000, Repeat('v', 20) + Repeat('b', 15) + Repeat('.', 60),
+       "begin 1, confirmed 5, end 86, ends 45, "},
+      {-3000, Repeat('v', 20) + Repeat('b', 40) + Repeat('v', 20),
+       "begin 1, confirmed 5, resumed 65, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings({.isOn = true, .endSilenceMs = 600, .levelFloor = c.floor});
+    EXPECT_EQ(script.Run(c.frames), c.reports) << c.floor << ' ' << c.frames;
   }
 }
 
