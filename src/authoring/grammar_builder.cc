@@ -13,14 +13,6 @@ namespace {
 
 using Symbols = std::vector<std::uint16_t>;
 
-PhoneId FindPhone(const AcMod& model, std::string_view name) {
-  const AcModPhonemeSet& phones = model.BorrowPhonemeSet();
-  for (std::size_t phone = 0; phone < phones.nbrSymbols; ++phone) {
-    if (phones.NameOf(phone) == name) return static_cast<PhoneId>(phone);
-  }
-  throw std::runtime_error("The model has no phone " + std::string(name));
-}
-
 // The entries of a word's phones. Its neighbours are unknown, so the boundary stands for them.
 Symbols EntriesOf(std::span<const PhoneId> phones, PhoneId boundary, HMMDict& dictionary) {
   Symbols entries;
@@ -50,8 +42,11 @@ std::vector<Symbols> Pronounce(const GrammarWord& word, const AcMod& model, Phon
 }  // namespace
 
 Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
+  if (!model->BorrowPhonemeSet().hasSymbols) {
+    throw std::runtime_error("The model doesn't name its phones");
+  }
   const auto dictionary = std::make_shared<HMMDict>(model.get());
-  const PhoneId boundary = FindPhone(*model, "#");
+  const PhoneId boundary = model->BorrowPhoneticTree().pausePhone;
   const PhoneId anyPhone = model->BorrowPhoneticTree().anyPhone;
   dictionary->GetContextUnitEntry(anyPhone, boundary, anyPhone, kStartsWord | kEndsWord);
 

@@ -379,7 +379,7 @@ std::vector<std::string> PhoneTrainer::ListRefused() const {
 PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeech) {
   PhoneticTree tree;
   tree.nbrPhones = tree.pausePhone = static_cast<PhoneId>(phones_.size() + 1);
-  tree.anyPhone = static_cast<PhoneId>(phones_.size() + 3);
+  tree.anyPhone = static_cast<PhoneId>(phones_.size() + 4);
   tree.nbrRootsPerPhone = kMostStates;
   // "Is it phone n?", then "does the word begin here?" and "does it end?".
   tree.nbrQuestions = static_cast<std::uint16_t>(phones_.size() + 2);
@@ -423,7 +423,8 @@ PhoneticTree PhoneTrainer::MakeTree(std::size_t firstState, std::size_t anySpeec
     roots_.resize((phone + std::size_t{1}) * kMostStates);
   }
   addSymbol(firstState);
-  addSymbol(anySpeech);
+  addSymbol(anySpeech);  // "..."
+  addSymbol(anySpeech);  // "#"
   tree.treesPerPhone = treesPerPhone_;
   tree.answers = answers_;
   tree.roots = roots_;
@@ -468,8 +469,12 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // Phone 0 stands where there is no phone.
   spec.phones = {"~"};
   for (const char phone : phones_) spec.phones.emplace_back(1, phone);
-  spec.phones.emplace_back("#");
+  spec.phones.emplace_back("_pause_");
   spec.AddWakeUpSymbols();
+  // Wake-up grammars take this phone for whatever is said behind the phrase. Between the words of a
+  // text "#" is a pause.
+  spec.phones.emplace_back("#");
+  spec.rules.push_back({" # ", " _pause_ "});
   spec.tree = MakeTree(kNbrGroupStates, kAnySpeech);
 
   spec.phoneLoop.boundaryState = pauseState;

@@ -90,7 +90,8 @@ class PhoneTrainer {
 
   // Gives an untrained model all that was learnt: mixtures, phones and their tree, and states that
   // stand for pauses and for any speech. Symbols for both stand round the phones: the pause "~",
-  // which no word has, before them, "#" and "..." behind them. Once only.
+  // which no word has, before them; behind them a pause again, which texts call "#", and "..." and
+  // the phone "#" for any speech. Once only.
   void FillIn(ModelSpec& spec);
 
  private:

@@ -4,23 +4,16 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <map>
 #include <memory>
 #include <new>
-#include <set>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <tuple>
 #include <vector>
 
-#include "authoring/ear.h"
-#include "authoring/fx_config_builder.h"
 #include "authoring/grammar_builder.h"
-#include "authoring/phone_trainer.h"
 #include "authoring/word_list_builder.h"
 #include "context/fst_ctx_params.h"
-#include "fst/stored_reader.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
 #include "recognizer/recognizer.h"
@@ -31,99 +24,26 @@
 #include "testing/matcher_host.h"
 #include "testing/spoken_phones.h"
 #include "testing/test_sound.h"
+#include "testing/voices.h"
 #include "treectx/user_word_context.h"
 #include "treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {
 
-constexpr std::uint32_t kHz = 8000;
-constexpr std::uint32_t kFrameMs = 12;
-
-const std::map<std::string_view, std::string_view> kDigits = {
-    {"zero", "ziro"}, {"one", "wun"},  {"two", "tU"},      {"three", "Tri"}, {"four", "fOr"},
-    {"five", "fAv"},  {"six", "sIks"}, {"seven", "sevun"}, {"eight", "et"},  {"nine", "nAn"}};
-
-// The features of a phrase, and their type.
-struct Utterance {
-  std::vector<std::vector<std::byte>> frames;
-  AudioType type;
-};
-
-class Voices {
- public:
-  // The model also knows how speech sounds to a front end that has heard some already.
-  Voices() {
-    authoring::PriorEstimator statistics(FxRate::Hz8000);
-    for (std::size_t i = 0; i < testing::GetSpokenPhrases().size(); ++i) {
-      statistics.Add(Say(i).samples());
-    }
-    tables = fst::MakeBufferReader(
-        authoring::BuildFxConfig({{{.rate = FxRate::Hz8000, .priors = statistics.Finish()}}}));
-
-    std::set<char> phones;
-    for (const auto& [word, way] : kDigits) phones.insert(way.begin(), way.end());
-    authoring::PhoneTrainer trainer(phones);
-    const auto all = testing::GetSpokenPhrases();
-    authoring::Ear used(authoring::LoadModel(untrained_), tables);
-    for (std::size_t n = 0; n < 2 * all.size(); ++n) {
-      const std::size_t i = n % all.size();
-      const auto digit = kDigits.find(all[i].text);
-      if (digit == kDigits.end()) continue;
-      trainer.Add(std::string(all[i].text),
-                  n < all.size() ? Listen(i).frames : used.Listen(Say(i).samples()), {},
-                  {{std::string(digit->second)}});
-    }
-    trainer.Train(8);
-    authoring::ModelSpec trained = untrained_;
-    trainer.FillIn(trained);
-    model = authoring::LoadModel(trained);
-  }
-
-  static testing::TestSound Say(std::size_t phrase) {
-    testing::TestSound sound(kHz, static_cast<std::uint32_t>(phrase));
-    sound.Pause(300);
-    sound.Phrase(phrase);
-    sound.Pause(300);
-    return sound;
-  }
-
-  static testing::TestSound SayNothing() {
-    testing::TestSound sound(kHz, 1);
-    sound.Pause(1000);
-    return sound;
-  }
-
-  Utterance Listen(std::size_t phrase) const {
-    authoring::Ear ear(authoring::LoadModel(untrained_), tables);
-    std::vector<std::vector<std::byte>> frames = ear.Listen(Say(phrase).samples());
-    return {std::move(frames), ear.type()};
-  }
-
-  Ref<AcMod> model;
-  Ref<RandomReader> tables;
-
- private:
-  const authoring::ModelSpec untrained_ = authoring::MakeUntrainedModel(kHz);
-};
+using testing::kDigits;
+using testing::Utterance;
+using testing::Voices;
+constexpr std::uint32_t kHz = Voices::kHz;
 
 class UserWordTest : public ::testing::Test {
  protected:
   static void SetUpTestSuite() { voices_ = std::make_unique<Voices>(); }
   static void TearDownTestSuite() { voices_.reset(); }
 
-  // The number of a text in the recordings of a voice.
-  static std::size_t Find(std::string_view text, std::size_t voice) {
-    const auto all = testing::GetSpokenPhrases();
-    for (std::size_t i = 0; i < all.size(); ++i) {
-      if (all[i].text == text && voice-- == 0) return i;
-    }
-    throw std::runtime_error("nobody says that");
-  }
-
   static Ref<IResult> Recognise(const Ref<ICtx>& context, std::string_view text,
                                 std::size_t voice) {
-    const Utterance utterance = voices_->Listen(Find(text, voice));
+    const Utterance utterance = voices_->Listen(Voices::Find(text, voice));
     SearchFactory searches;
     Recognizer recognizer(searches);
     recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
@@ -287,7 +207,7 @@ TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
   recognizer.SetFrontEndSections(voices_->model->CreateFxNNSectionsCopy());
   recognizer.SetParam(kFxEndpointing, 1);
   AudioType type;
-  type.SetPCM16(kHz, kFrameMs);
+  type.SetPCM16(kHz, Voices::kFrameMs);
   recognizer.SetAudioType(type);
 
   for (std::size_t i = 0; i < 2 * std::size(kNewWords); ++i) {
@@ -295,7 +215,7 @@ TEST_F(UserWordTest, HostsGetTheSoundOfEachWord) {
     SCOPED_TRACE(text);
     const bool isSilent = i % 3 == 2;
     const testing::TestSound sound =
-        isSilent ? Voices::SayNothing() : Voices::Say(Find(text, i % 4));
+        isSilent ? Voices::SayNothing() : Voices::Say(Voices::Find(text, i % 4));
     const std::span samples = std::as_bytes(sound.samples());
     host.audio = samples;
     host.result = nullptr;
