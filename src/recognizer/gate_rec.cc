@@ -28,7 +28,8 @@ bool IsTag(const NBestItem& item, std::string_view tag) {
 
 // The best hypothesis. Silence behind the phrase scores the same whether the grammar names it or
 // not: of equal ones the gate wants the one that doesn't. The consumer would take that silence for
-// an utterance of its own, and miss a command that comes later.
+// an utterance of its own, and miss a command that comes later. Noise may sound a little more like
+// speech than like a pause, but not by as much as a word costs.
 const NBestHypothesis& FindBest(const NBestResult& result) {
   const NBestHypothesis* best = &result.BorrowHypothesis(0);
   for (std::size_t n = 1; n < result.GetNbrHypotheses(); ++n) {
@@ -327,10 +328,12 @@ PushResult GateRec::AfterResult() {
       bits |= kEventAnotherFollows;
     }
   }
-  // The next utterance may begin as soon as this speech had ended: a command may sound already.
-  const bool isNextWanted = (bits & kEventAnotherFollows) != 0 && u.silenceStart;
-  result.event = {bits, isNextWanted ? type_.Timing().FramesToMs(*u.silenceStart) : u.speechEndMs,
-                  this};
+  // The next utterance may begin as soon as the phrase had ended, or other speech: a command may
+  // sound already. Not earlier: the last silence may be one between the words of the phrase.
+  const std::optional<std::uint32_t> next =
+      u.jumpbackFrame != 0 ? u.frameOffset + u.jumpbackFrame : u.silenceStart;
+  const bool isNextWanted = (bits & kEventAnotherFollows) != 0 && next;
+  result.event = {bits, isNextWanted ? type_.Timing().FramesToMs(*next) : u.speechEndMs, this};
   return result;
 }
 
@@ -366,13 +369,13 @@ void GateRec::ScanGateWords() {
     jumpsBack = tag == "#WUW";
   }
   if (!u.hasGateWord) return;
-  // Where nothing was said behind the phrase, the command comes in the next utterance.
   if (!jumpsBack) {
     u.isJumpbackDue = !u.isStopWord;
-  } else if (items.size() >= 2 && items.back().text == kAnythingBehind) {
-    u.isJumpbackDue = true;
-    u.jumpbackFrame = items[items.size() - 2].endFrame;
+    return;
   }
+  // Where nothing was said behind the phrase, the command comes in the next utterance.
+  u.isJumpbackDue = items.size() >= 2 && items.back().text == kAnythingBehind;
+  u.jumpbackFrame = items[items.size() - (u.isJumpbackDue ? 2 : 1)].endFrame;
 }
 
 void GateRec::OpenGate() {

@@ -5,12 +5,14 @@
 // the whole utterance, "#GCSTOP" is a command to the gate's owner alone. Then the consumer starts
 // with the frames that it has missed, and gets the live ones after them.
 //
-// Phrase and command can be said in one breath only where the gate's grammar knows both: see
-// WuwType::BeforePhrase. The command is in the gate's result, then.
+// Phrase and command can be said in one breath: the consumer gets what is said behind the phrase.
+// It does where the model has a phone "#" that stands for any speech, as models of
+// authoring/phone_trainer.h do. Where "#" is a pause, only WuwType::BeforePhrase hears both; the
+// command is in the gate's result, then.
 //
-// Otherwise the run must go on behind the phrase. Without kFxContinuous it does when the gate's
-// grammar ends the phrase (ZR_CTX_PARAM_TSILENCE_FX, 400 ms for wake-up words), not the front end:
-// set a longer kFxEndSilenceMs.
+// After a pause, the command comes in the next utterance, so the run must go on behind the phrase.
+// Without kFxContinuous it does when the gate's grammar ends the phrase (ZR_CTX_PARAM_TSILENCE_FX,
+// 400 ms for wake-up words), not the front end: set a longer kFxEndSilenceMs.
 #pragma once
 
 #include <optional>
@@ -80,7 +82,7 @@ class GateRec final : public ChainBlock, public IGateControl, public ConfigObjec
     bool hasGateWord = false;
     bool isJumpbackDue = false;
     bool isStopWord = false;
-    std::uint32_t jumpbackFrame = 0;
+    std::uint32_t jumpbackFrame = 0;  // where the phrase ended; 0: all of it is for the consumer
     std::uint32_t speechEndMs = 0xFFFFFFFF;
     std::optional<std::uint32_t> silenceStart{};  // of the silence that lasts
     std::uint32_t frameOffset = 0;

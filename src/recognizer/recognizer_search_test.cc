@@ -574,7 +574,7 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
 }
 
 // A gate with a real grammar: "abc" and a pause. What the consumer is to hear comes in the next
-// utterance, which may begin where the pause does. The penalty for words changes nothing.
+// utterance, which may begin where the phrase ends. The penalty for words changes nothing.
 class GateSearchTest : public ::testing::TestWithParam<std::uint16_t> {};
 
 TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
@@ -602,8 +602,22 @@ TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
   gate.SetConsumer(consumer);
   gate.Open();
   gate.SetAudioType(authoring::FeatureTypeOf(*model));
-  for (const auto& [said, isPhrase] : {std::pair("#abc####", true), {"#acb####", false}}) {
-    SCOPED_TRACE(said);
+  constexpr std::uint32_t kSpoken = 16, kLong = 100, kShort = 2;
+  const struct Case {
+    std::string said;  // four frames of each
+    bool isPhrase;
+    std::uint32_t silenceBegins, silenceLasts;  // as the front end tells
+    std::uint32_t speechResumes;
+  } kCases[] = {
+      {"#abc####", true, kSpoken, kLong, 0},
+      {"#acb####", false, kSpoken, kLong, 0},
+      // The last silence that was told of is the one between the words.
+      {"#abc" + std::string(30, '#'), true, kSpoken - 4, kShort, 0},
+      // A command sounds when the phrase is decided.
+      {"#abc" + std::string(8, '#') + std::string(22, 'd'), true, kSpoken, kShort, 48},
+  };
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.said);
     gate.Arm();
     gate.Start();
     std::uint32_t events = 0, endMs = 0;
@@ -615,21 +629,18 @@ TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
         if (!answer.more) break;
       }
     };
-    constexpr std::uint32_t kSpoken = 16, kLong = 100;
-    std::uint32_t nbrFrames = 0;
-    for (const char phone : std::string(said)) {
-      const std::size_t state = std::string("#abcd").find(phone);
+    for (std::uint32_t n = 0; n < 4 * c.said.size() && endMs == 0; ++n) {
+      const std::size_t state = std::string("#abcd").find(c.said[n / 4]);
       std::vector<std::byte> frame(kDims + 1);
       for (std::uint32_t k = 0; k < kDims; ++k)
         frame[k] = std::byte(mixtures.means[state * kDims + k]);
-      if (nbrFrames == kSpoken) {
-        gate.ReportEvent(Observation::TrailingSilence, kSpoken, kLong << 16 | kLong);
+      if (n == c.silenceBegins) {
+        gate.ReportEvent(Observation::TrailingSilence, n, c.silenceLasts << 16 | c.silenceLasts);
       }
-      for (int i = 0; i < 4 && (gate.GetState() & GATESTATE_RUNNING) != 0; ++i, ++nbrFrames) {
-        push(frame);
-      }
+      if (n != 0 && n == c.speechResumes) gate.ReportEvent(Observation::SpeechResumed, n, 0);
+      push(frame);
     }
-    EXPECT_EQ((events & kEventGateOpened) != 0, isPhrase);
+    EXPECT_EQ((events & kEventGateOpened) != 0, c.isPhrase);
     EXPECT_EQ(endMs, kSpoken * model->BorrowFeatureInfo().frameShiftMs);
     EXPECT_TRUE(consumer.frames.empty());
     EXPECT_EQ(gate.GetState() & GATESTATE_RUNNING, 0u);
