@@ -3,10 +3,23 @@
 //
 //   const auto grammar = NewRef<LayeredFstContext>(model, WuwType{WuwType::BeforePause},
 //                                                  std::nullopt, std::nullopt);
-//   const std::string_view texts[] = {"h.e_l.o"};  // in the phones of the model
+//   const std::string_view texts[] = {"hel.o_dir_ro.bot"};  // in the phones of the model
 //   const WuwPhrases phrases{texts, {}};
 //   grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
+//   grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 400);
+//   grammar->Config().SetParam(GATE_CTXPARAM_WORDSCORE, 3500);  // of two words: 4000
+//   recognizer.SetParam(kFxEndSilenceMs, 500);
 //   recognizer.gate().SetCtx(grammar);  // and before each run: recognizer.gate().Arm()
+//
+// What the settings bring, measured with people whom the model didn't know:
+// - MAXDURATION, how long somebody may speak on behind the phrase until it counts: commands in the
+//   same breath are heard 94 of 100 times, and not 86 as with the 800 that grammars begin with.
+// - WORDSCORE, how sure each word of the phrase must be: where others talk half of the time, two
+//   words open the gate by mistake once an hour, and not 5 times; it misses 5 % of the phrases, and
+//   not 2 %.
+// - kFxEndSilenceMs: the run must outlast the silence by which the grammar ends the phrase
+//   (ZR_CTX_PARAM_TSILENCE_FX, 400). With 300, commands behind a pause are lost.
+// GATE_CTXPARAM_TAGSCORE, how sure the phrase as a whole must be, is best as it is.
 #pragma once
 
 #include <cstdint>
@@ -53,8 +66,9 @@ inline constexpr ParamId kWuwType = 0x6ff1e649;
 // Phrases are phonetic transcriptions: "_" stands between words, "." between the parts of a word,
 // and a "#" means nothing.
 //
-// Long and unusual phrases are the best: two words one after the other are hardly ever heard in
-// other speech, where a short one opens the gate several times an hour.
+// Take three words: beside people who talk, they open the gate by mistake once in ten hours. Two do
+// so once an hour, and more often where nothing is asked of single words (GATE_CTXPARAM_WORDSCORE),
+// since then one of them is enough.
 struct WuwPhrases {
   std::span<const std::string_view> phrases;
   HostText spellings;  // of the words of each phrase, with blanks between them
