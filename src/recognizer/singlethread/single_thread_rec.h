@@ -18,36 +18,8 @@
 //   recognizer.SetParam(kFxEndSilenceMs, 500);  // else it ends with the audio only
 //   while (...) recognizer.ProcessAudio(callbacks, user);  // FetchResult() inside of pfevent
 //
-// examples/listen does just that. Utterances in which nobody begins to speak end after
-// Setup::frontEnd.timeoutMs, those in which somebody goes on and on after kFxLongestSpeechMs;
-// kSourceTimeoutMs counts all audio, speech or not.
-//
-// The front end remembers for a while how loud speech was. Where a quiet speaker may follow a loud
-// one, or nothing was heard, frontEnd().RequestReset() lets it begin anew.
-//
-// A model learns the speaker's voice from what was heard, so keep it loaded. What it has learnt can
-// be stored for the next time: AcMod::ArchiveSpeakerProfile.
-//
-// Several microphones need a recogniser each, in a thread of its own, with grammars of its own.
-// They can share the tables and the model, and with it what was learnt of the voice and the room.
-// So two people at two microphones are better off with a model each. Make grammars and look up
-// pronunciations in one thread at a time; others can listen meanwhile.
-//
-// To tell whether something was meant for a grammar, look at the word that is the least sure: the
-// confidence of a sentence counts the silence round it, too.
-//
-// Each grammar has a result of its own, which names it (BorrowCtx). What a result tells depends on
-// the kind of grammar, and is reached by IResult::As:
-//
-//   phrases that change     context/list/list_context.h            NBestResult
-//   the same, under rules   treectx/lextree/lex_tree_context.h     NBestResult
-//   rows of a table         tablectx/fuzzy_match_host_context.h    IFMSemResult
-//   spelled names           treectx/spelling/spell_tree_search.h   SpelledLettersResult
-//   words a user teaches    treectx/user_word_context.h            UserWordResult
-//   what the host answers   search/matcher/cb_matcher_context.h    NBestResult
-//   wake-up phrases         context/layers/wake_up_words.h         NBestResult, for gate()
-//
-// Stored grammars of any kind are loaded with search/all_contexts.h.
+// examples/listen does just that. What else a device wants to know is told in HOSTS.md: which grammar
+// is for what, when speech is over, wake-up phrases, microphones, voices.
 #pragma once
 
 #include <memory>

@@ -24,7 +24,8 @@ namespace tessal {
 // Options of an empty list, ORed.
 //
 // Single words are heard within a sentence: the root is any speech, and words end all along. A
-// second pass leaves about one of them; for all, set ZR_CTX_PRIVPARAM_SINGLEPASS.
+// second pass leaves about one of them; for all, set ZR_CTX_PRIVPARAM_SINGLEPASS, and
+// ZR_CTX_PARAM_MAXNBEST to 100: each hypothesis is a word then.
 inline constexpr std::uint32_t TREECTX_OPT_PLACEHOLDER = 1;
 inline constexpr std::uint32_t TREECTX_OPT_FLATLIST = 2;  // words have texts
 // Leave out the run of equal units with which words begin or end.
