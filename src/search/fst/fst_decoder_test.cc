@@ -285,6 +285,21 @@ TEST_F(FstSearchTest, TellsWhichOfManyTagsWasSaid) {
   }
 }
 
+// A word without a text is known by its id alone, which may look like the label of a tag.
+TEST_F(FstSearchTest, ShowsWordsWithAnyId) {
+  for (const std::uint32_t id : {fst::kLabelTagBit, fst::kLabelAnyTag}) {
+    const auto list = NewRef<ListContext>(model_, ListIds::None, 32u);
+    const TranscriptionItem kat{TranscriptionType::Text, "kat", {}};
+    list->AddEntries(std::vector<ListCtxEntry>{{std::nullopt, {0, id}, {&kat, 1}}});
+    list->Commit();
+    list->Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE,
+                            static_cast<ParamValue>(ResultType::Lattice));
+    const auto result = Recognise(*list, Say("kat", 4));
+    ASSERT_TRUE(result);
+    EXPECT_EQ(FindTags(*result->As<LatticeResult>()), std::set<std::uint32_t>{id});
+  }
+}
+
 // What models that are networks get: two frames at a time. Words begin and end a frame early.
 TEST_F(FstSearchTest, HearsTwoFramesAtATime) {
   const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});

@@ -56,6 +56,10 @@ bool IsTag(const SearchLattice::Arc& arc) noexcept {
   return arc.input == fst::FST_LABEL_EPSILON && fst::IsWordLabel(arc.output) &&
          (arc.output & fst::kLabelTagBit) != 0;
 }
+// Words without texts may have the same label.
+bool IsAnyTag(const SearchLattice::Arc& arc) noexcept {
+  return IsTag(arc) && arc.output == fst::kLabelAnyTag;
+}
 
 // The states of a lattice, and the joint one behind its ends, as hosts see them. Where the search
 // has entered one of several tags, each state is shown once for every tag that is left from there:
@@ -98,7 +102,7 @@ class TaggedStates {
     for (std::uint32_t arcId = lattice.state(id).firstArc; arcId != SearchLattice::kNone;
          arcId = lattice.arc(arcId).next) {
       const SearchLattice::Arc& arc = lattice.arc(arcId);
-      if (arc.output == fst::kLabelAnyTag || (!IsTag(arc) && isInTag_[arc.from])) return true;
+      if (IsAnyTag(arc) || (!IsTag(arc) && isInTag_[arc.from])) return true;
     }
     return false;
   }
@@ -188,7 +192,7 @@ SearchLatticeView::SearchLatticeView(const SearchLattice& lattice, bool isBackwa
       const std::span<const UnitId> units = lattice.AlignmentOf(arcId);
       std::vector<std::uint16_t> alignment(units.begin(), units.end());
       if (isBackward) std::ranges::reverse(alignment);
-      const fst::Label label = arc.output == fst::kLabelAnyTag ? tag : arc.output;
+      const fst::Label label = IsAnyTag(arc) ? tag : arc.output;
       addArc(states.IdOf(arc.from, IsTag(arc) ? label : tag), id,
              {0, arc.input, label, arc.cost, arc.weight, std::move(alignment)});
     }
