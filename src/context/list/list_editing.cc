@@ -153,7 +153,7 @@ class SearchedList final : public fst::FSTUnaryOperator {
     return searched_->GetFinalStateWeight(id);
   }
   fst::StateId GetMaxStateId() override {
-    return fst::MemberStates::AddMember(source().GetMaxStateId(),
+    return fst::MemberStates::AddStates(source().GetMaxStateId(),
                                         fst::FSTJoinTags::kMostJoinedStates);
   }
   void Reset() override {

@@ -149,15 +149,16 @@ Weight FSTInject::GetFinalStateWeight(StateId id) {
 }
 
 StateId FSTInject::GetMaxStateId() {
-  StateId maxId = source().GetMaxStateId();
+  const StateId maxId = source().GetMaxStateId();
+  StateId nbrStates = 0;
   for (const Group& group : groups_) {
     if (!group.guest || group.instances.empty()) continue;
     const StateId maxIdOfGuest = group.guest->GetMaxStateId();
     for (std::size_t i = 0; i < group.instances.size(); ++i) {
-      maxId = MemberStates::AddMember(maxId, maxIdOfGuest);
+      nbrStates = MemberStates::AddMember(nbrStates, maxIdOfGuest);
     }
   }
-  return maxId;
+  return MemberStates::AddStates(maxId, nbrStates);
 }
 
 std::uint32_t FSTInject::GetMaxBranchFactor() {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "fst/views/join_tags.h"
 #include "platform/error.h"
 #include "testing/compare_fst.h"
 #include "testing/fst_probes.h"
@@ -206,6 +207,20 @@ TEST(FSTInjectTest, InstancesCanBeChanged) {
   inject.InitializeGroupInstance(0, 0, 0, 1, 5);
   inject.SetGroupFst(0, Word(3), kNoState, {{0, 1, 2}, 0, 0});
   EXPECT_THROW(ListPaths(inject, 9), InconsistentError);
+}
+
+// A phone book in hundreds of places may have more states than there are ids. Whoever stands around
+// it would have to walk through all of them to find a free one.
+TEST(FSTInjectTest, KnowsItsLargestIdWithAnyNumberOfGuests) {
+  Ref<FST> guest = NewRef<FSTJoinTags>(Word(3), [](Label) { return std::nullopt; });
+  for (int depth = 0; depth != 3; ++depth) {
+    const auto inject = NewRef<FSTInject>(Word(1), 1, 0);
+    inject->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 300);
+    for (std::uint32_t i = 0; i != 300; ++i) inject->InitializeGroupInstance(0, i, 0, 1, 0);
+    inject->SetGroupFst(0, guest, kNoState, {});
+    EXPECT_NE(inject->GetMaxStateId(), kNoState) << depth;
+    guest = inject;
+  }
 }
 
 TEST(FSTInjectTest, FetchesOnlyWhatIsAskedFor) {

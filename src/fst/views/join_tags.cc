@@ -33,7 +33,7 @@ std::uint64_t FSTJoinTags::Hash::operator()(const Members& members) const noexce
 }
 
 StateId FSTJoinTags::GetMaxStateId() {
-  return MemberStates::AddMember(source().GetMaxStateId(), kMostJoinedStates);
+  return MemberStates::AddStates(source().GetMaxStateId(), kMostJoinedStates);
 }
 
 FSTState FSTJoinTags::FetchState(StateId id, FSTQuery query) {

@@ -1,5 +1,7 @@
 #include "fst/views/member_states.h"
 
+#include <algorithm>
+
 #include "fst/depth_first.h"
 #include "platform/error.h"
 
@@ -22,7 +24,7 @@ void LabelMap::Apply(FSTStateDraft& draft) const {
 StateId MemberStates::IdOf(const State& state) {
   if (first_ == kNoState) first_ = FirstFreeStateId(host_);
   const std::uint32_t index = states_.FindOrAdd(state).first;
-  if (index >= kNoState - first_) throw LimitError("Too many FST states");
+  if (index >= std::min(kMostStates, kNoState - first_)) throw LimitError("Too many FST states");
   return first_ + index;
 }
 

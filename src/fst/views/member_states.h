@@ -52,10 +52,17 @@ class MemberStates {
   // Makes the arcs of a member's state lead to the ids here; those that lead nowhere still do.
   void Renumber(FSTStateDraft& draft, std::uint32_t member);
 
-  // The largest id when another member comes in; kNoState when it isn't known without a walk.
-  static StateId AddMember(StateId maxId, StateId maxIdOfMember) noexcept {
-    if (maxId == kNoState || maxIdOfMember == kNoState) return kNoState;
-    return maxIdOfMember < kNoState - 1 - maxId ? maxId + maxIdOfMember + 1 : kNoState;
+  // How many states members have, when another one comes in. Those of a phone book in hundreds of
+  // places are more than there are ids, but only what is met gets one. kNoState when it isn't known
+  // without a walk.
+  static StateId AddMember(StateId nbrStates, StateId maxIdOfMember) noexcept {
+    if (nbrStates == kNoState || maxIdOfMember == kNoState) return kNoState;
+    return maxIdOfMember < kMostStates - nbrStates ? nbrStates + maxIdOfMember + 1 : kMostStates;
+  }
+  // The largest id behind those of a host. kNoState as above.
+  static StateId AddStates(StateId maxId, StateId nbrStates) noexcept {
+    if (maxId == kNoState || nbrStates == kNoState) return kNoState;
+    return nbrStates < kNoState - maxId ? maxId + nbrStates : kNoState;
   }
 
   std::size_t MemoryInUse() const noexcept { return states_.MemoryInUse(); }
@@ -63,6 +70,9 @@ class MemberStates {
   void Clear() noexcept;
 
  private:
+  // More than any memory holds.
+  static constexpr StateId kMostStates = 1 << 28;
+
   struct Hash {
     std::uint64_t operator()(const State& state) const noexcept {
       return HashWords(state.member, state.id);

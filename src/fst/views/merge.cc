@@ -59,14 +59,13 @@ FSTState FSTMerge::FetchState(StateId id, FSTQuery query) {
 }
 
 StateId FSTMerge::GetMaxStateId() {
-  StateId maxId = parts_.front().fst->GetMaxStateId();
+  const StateId maxId = parts_.front().fst->GetMaxStateId();
   if (parts_.size() == 1) return maxId;
-  constexpr StateId kOnlyState = 0;
-  maxId = MemberStates::AddMember(maxId, kOnlyState);  // the start
+  StateId nbrStates = 1;  // the start
   for (std::size_t i = 1; i < parts_.size(); ++i) {
-    maxId = MemberStates::AddMember(maxId, parts_[i].fst->GetMaxStateId());
+    nbrStates = MemberStates::AddMember(nbrStates, parts_[i].fst->GetMaxStateId());
   }
-  return maxId;
+  return MemberStates::AddStates(maxId, nbrStates);
 }
 
 std::uint32_t FSTMerge::GetMaxBranchFactor() {
