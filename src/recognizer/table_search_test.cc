@@ -215,12 +215,16 @@ TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
     SCOPED_TRACE(isNetwork ? "network" : "mixtures");
     if (isNetwork) BecomeNetwork();
     Open(MakeHost("<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, rows)));
-    for (const std::vector<std::string>& row : rows) {
+    const auto hear = [&](const std::string& said) {
       std::string phones = "##";
-      for (const char phone : "lo" + row[0] + "no" + row[1]) phones.append(2, phone);
+      for (const char phone : said) phones.append(2, phone);
       Recognise(*recognizer_, Say(phones + "##"));
-      EXPECT_EQ(RowsOf(*result_), row[0] + " " + row[1] + " (1)");
+      return RowsOf(*result_);
+    };
+    for (const std::vector<std::string>& row : rows) {
+      EXPECT_EQ(hear("lo" + row[0] + "no" + row[1]), row[0] + " " + row[1] + " (1)");
     }
+    EXPECT_EQ(hear("lotanokoslo"), "");  // that inside of the name doesn't do for one of its own
   }
 }
 

@@ -26,7 +26,7 @@ constexpr std::uint32_t kMostConfidence = 10000;
 constexpr std::size_t kLongWord = 8;
 // A word that was said costs less than this against any other place for it. With more, rows are
 // found in sentences that lack a part.
-constexpr std::int64_t kWordBeam = 1000;
+constexpr std::int64_t kWordBeam = 600;
 
 bool IsRule(const IExtInfo* grammar, fst::Label label) {
   if (grammar == nullptr) return false;
