@@ -3,11 +3,13 @@
 # What every target of ours is compiled with; third-party sources are not.
 add_library(tessal_flags INTERFACE)
 target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow)
+if(NOT PROJECT_IS_TOP_LEVEL)
+  # A host's project may ask for warnings that we don't heed.
+  target_compile_options(tessal_flags INTERFACE -Wno-error)
+elseif(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")  # others may warn of more
+  target_compile_options(tessal_flags INTERFACE -Werror)
+endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  # Other compilers, and those of hosts, may warn of more.
-  if(PROJECT_IS_TOP_LEVEL)
-    target_compile_options(tessal_flags INTERFACE -Werror)
-  endif()
   # GCC 12 reports overflows that are not there in inlined standard containers.
   target_compile_options(tessal_flags INTERFACE
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
