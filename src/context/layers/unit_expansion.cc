@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "fst/toolkit/repeat_symbol.h"
 #include "fst/views/replace_tag_labels.h"
 #include "platform/error.h"
 
@@ -34,7 +35,8 @@ void CtxLayerUnitExpansion::RefreshGuests() {
   const Ref<fst::FST>& network = inner().view().fst;
   if (!network || copiedChange_ == CountChanges()) return;
   network->Reset();
-  view_.fst = fst::ReplaceTagLabels(*network, speech_, slots_);
+  view_.fst =
+      fst::FSTRepeatSymbol(*NewRef<fst::FSTReplaceTagLabels>(network, speech_, slots_), speech_);
   TellOuter(kFstChanged);
   copiedChange_ = CountChanges();
 }

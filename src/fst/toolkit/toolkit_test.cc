@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "fst/depth_first.h"
@@ -9,6 +10,7 @@
 #include "fst/toolkit/normalize.h"
 #include "fst/toolkit/number.h"
 #include "fst/toolkit/remove_epsilon.h"
+#include "fst/toolkit/repeat_symbol.h"
 #include "platform/error.h"
 #include "testing/compare_fst.h"
 #include "testing/random_fst.h"
@@ -235,6 +237,34 @@ TEST(FSTRemoveEpsilonLocalTest, KeepsWordBorders) {
   expected.AddArc(3, {4, 2, FST_LABEL_EPSILON, 1});
   expected.AddState(4, FSTFlagStateIsFinal, 1);
   EXPECT_EQ(DifferenceOf(*expected.Finish(), *smaller), "");
+}
+
+TEST(FSTRepeatSymbolTest, WaysToTheSameStateShareTheirRepeats) {
+  constexpr std::uint16_t kSymbol = 0x9000;
+  const FSTArc kept[] = {{1, 8, FST_LABEL_EPSILON, 3}, {1, kSymbol, 7, 3}};
+  FSTFlatBuilder builder;
+  for (const FSTArc& arc : kept) builder.AddArc(0, arc);
+  builder.AddArc(0, {7, kSymbol, FST_LABEL_EPSILON, 4});
+  builder.AddArc(1, {7, kSymbol, FST_LABEL_EPSILON, -5});
+  builder.AddState(7, FSTFlagStateIsFinal, 2);
+  builder.SetInitialState(0);
+  const Ref<FSTFlat> repeating = FSTRepeatSymbol(*builder.Finish(), kSymbol);
+
+  const auto epsilon = [](StateId target, Weight weight) {
+    return FSTArc{target, FST_LABEL_EPSILON, FST_LABEL_EPSILON, weight};
+  };
+  const std::map<StateId, std::vector<FSTArc>> expected = {
+      {0, {epsilon(8, 4), kept[0], kept[1]}},
+      {1, {epsilon(8, -5)}},
+      {7, {}},
+      {8, {{9, kSymbol, FST_LABEL_EPSILON, 0}}},
+      {9, {epsilon(8, 0), epsilon(7, 0)}}};
+  for (const auto& [id, arcs] : expected) {
+    const FSTState state = repeating->FetchState(id, kQueryAny);
+    EXPECT_TRUE(std::ranges::equal(state.Arcs(), arcs)) << id;
+  }
+  EXPECT_EQ(repeating->NbrStates(), expected.size());
+  EXPECT_EQ(repeating->GetFinalStateWeight(7), 2);
 }
 
 TEST(FSTCompactTest, AcceptsFSTsWithoutStates) {

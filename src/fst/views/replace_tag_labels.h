@@ -3,17 +3,24 @@
 
 #include <vector>
 
-#include "fst/flat.h"
+#include "fst/grammar_services.h"
+#include "fst/views/rewrite_operator.h"
 
 namespace tessal::fst {
 
-// A copy in which arcs that consume nothing and carry one of the given tags have become paths that
-// consume the symbol, once or more, and carry nothing. All else stays.
-//
-//   0 --tag--> 1    becomes    0 --> 2 --symbol--> 3 --> 1,  3 --> 2
-//
-// Units take any number of frames by themselves, but a search that stays in one remembers only the
-// best time at which it entered. Here it passes a state in each frame, and remembers them all.
-Ref<FSTFlat> ReplaceTagLabels(FST& source, std::uint16_t symbol, std::vector<Label> tags);
+// An arc that consumes nothing and carries one of the given tags becomes an arc that consumes the
+// given symbol and carries nothing. All else stays.
+class FSTReplaceTagLabels final : public FSTRewriteOperator {
+ public:
+  FSTReplaceTagLabels(Ref<FST> source, std::uint16_t newSymbol, std::vector<Label> tagLabels);
+
+ private:
+  bool IsReplaced(const FSTArc& arc) const noexcept;
+  bool Concerns(const FSTState& state) const override;
+  void Rewrite(FSTStateDraft& draft) const override;
+
+  Label newLabel_;
+  std::vector<Label> tagLabels_;  // sorted
+};
 
 }  // namespace tessal::fst
