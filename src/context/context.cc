@@ -24,7 +24,7 @@ Context::Context(Ref<AcMod> model, WordStrings words)
 }
 
 Context::Context(Ref<AcMod> model, const BlockStreamReader& stream,
-                 const std::shared_ptr<IStringPool>& hostPool)
+                 const std::shared_ptr<IStringPool>& hostPool, const TextRefusals& refusals)
     : ConfigObject(std::pmr::new_delete_resource()), acMod_(std::move(model)) {
   AddCommonParams();
   if (acMod_) {
@@ -33,7 +33,7 @@ Context::Context(Ref<AcMod> model, const BlockStreamReader& stream,
   } else if (const auto identity = stream.FetchDependency(BINBLOCKACMOD_STREAMTYPE)) {
     missingModel_ = *identity;
   }
-  words_ = WordStrings(stream, hostPool);
+  words_ = WordStrings(stream, hostPool, refusals);
 }
 
 void Context::AddCommonParams() {

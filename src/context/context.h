@@ -62,7 +62,8 @@ class Context : public ICtx, protected ConfigObject {
   Context(Ref<AcMod> model, WordStrings words);
   // With the texts of a stored grammar. `hostPool` may be null.
   Context(Ref<AcMod> model, const BlockStreamReader& stream,
-          const std::shared_ptr<IStringPool>& hostPool);
+          const std::shared_ptr<IStringPool>& hostPool,
+          const TextRefusals& refusals = kTextRefusals);
 
   // Takes the stored parameters over, if there are any.
   void LoadParams(const BlockStreamReader& stream);

@@ -2,6 +2,7 @@
 
 #include "context/context.h"
 #include "context/guest_fst_ctx.h"
+#include "context/layers/slot_archive.h"
 #include "platform/error.h"
 
 namespace tessal {
@@ -10,6 +11,10 @@ namespace {
 // A table may have a grammar with all the guests that it can have. Damaged streams could go on
 // until the stack is full.
 constexpr std::uint32_t kMaxDepth = kMaxGuestDepth + 1;
+
+bool HasGuests(const BlockStreamReader& grammar) {
+  return grammar.HasSection(kSlotArchiveStream) || grammar.HasSection(kMergedGuestsSection);
+}
 
 }  // namespace
 
@@ -33,7 +38,10 @@ Ref<ICtx> CtxFactory::CreateAtDepth(const BlockStreamReader& stream, const Ref<A
       [&](const BlockStreamReader& guest) {
         return CreateAtDepth(guest, model, strings, depth + 1);
       };
-  return creator->second({stream, model, strings, loadGuest});
+  // Guests may have texts of their own, and so may a grammar whose guests need the host's pool.
+  const bool ignoresPool = WordStrings::HasOwnTexts(stream) && (depth != 0 || HasGuests(stream));
+  const std::shared_ptr<IStringPool> none;
+  return creator->second({stream, model, ignoresPool ? none : strings, loadGuest});
 }
 
 }  // namespace tessal

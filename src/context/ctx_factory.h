@@ -31,7 +31,8 @@ class CtxFactory {
   bool IsSupportedStreamType(StreamType type) const noexcept { return creators_.contains(type); }
 
   // Null when the host has interrupted the reading. DataError for a type that isn't in the table,
-  // and for contexts that stand inside each other too deep.
+  // for contexts that stand inside each other too deep, and for one that has its texts with it
+  // although there are `strings`, unless contexts inside it may need these.
   Ref<ICtx> Create(const BlockStreamReader& stream, const Ref<AcMod>& model,
                    const std::shared_ptr<IStringPool>& strings = nullptr) const;
 

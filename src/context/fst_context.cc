@@ -19,6 +19,11 @@ constexpr bool IsPercentOrUnset(ParamValue value) {
 }
 constexpr bool IsWordScoreMode(ParamValue value) { return value >= 1 && value <= 3; }
 
+constexpr TextRefusals kFstTextRefusals = {
+    "Cannot have both: flat list and string pool section.",
+    "Unexpected internal string pool section exists in the buffer!",
+    "Unexpected internal flat list string map exists in the buffer!"};
+
 }  // namespace
 
 ParamValue GetLmFactor(const IConfig& config, const AcMod* model, bool isFirstOfTwo) {
@@ -75,7 +80,7 @@ FstContext::FstContext(Ref<AcMod> model, WordStrings words, std::uint32_t state)
 FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
                        const std::shared_ptr<IStringPool>& hostPool, std::uint32_t state,
                        bool readsNetworks)
-    : Context(std::move(model), stream, hostPool), state_(state) {
+    : Context(std::move(model), stream, hostPool, kFstTextRefusals), state_(state) {
   AddParams();
   const auto dictionary =
       stream.FetchSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0, kFstContextVersion);

@@ -553,6 +553,8 @@ TEST_P(LayersTest, SavedGuestsFindTheirTexts) {
     EXPECT_THAT(texts, ElementsAre("<tag>=0:1 rome=0:7", "oslo=0:8"));
     EXPECT_EQ(TextsOf(*load(SaveGrammar(static_cast<LayeredFstContext&>(*grammar)))), texts);
   }
+  // Nobody needs the pool here.
+  EXPECT_THROW(load(StoreGrammar(GrammarWithOneWord(), GetParam())), DataError);
 }
 
 // Whoever edits grammars need not have their models.

@@ -63,13 +63,22 @@ WordStrings WordStrings::FromPool(std::shared_ptr<IStringPool> pool,
   return strings;
 }
 
+bool WordStrings::HasOwnTexts(const BlockStreamReader& stream) {
+  return stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL) ||
+         stream.HasSection(BINBLOCKCTX_SECTIONID_FLATLIST);
+}
+
 WordStrings::WordStrings(const BlockStreamReader& stream,
-                         const std::shared_ptr<IStringPool>& hostPool) {
+                         const std::shared_ptr<IStringPool>& hostPool,
+                         const TextRefusals& refusals) {
   const bool hasPool = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGPOOL);
+  if (hostPool && HasOwnTexts(stream)) {
+    throw DataError(hasPool ? refusals.ownPool : refusals.ownList);
+  }
   const std::optional<Buffer> flatList =
       stream.FetchSection(BINBLOCKCTX_SECTIONID_FLATLIST, 0, kWordStringsVersion);
   if (flatList) {
-    if (hasPool) throw DataError("Cannot have both: flat list and string pool section.");
+    if (hasPool) throw DataError(refusals.bothKinds);
     isFlatList_ = true;
     texts_ = ReadFlatStringList(flatList->bytes());
   } else if (hasPool) {

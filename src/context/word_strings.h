@@ -27,6 +27,17 @@ std::vector<std::optional<std::string>> ReadFlatStringList(std::span<const std::
 std::vector<std::uint32_t> ReadIdArray(std::span<const std::byte> section);
 void WriteIdArray(BlockStreamWriter& writer, SectionId id, std::span<const std::uint32_t> values);
 
+// What is said of a stored grammar that has texts where it mustn't have any.
+struct TextRefusals {
+  const char* bothKinds;
+  // Where the host's pool is used.
+  const char* ownPool;
+  const char* ownList;
+};
+inline constexpr TextRefusals kTextRefusals = {"Cannot have both flatlist and stringpool sections",
+                                               "Internal stringpool buffer exist in the buffer!",
+                                               "Internal flatlist stringmap exists in the buffer!"};
+
 class WordStrings {
  public:
   // No texts at all.
@@ -37,9 +48,12 @@ class WordStrings {
   // With a pool that came with the keys of its words and now belongs to them.
   static WordStrings FromPool(std::shared_ptr<IStringPool> pool, std::vector<std::uint32_t> keys);
 
-  // From the sections of a stored grammar. `hostPool`, which may be null, is taken only where the
-  // stream has keys without a pool of its own; then these must be good for it.
-  WordStrings(const BlockStreamReader& stream, const std::shared_ptr<IStringPool>& hostPool);
+  // From the sections of a stored grammar. `hostPool` may be null; else the stream has no texts, or
+  // it is refused, and its keys must be good for that pool.
+  WordStrings(const BlockStreamReader& stream, const std::shared_ptr<IStringPool>& hostPool,
+              const TextRefusals& refusals = kTextRefusals);
+  // Whether a stored grammar needs no pool of the host.
+  static bool HasOwnTexts(const BlockStreamReader& stream);
 
   bool HasStrings() const noexcept { return pool_ != nullptr || isFlatList_; }
   bool HasHostPool() const noexcept { return pool_ != nullptr && !ownsPool_; }

@@ -147,11 +147,33 @@ TEST(WordStringsTest, WordsOfAnotherPoolGetKeysOfThisOne) {
     std::uint32_t key = 0;
     EXPECT_THROW(WordStrings::FlatList().ImportKeys(imported.Read(), {&key, 1}), DataError);
     EXPECT_THROW(strings.Add("d"), CallbackError);
-    EXPECT_FALSE(WordStrings(imported.Read(), pool).HasHostPool());
     EXPECT_EQ(strings.GetPoolSignature(), "host");
   }
   EXPECT_EQ(host.lent, 0);
   EXPECT_EQ(host.listeners, 0);
+}
+
+TEST(WordStringsTest, HaveOnePlaceForTheirTexts) {
+  const auto pool = std::make_shared<StringPool>();
+  const auto refusal = [](const Stream& stream, const std::shared_ptr<IStringPool>& hostPool) {
+    try {
+      WordStrings(stream.Read(), hostPool);
+      return std::string("none");
+    } catch (const DataError& error) {
+      return std::string(error.what());
+    }
+  };
+  const Stream withPool = Store(WordStrings::OwnPool());
+  const Stream withList = Store(WordStrings::FlatList());
+  const Stream withBoth([](BlockStreamWriter& writer) {
+    WordStrings::OwnPool().Archive(writer);
+    WordStrings::FlatList().Archive(writer);
+  });
+  EXPECT_EQ(refusal(withPool, nullptr), "none");
+  EXPECT_EQ(refusal(withPool, pool), "Internal stringpool buffer exist in the buffer!");
+  EXPECT_EQ(refusal(withList, nullptr), "none");
+  EXPECT_EQ(refusal(withList, pool), "Internal flatlist stringmap exists in the buffer!");
+  EXPECT_EQ(refusal(withBoth, nullptr), "Cannot have both flatlist and stringpool sections");
 }
 
 TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
