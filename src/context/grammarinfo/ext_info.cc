@@ -54,7 +54,7 @@ void ExtInfo::AddTag(fst::Label label, Name name, CtxUserId userId) {
   if (name) AddName(label, *name);
   const auto [index, isNew] = userIds_.FindOrAdd(label);
   if (isNew) userIds_[index].value = userId;
-  tags_.FindOrAdd(label);
+  AddTag(label);
 }
 
 void ExtInfo::AddActivatable(fst::Label label, Name name, std::span<const fst::StateId> states) {

@@ -49,6 +49,8 @@ class ExtInfo final : public IExtInfo, public IExtInfoLookup {
   // The second rule table is independent of the first.
   void AddRule2(fst::Label label, Name name, fst::StateId state);
   void AddTag(fst::Label label, Name name, CtxUserId userId);
+  // The same without name and user id, which it may get later.
+  void AddTag(fst::Label label) { tags_.FindOrAdd(label); }
   // These add to the states and entries that the label has already.
   void AddActivatable(fst::Label label, Name name, std::span<const fst::StateId> states);
   void AddSlot(fst::Label label, Name name, std::span<const SlotEntry> entries);

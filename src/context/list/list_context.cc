@@ -168,6 +168,7 @@ void ListContext::ReadTags(const BlockStreamReader& stream) {
   bool hasOneTagForEachName = true;
   for (std::uint32_t i = 0; i < tags_->GetNbrTags(); ++i) {
     const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
+    if (!tags_->LookupTag({}, tag.label).found) continue;  // a place for another one
     const std::string name(tags_->GetNameById(tag.label).value_or(""));
     tagLabels_.try_emplace(KeyOf(name, tag.userId), tag.label);
     const auto sameName = tags_->FindTagByName(name);

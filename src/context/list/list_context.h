@@ -214,7 +214,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   std::shared_ptr<ExtInfo> tags_;  // null: there are none
   bool hasTagsToJoin_ = false;     // some with the same name
   boost::unordered_flat_map<TagKey, fst::Label> tagLabels_;
-  std::uint32_t nbrTagLabels_ = 0;  // all below belong to tags
+  std::uint32_t nbrTagLabels_ = 0;  // all below are in use
   // By their names, the tags of which phrases may have other user ids. Once, all phrases were stored
   // in the first tag of a name, whatever their own ids, and hosts still remove them by these.
   boost::unordered_flat_map<std::string, CtxUserId> sharedTagIds_;

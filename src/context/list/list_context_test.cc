@@ -340,6 +340,65 @@ TEST(ListContextEditingTest, StoresNothingOfRemovedPhrases) {
   }
 }
 
+// Whoever adds a tag may number it by how many there are.
+TEST(ListContextEditingTest, StoredTagsLeaveTheNextLabelFree) {
+  const auto person = [](const char* name, std::uint32_t id) {
+    return Sequence{{"who", {0, id}, {}}, {name, {0, 0}, {name}}, {"who", {0, id}, {}}};
+  };
+  const auto add = [](ListContext& list, const Sequence& phrase) {
+    WithEntries(phrase, true, [&](const auto& entries) { return list.AddEntries(entries); });
+  };
+  const auto remove = [](ListContext& list, const Sequence& phrase) {
+    WithEntries(phrase, true,
+                [&](const auto& entries) { return list.RemoveEntries(entries, Match::Whole); });
+  };
+  const auto save = [](ListContext& list) {
+    list.Commit();
+    return Save(list);
+  };
+  const auto readTags = [](std::span<const std::byte> stored) {
+    return ExtInfo::CreateFromStream(BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory));
+  };
+  const auto labelsOf = [&](std::span<const std::byte> stored) {
+    const auto tags = readTags(stored);
+    std::set<fst::Label> labels;
+    for (std::uint32_t i = 0; i != tags->GetNbrTags(); ++i) {
+      labels.insert(tags->GetTagByIndex(i).label - fst::kLabelTagBit);
+    }
+    return labels;
+  };
+  const auto list = MakeList();
+  for (const std::uint32_t id : {1, 2, 3, 4, 5}) add(*list, person("ann", id));
+  for (const std::uint32_t id : {1, 3, 5}) remove(*list, person("ann", id));
+  const auto stored = save(*list);
+  EXPECT_THAT(labelsOf(stored), ElementsAre(0, 1, 2, 3));
+
+  // Once, nothing was left of those who were removed.
+  const auto tags = readTags(stored);
+  ExtInfo withGaps;
+  for (const fst::Label label : {fst::kLabelTagBit | 1, fst::kLabelTagBit | 3}) {
+    withGaps.AddTag(label, tags->GetNameById(label), tags->FindTag(label)->userId);
+  }
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory, kListCtxStream, 0x10100);
+  withGaps.Archive(writer);
+  writer.Close();
+  Sections old = SectionsOf(stored);
+  old[BINBLOCKEXTINFO_TYPE] = SectionsOf(out.bytes())[BINBLOCKEXTINFO_TYPE];
+  for (const auto& bytes : {stored, Store(old)}) {
+    const auto loaded = Load(bytes);
+    EXPECT_THAT(labelsOf(save(*loaded)), ElementsAre(0, 1, 2, 3));
+    // Others take their places, so that a phone book doesn't grow from year to year.
+    for (const std::uint32_t id : {6, 7, 8}) add(*loaded, person("eve", id));
+    remove(*loaded, person("ann", 2));
+    const auto again = save(*loaded);
+    EXPECT_THAT(labelsOf(again), ElementsAre(0, 1, 2, 3, 4));
+    const std::set<Sequence> left = {person("ann", 4), person("eve", 6), person("eve", 7),
+                                     person("eve", 8)};
+    EXPECT_EQ(Heard(*Load(again)), Expect(left, ListIds::Both));
+  }
+}
+
 // Once, they stood in the first tag of that name, whatever their user ids were.
 TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
   const auto inTag = [](const char* text, std::uint32_t id) {

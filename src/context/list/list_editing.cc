@@ -300,8 +300,8 @@ fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   const TagKey key = KeyOf(*entry.spelling, entry.userId);
   if (const auto known = tagLabels_.find(key); known != tagLabels_.end()) return known->second;
   hasTagsToJoin_ |= tags_->FindTagByName(*entry.spelling).has_value();
-  // A stored list may have lost some of its tags.
-  while (tags_->FindTag(fst::kLabelTagBit | nbrTagLabels_)) ++nbrTagLabels_;
+  // A list that was stored has places for others where tags were removed.
+  while (tags_->LookupTag({}, fst::kLabelTagBit | nbrTagLabels_).found) ++nbrTagLabels_;
   const fst::Label label = fst::kLabelTagBit | nbrTagLabels_;
   tags_->AddTag(label, *entry.spelling, entry.userId);
   tagLabels_.emplace(key, label);
@@ -502,11 +502,18 @@ std::shared_ptr<const ExtInfo> ListContext::FindTagsOnPhrases() {
   TagWalk walk(*phrases);
   walk.Dfs();
   const auto found = std::make_shared<ExtInfo>();
+  fst::Label last = fst::kLabelTagBit;
   for (std::uint32_t i = 0; i != tags_->GetNbrTags(); ++i) {
     const IExtInfo::Tag tag = tags_->GetTagByIndex(i);
     if (!walk.tags.contains(tag.label)) continue;
     found->AddTag(tag.label, tags_->GetNameById(tag.label), tag.userId);
+    last = std::max(last, tag.label);
   }
+  // Whoever adds a tag may number it by how many there are. So the others keep their places, or two
+  // people would share one. A damaged list may have any labels.
+  constexpr std::uint32_t kMostPlaces = 1 << 20;
+  last = std::min(last, fst::kLabelTagBit + kMostPlaces);
+  for (fst::Label label = fst::kLabelTagBit; label < last; ++label) found->AddTag(label);
   return found->GetNbrTags() != 0 ? found : nullptr;
 }
 
