@@ -100,6 +100,12 @@ void Recognizer::SetAudioType(const AudioType& type) {
 // Grammars.
 
 bool Recognizer::CheckCtx(ICtx& context) {
+  if (!context.IsUsable()) return false;
+  RequireFitting(context);
+  return true;
+}
+
+void Recognizer::RequireFitting(ICtx& context) {
   const auto isSame = [&](const Ref<ICtx>& other) { return other.get() == &context; };
   const auto isUserWords = [](const Ref<ICtx>& other) { return other->GetKind() == CTXKIND_USW; };
   const auto hasOtherModel = [&](const Ref<ICtx>& other) {
@@ -115,11 +121,9 @@ bool Recognizer::CheckCtx(ICtx& context) {
   } else if (context.BorrowAcMod() != nullptr && std::ranges::any_of(contexts_, hasOtherModel)) {
     refusal = "All contexts added to the same recognizer should have same AcMod.";
   }
-  if (refusal != nullptr) {
-    if (logger_ != nullptr) logger_->LogText(kContextRefused, refusal);
-    throw InconsistentError(refusal);
-  }
-  return context.IsUsable();
+  if (refusal == nullptr) return;
+  if (logger_ != nullptr) logger_->LogText(kContextRefused, refusal);
+  throw InconsistentError(refusal);
 }
 
 void Recognizer::AddCtx(Ref<ICtx> context) {
@@ -132,7 +136,7 @@ void Recognizer::AddCtx(Ref<ICtx> context) {
   } else {
     throw StateError(state_, "An utterance is running");
   }
-  (void)CheckCtx(*context);  // one that can't be searched yet may come in
+  RequireFitting(*context);  // one that can't be searched yet may come in
   contexts_.reserve(contexts_.size() + 1);
   context->LoadOnRecognizer();
   contexts_.push_back(std::move(context));

@@ -194,6 +194,8 @@ class Recognizer final : public AudioConsumer,
   std::uint32_t Base() const noexcept { return frameOffset_ + earlierFrames_; }
   bool IsRunning() const noexcept;
   void RequireIdleWithCtx() const;
+  // InconsistentError when the grammar can't stand beside those that are here.
+  void RequireFitting(ICtx& context);
   void RequireNoFrameYet() const;
   bool IsGeneration6() const noexcept;
   bool UsesPhoneLoop() const;

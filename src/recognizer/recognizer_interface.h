@@ -31,7 +31,8 @@ class IRecognizer {
 
   // Refusals are InconsistentErrors which tell why, and go to the logger too.
   virtual void AddCtx(Ref<ICtx> context) = 0;
-  // Whether the context may be added now; throws as AddCtx when it never may.
+  // Whether the context may be added now. It may not as long as it lacks something, such as phrases;
+  // then nothing else is checked. Throws as AddCtx when it never may.
   virtual bool CheckCtx(ICtx& context) = 0;
   virtual void RemoveCtx(ICtx& context) = 0;
   virtual std::uint32_t GetNbrCtx() const = 0;

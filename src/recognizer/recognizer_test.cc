@@ -209,7 +209,16 @@ TEST(RecognizerTest, RefusesGrammarsThatDontFit) {
   EXPECT_EQ(refusal(grammar), "Context is already added to this recognizer.");
   EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "");
   EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "Only Usw context is allowed on the one recognizer.");
-  EXPECT_EQ(recognizer.GetNbrCtx(), 2u);
+  EXPECT_THROW((void)recognizer.CheckCtx(*grammar), InconsistentError);
+  // One that lacks something can come in, but is "not yet" for whoever asks first.
+  struct Unfinished : CtxDouble {
+    bool IsUsable() const override { return false; }
+  };
+  const Ref<CtxDouble> unfinished = NewRef<Unfinished>();
+  EXPECT_EQ(refusal(unfinished), "");
+  EXPECT_EQ(refusal(unfinished), "Context is already added to this recognizer.");
+  EXPECT_FALSE(recognizer.CheckCtx(*unfinished));
+  EXPECT_EQ(recognizer.GetNbrCtx(), 3u);
   EXPECT_THROW(recognizer.RemoveCtx(*MakeCtx()), ArgError);
 }
 
