@@ -91,8 +91,8 @@ class IListCtx {
   // NotSupportedError for a level below the last one, unless the phrases have changed.
   virtual void Commit() = 0;
 
-  virtual bool HasUserId(const CtxUserId& userId) const = 0;
-  // Those of all words that are on a phrase.
+  // Both know the words that are on a phrase.
+  virtual bool HasUserId(const CtxUserId& userId) = 0;
   virtual std::vector<CtxUserId> FetchUserIds() = 0;
 };
 
@@ -134,7 +134,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   std::uint64_t RemoveEntries(std::span<const ListCtxEntry> phrase,
                               fst::FSTIncrementalMinimization::Match match) override;
   void Commit() override;
-  bool HasUserId(const CtxUserId& userId) const override;
+  bool HasUserId(const CtxUserId& userId) override;
   std::vector<CtxUserId> FetchUserIds() override;
 
   // --- IConfig ---
@@ -201,6 +201,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   Ref<fst::FST> MakeSearchedFst() override;
   fst::Weight GetCompiledWordPenalty() const override;
   bool IsPronounced(std::uint32_t word) const;
+  bool IsOnPhrase(std::uint32_t word);
   std::vector<bool> FindWordsOnPhrases();
   // Null: there are none.
   std::shared_ptr<const ExtInfo> FindTagsOnPhrases();
@@ -228,6 +229,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   bool isModified_ = true;
   bool isCompilerStale_ = true;
   bool hasRemovedPhrases_ = false;
+  std::vector<bool> isInNetwork_;  // by word, of a packed list, once somebody has asked
 };
 
 // Makes `factory` know stored lists.

@@ -172,7 +172,17 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
     }
     const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {3, 4}, {}}, {"tag", {1, 3}, {}}};
     std::set<Sequence> phrases;
-    const auto check = [&](ListContext& judged) { ASSERT_EQ(Heard(judged), Expect(phrases, ids)); };
+    const auto check = [&](ListContext& judged) {
+      ASSERT_EQ(Heard(judged), Expect(phrases, ids));
+      for (const Element& word : words) {
+        const bool isSaid = std::ranges::any_of(phrases, [&](const Sequence& phrase) {
+          return std::ranges::any_of(phrase, [&](const Element& element) {
+            return !element.pronunciations.empty() && element.userId == word.userId;
+          });
+        });
+        EXPECT_EQ(judged.HasUserId(word.userId), isSaid && ids != ListIds::Spellings);
+      }
+    };
     for (int step = 0; step < 120; ++step) {
       Sequence phrase;
       const std::uint32_t length = 1 + random() % 3;

@@ -457,8 +457,12 @@ void ListContext::Commit() {
 
 // User ids.
 
-bool ListContext::HasUserId(const CtxUserId& userId) const {
-  return HasUserIds() && table_.HasUserId(userId);
+bool ListContext::HasUserId(const CtxUserId& userId) {
+  bool isFound = false;
+  if (HasUserIds()) {
+    table_.ForEachWithId(userId, [&](std::uint32_t word) { isFound |= IsOnPhrase(word); });
+  }
+  return isFound;
 }
 
 std::vector<CtxUserId> ListContext::FetchUserIds() {
@@ -476,22 +480,24 @@ bool ListContext::IsPronounced(std::uint32_t word) const {
   return entry && pronunciations_->GetUseCount(*entry) != 0;
 }
 
-std::vector<bool> ListContext::FindWordsOnPhrases() {
-  std::vector<bool> isOnPhrase(table_.size(), true);
-  if (!hasRemovedPhrases_) return isOnPhrase;
-  if (Source() || pronunciations_->GetNbrInUse() != 0) {
-    // As long as there are pronunciations, they are counted.
-    for (std::uint32_t word = 1; word < table_.size(); ++word) {
-      isOnPhrase[word] = IsPronounced(word);
+bool ListContext::IsOnPhrase(std::uint32_t word) {
+  if (word == 0 || !hasRemovedPhrases_) return true;
+  // As long as there are pronunciations, they are counted.
+  if (Source() || pronunciations_->GetNbrInUse() != 0) return IsPronounced(word);
+  // A list that was stored packed has only its network, which stays as it is.
+  if (isInNetwork_.empty()) {
+    WordWalk walk(*fst_);
+    walk.Dfs();
+    for (std::uint32_t i = 0; i != table_.size(); ++i) {
+      isInNetwork_.push_back(walk.words.contains(OutputOf(i)));
     }
-    return isOnPhrase;
   }
-  // A list that was stored packed has only its network.
-  WordWalk walk(*fst_);
-  walk.Dfs();
-  for (std::uint32_t word = 1; word < table_.size(); ++word) {
-    isOnPhrase[word] = walk.words.contains(OutputOf(word));
-  }
+  return isInNetwork_[word];
+}
+
+std::vector<bool> ListContext::FindWordsOnPhrases() {
+  std::vector<bool> isOnPhrase(table_.size());
+  for (std::uint32_t word = 0; word != table_.size(); ++word) isOnPhrase[word] = IsOnPhrase(word);
   return isOnPhrase;
 }
 

@@ -55,7 +55,6 @@ class ListWordTable {
       visit(word);
     }
   }
-  bool HasUserId(const CtxUserId& userId) const { return newestWithId_.contains(KeyOf(userId)); }
 
   // The stored form, with user ids of 32 or 64 bits and a word of flags for the owner. `isSaid`
   // tells which words are left, by place.
