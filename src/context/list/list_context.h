@@ -42,6 +42,7 @@
 #include "context/list/word_table.h"
 #include "distance/lexicon/transcription_expansion.h"
 #include "fst/toolkit/incremental_minimization.h"
+#include "fst/views/join_tags.h"
 #include "platform/host_text.h"
 
 namespace tessal {
@@ -195,7 +196,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
            ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY;
   }
   Ref<fst::FSTCompiler> MakeCompiler(Ref<fst::FST> source) const;
-  Ref<fst::FST> JoinTags(Ref<fst::FST> source) const;
+  Ref<fst::FSTJoinTags> JoinTags(Ref<fst::FST> source) const;
   // After the phrases or their pronunciations have changed.
   void RestartCompiler();
   Ref<fst::FST> MakeSearchedFst() override;

@@ -409,6 +409,54 @@ TEST(ListContextEditingTest, StoredTagsLeaveTheNextLabelFree) {
   }
 }
 
+// Nobody adds so many phrases one by one, but a damaged list may have them.
+TEST(ListContextEditingTest, CountlessPhrasesTakeNoTime) {
+  // Between tags stand 40 words, each a or b. In the n-th tag, the n-th word leads to other states.
+  const auto load = [](std::uint32_t nbrTags) {
+    const auto list = MakeList();
+    list->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+    for (std::uint32_t id = 0; id != nbrTags; ++id) {
+      const Element tag{"who", {0, id}, {}};
+      for (const char* const word : {"a", "b"}) {
+        WithEntries({tag, {word, {}, {word}}, tag}, true,
+                    [&](const auto& entries) { return list->AddEntries(entries); });
+      }
+    }
+    list->Commit();
+    Sections sections = SectionsOf(Save(*list));
+    auto& phrases = sections[BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX];
+    const Ref<fst::FST> stored = fst::FSTCreateFromBuffer(phrases, fst::FSTStatePool::Create(50));
+    fst::FSTFlatBuilder builder;
+    const fst::StateId end = 100000;
+    std::uint32_t tag = 0;
+    const auto idOf = [&](std::uint32_t word, std::uint32_t way) {
+      return 1 + (tag * 41 + word) * 2 + way;
+    };
+    for (const fst::FSTArc& opening :
+         stored->FetchState(stored->GetInitialStateId(), fst::kQueryAny).Arcs()) {
+      builder.AddArc(0, {idOf(0, 0), opening.input, opening.output, 0});
+      const fst::FSTState words = stored->FetchState(opening.target, fst::kQueryAny);
+      for (const std::uint32_t way : {0, 1}) {
+        for (std::uint32_t i = 0; i != 40; ++i) {
+          for (const std::uint32_t choice : {0, 1}) {
+            const fst::FSTArc& word = words.Arcs()[choice];
+            const fst::StateId next = idOf(i + 1, i == tag ? choice : way);
+            builder.AddArc(idOf(i, way), {next, word.input, word.output, 0});
+          }
+        }
+        builder.AddArc(idOf(40, way), {end, opening.input, opening.output, 0});
+      }
+      ++tag;
+    }
+    builder.AddState(end, fst::FSTFlagStateIsFinal);
+    builder.SetInitialState(0);
+    phrases = builder.Finish()->FillBuffer();
+    return Load(Store(sections));
+  };
+  EXPECT_NE(load(2)->FetchSearchFst()->GetInitialStateId(), fst::kNoState);
+  EXPECT_THROW(load(30), LimitError);
+}
+
 // Once, they stood in the first tag of that name, whatever their user ids were.
 TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
   const auto inTag = [](const char* text, std::uint32_t id) {

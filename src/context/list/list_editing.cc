@@ -14,7 +14,6 @@
 #include "fst/toolkit/minimize.h"
 #include "fst/toolkit/normalize.h"
 #include "fst/views/branch_penalty.h"
-#include "fst/views/join_tags.h"
 #include "fst/views/member_states.h"
 #include "platform/error.h"
 
@@ -98,46 +97,69 @@ class TagWalk final : public fst::FSTDfsContext {
   }
 };
 
-// The phrases of a network in which FSTJoinTags has joined the tags, each in its own tag again, with
-// the weights that they have there. They were added one by one, so there is time to go through them;
-// a damaged list may have any number.
-Ref<fst::FST> SplitTags(fst::FSTFlat& joined) {
-  constexpr std::uint32_t kMostArcs = 1 << 26;
-  struct Step {
-    fst::FSTState state;
-    std::size_t nextArc;
-  };
-  auto phrases = NewRef<fst::FSTIncrementalMinimization>();
-  const auto add = [&](std::vector<FSTLabels> phrase) {
-    const auto isTag = [](const FSTLabels& arc) { return arc.input == fst::FST_LABEL_EPSILON; };
-    fst::NameJoinedTags(phrase | std::views::filter(isTag) |
-                        std::views::transform(&FSTLabels::output));
-    phrases->AddSequence(phrase);
-  };
-  std::vector<Step> path;
-  std::vector<FSTLabels> phrase;  // as far as the path goes
-  const auto visit = [&](fst::StateId id) {
-    fst::FSTState state = joined.FetchState(id, fst::kQueryAny);
-    if (!state || path.size() == joined.NbrStates()) throw DataError("A phrase has no end");
-    if (state.IsFinal()) add(phrase);
-    path.push_back({std::move(state), 0});
-  };
-  std::uint32_t nbrArcs = 0;
-  if (joined.NbrStates() != 0) visit(joined.GetInitialStateId());
-  while (!path.empty()) {
-    Step& last = path.back();
-    if (last.nextArc == last.state.Arcs().size()) {
-      path.pop_back();
-      if (!phrase.empty()) phrase.pop_back();
-      continue;
-    }
-    if (++nbrArcs == kMostArcs) throw LimitError("The list has too many phrases");
-    const fst::FSTArc arc = last.state.Arcs()[last.nextArc++];
-    phrase.push_back(fst::LabelsOf(arc));
-    visit(arc.target);
+// The phrases, each in its own tag, with the branch penalties that they have where their tags are
+// joined: one of many names is chosen, whatever their tags are. A state is copied for each joined
+// state that stands for it.
+class JoinedPenalties final : public fst::FSTDfsContext {
+ public:
+  explicit JoinedPenalties(const Ref<fst::FSTJoinTags>& joined)
+      : JoinedPenalties(joined, NewRef<fst::FSTBranchPenalty>(joined)) {}
+
+  // LimitError when names have so much in common that there would be far more copies than states.
+  Ref<fst::FSTFlat> Make() {
+    mostCopies_ = (1 << 17) + 32 * std::uint64_t{fst::FSTCount(phrases()).nbrStates};
+    Dfs();
+    if (!copies_.empty()) builder_.SetInitialState(0);
+    return builder_.Finish();
   }
-  return phrases;
-}
+
+ private:
+  using Pair = std::pair<std::uint32_t, std::uint32_t>;
+  struct Hash {
+    using is_avalanching = void;
+    std::uint64_t operator()(const Pair& pair) const noexcept {
+      return fst::HashWords(pair.first, pair.second);
+    }
+  };
+
+  JoinedPenalties(const Ref<fst::FSTJoinTags>& joined, Ref<fst::FST> weighed)
+      : FSTDfsContext(*weighed), joined_(joined), weighed_(std::move(weighed)) {}
+
+  fst::FST& phrases() const { return *joined_->BorrowComponentFst(0); }
+  fst::StateId IdOf(fst::StateId state, fst::StateId joined) {
+    return copies_.FindOrAdd(Pair{state, joined}).first;
+  }
+
+  void DiscoverState(const fst::FSTState& joined) override {
+    if (copies_.size() > mostCopies_) throw LimitError("The list has too many phrases");
+    // By what they consume and where they lead in the phrases.
+    boost::unordered_flat_map<Pair, const fst::FSTArc*, Hash> arcs;
+    for (const fst::FSTArc& arc : joined.Arcs()) {
+      for (const fst::StateId to : joined_->FetchMembers(arc.target)) {
+        arcs.try_emplace({arc.input, to}, &arc);
+      }
+    }
+    for (const fst::StateId id : joined_->FetchMembers(joined.id())) {
+      const fst::FSTState state = phrases().FetchState(id, fst::kQueryAny);
+      if (!state) continue;
+      const fst::StateId copy = IdOf(id, joined.id());
+      builder_.AddState(copy, state.flags(), joined.finalWeight());
+      for (const fst::FSTArc& arc : state.Arcs()) {
+        const auto found = arcs.find({arc.input, arc.target});
+        if (found == arcs.end()) continue;
+        const fst::FSTArc& weighed = *found->second;
+        builder_.AddArc(copy,
+                        {IdOf(arc.target, weighed.target), arc.input, arc.output, weighed.weight});
+      }
+    }
+  }
+
+  Ref<fst::FSTJoinTags> joined_;
+  Ref<fst::FST> weighed_;
+  std::uint64_t mostCopies_ = 0;
+  fst::IndexedSet<Pair, Hash> copies_;  // states of the phrases, with the joined ones
+  fst::FSTFlatBuilder builder_;
+};
 
 // What searches see of a list. How large it is, and what is stored of that, its own network tells.
 class SearchedList final : public fst::FSTUnaryOperator {
@@ -376,11 +398,11 @@ Ref<fst::FST> ListContext::Source() const {
 
 Ref<fst::FSTCompiler> ListContext::MakeCompiler(Ref<fst::FST> source) const {
   if (HasBranchPenalties()) {
-    // One of many names is chosen, whatever their tags are.
-    if (hasTagsToJoin_) source = JoinTags(std::move(source));
+    const Ref<fst::FST> weighed =
+        hasTagsToJoin_ ? Ref<fst::FST>(JoinedPenalties(JoinTags(std::move(source))).Make())
+                       : NewRef<fst::FSTBranchPenalty>(std::move(source));
     // Searches don't look at what it costs to end, so it has to stand on the arcs that lead there.
-    const auto weighed = fst::FSTNormalize(*NewRef<fst::FSTBranchPenalty>(std::move(source)));
-    source = hasTagsToJoin_ ? SplitTags(*weighed) : Ref<fst::FST>(weighed);
+    source = fst::FSTNormalize(*weighed);
   }
   return CompileSyntaxFst(std::move(source), pronunciations_);
 }
@@ -391,7 +413,7 @@ void ListContext::RestartCompiler() {
   SetFst(fst_);
 }
 
-Ref<fst::FST> ListContext::JoinTags(Ref<fst::FST> source) const {
+Ref<fst::FSTJoinTags> ListContext::JoinTags(Ref<fst::FST> source) const {
   return NewRef<fst::FSTJoinTags>(
       std::move(source), [tags = tags_](fst::Label label) { return tags->GetNameById(label); });
 }

@@ -36,6 +36,15 @@ StateId FSTJoinTags::GetMaxStateId() {
   return MemberStates::AddStates(source().GetMaxStateId(), kMostJoinedStates);
 }
 
+std::vector<StateId> FSTJoinTags::FetchMembers(StateId id) const {
+  if (id < first_ || id - first_ >= joined_.size()) return {id};
+  std::vector<StateId> states;
+  for (const Member& member : joined_[id - first_].members) {
+    if (states.empty() || states.back() != member.state) states.push_back(member.state);
+  }
+  return states;
+}
+
 FSTState FSTJoinTags::FetchState(StateId id, FSTQuery query) {
   FSTState state;
   if (id >= first_ && id - first_ < joined_.size()) {

@@ -47,6 +47,8 @@ class FSTJoinTags final : public FSTUnaryOperator {
   Weight GetFinalStateWeight(StateId id) override { return FST::GetFinalStateWeight(id); }
   StateId GetMaxStateId() override;
   FSTMemoryInfo GetMemoryInfo() override;
+  // The states of the source for which a state stands.
+  std::vector<StateId> FetchMembers(StateId id) const;
 
  private:
   // A state of the source, and the word that is still to be told there.
