@@ -17,6 +17,7 @@ class SimpleFstContext final : public FstContext, public IArchivable {
   explicit SimpleFstContext(Ref<AcMod> model, WordStrings words = {})
       : FstContext(std::move(model), std::move(words), 0) {}
 
+  using FstContext::ComputeScoreFactor;
   using FstContext::SetFst;
   using FstContext::SetHmmDict;
   using FstContext::SetSyntaxFst;

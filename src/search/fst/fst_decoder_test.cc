@@ -89,6 +89,7 @@ class FstSearchTest : public ::testing::Test {
       setup.context =
           factory_.CreateSecondPassBuilder(context.GetKind())->Build(*first, 5, kNoFrame);
       if (!setup.context) return nullptr;
+      secondContext_ = setup.context;
       IConfig& config = setup.context->Config();
       config.UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
       config.SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT,
@@ -123,6 +124,7 @@ class FstSearchTest : public ::testing::Test {
   authoring::RandomMixtures random_{1, 9, 1, 24};
   Ref<AcMod> model_;
   SearchFactory factory_;
+  Ref<ICtx> secondContext_;  // of the latest second search
 };
 
 TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
@@ -153,9 +155,11 @@ TEST_F(FstSearchTest, WeighsAlikeInOneSearchAndInTwo) {
   constexpr ParamValue kNone = kLmFactorUnset;
   const struct {
     ParamValue base, factor, first, wordScoreMode;
-  } kCases[] = {{kNone, kNone, kNone, 1}, {400, kNone, kNone, 1}, {400, 200, kNone, 1},
-                {400, kNone, 200, 1},     {50, 100, 200, 1},      {200, kNone, 300, 2},
-                {200, 100, 300, 2},       {200, kNone, kNone, 3}};
+    ParamValue secondBase;
+  } kCases[] = {
+      {kNone, kNone, kNone, 1, 100}, {250, kNone, kNone, 1, 250}, {700, kNone, kNone, 1, 700},
+      {400, 200, kNone, 1, 200},     {400, kNone, 200, 1, 200},   {50, 100, 200, 1, 200},
+      {200, kNone, 300, 2, 300},     {200, 100, 300, 2, 300},     {200, kNone, kNone, 3, 200}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(::testing::Message()
                  << static_cast<std::int32_t>(c.base) << ' ' << static_cast<std::int32_t>(c.factor)
@@ -176,6 +180,8 @@ TEST_F(FstSearchTest, WeighsAlikeInOneSearchAndInTwo) {
     }
     EXPECT_NEAR(weights[0], weights[1], weights[1] / 50);  // factors are 128ths
     EXPECT_GT(weights[1], 100u);
+    EXPECT_EQ(secondContext_->Config().GetParam(kLmFactorBase), c.secondBase);
+    EXPECT_EQ(secondContext_->Config().GetParam(kLmFactor), c.factor);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "search/fst/fst_second_pass.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "context/simple_fst_context.h"
@@ -7,6 +8,7 @@
 #include "fst/toolkit/compact.h"
 #include "fst/toolkit/normalize.h"
 #include "fst/toolkit/remove_epsilon.h"
+#include "fst/views/scale_weights.h"
 #include "search/fst/fst_decoder.h"
 #include "search/fst/lattice_fst.h"
 
@@ -15,13 +17,30 @@ namespace {
 
 Ref<fst::FST> Tidy(fst::FST& source) { return fst::FSTCompact(*fst::FSTNormalize(source)); }
 
-// The weights of the grammar count as if there was only one search: they have got the factor of the
-// first one already.
-void SetLmFactors(IConfig& config, ICtx& first) {
-  const ParamValue base = GetLmFactor(first.Config(), first.BorrowAcMod(), true);
+// The second search has the parameters of the first one, so its factor counts from where that one
+// ended.
+void SetLmFactors(IConfig& config, const IConfig& first) {
+  ParamValue base = kLmFactorUnset;
+  for (const ParamId id : {kFirstPassLmFactor, kLmFactor, kLmFactorBase}) {
+    if (base == kLmFactorUnset) base = ParamOr(first, id, kLmFactorUnset);
+  }
   // Weights that counted for nothing in the first search are 0 by now. No factor counts from there.
-  config.SetParam(kLmFactorBase, base != 0 ? base : 100);
-  config.SetParam(kLmFactor, GetLmFactor(first.Config(), first.BorrowAcMod(), false));
+  if (static_cast<std::int32_t>(base) <= 0) base = 100;
+  config.SetParam(kLmFactorBase, base);
+  config.SetParam(kLmFactor, ParamOr(first, kLmFactor, kLmFactorUnset));
+}
+
+// The weights of the grammar have the factor of the first search, and get another one in the second
+// search. This makes them count as in a single one.
+std::int32_t FindWeightScale(const SimpleFstContext& second, ICtx& first) {
+  constexpr std::int64_t kOne = fst::FSTScaleWeights::kOne;
+  const auto factorOf = [&first](bool isFirstOfTwo) -> std::int64_t {
+    return GetLmFactor(first.Config(), first.BorrowAcMod(), isFirstOfTwo);
+  };
+  const std::int64_t counted = factorOf(true) * second.ComputeScoreFactor();
+  if (counted == 0) return kOne;
+  const std::int64_t scale = (factorOf(false) * kOne * kOne + counted / 2) / counted;
+  return static_cast<std::int32_t>(std::min<std::int64_t>(scale, INT32_MAX));
 }
 
 }  // namespace
@@ -46,9 +65,9 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
       fst::CTXEXPAND_MODE_BOUNDARYUNIT | fst::CTXEXPAND_MODE_NULLARCS);
 
   const Ref<SimpleFstContext> context = NewRef<SimpleFstContext>(Ref<AcMod>(&model));
-  context->SetFst(Tidy(*expanded));
+  SetLmFactors(context->Config(), first.Config());
+  context->SetFst(Tidy(*NewRef<fst::FSTScaleWeights>(expanded, FindWeightScale(*context, first))));
   context->SetHmmDict(dictionary);
-  SetLmFactors(context->Config(), first);
   if (first.Config().HasParam(kUnreadInherited)) {
     context->Config().SetParam(kUnreadInherited, first.Config().GetParam(kUnreadInherited));
   }
