@@ -1,7 +1,6 @@
 #include "tablectx/table_context.h"
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include "context/fst_context.h"
@@ -45,37 +44,14 @@ void SetInside(ICtx* target, const char* targetName, const HandedOverParam& para
   context->Params().SetParam(param.id, value);
 }
 
-// Whether any of several tables has a text. The few of an expression are looked up once.
-class KnownTexts {
- public:
-  explicit KnownTexts(ITableStrings& all) noexcept : all_(all) {}
-  bool Has(std::string_view text, TextKind kind) {
-    const auto [known, isNew] = known_.try_emplace({std::string(text), kind});
-    if (isNew) known->second = all_.FindString(text, kind).has_value();
-    return known->second;
+// What several tables say together: one that selects rows is enough, and one that selects none
+// knows more than those which don't know the column or the value.
+ActivationStatus CombineAnswers(std::span<const ActivationStatus> answers) {
+  for (const ActivationStatus status : {ActivationStatus::Done, ActivationStatus::NoRow}) {
+    if (std::ranges::find(answers, status) != answers.end()) return status;
   }
-
- private:
-  ITableStrings& all_;
-  std::map<std::pair<std::string, TextKind>, bool> known_;
-};
-
-// The texts of one of several tables. What only another one has isn't unknown, but in no row.
-class TextsOfOne final : public ITableStrings {
- public:
-  TextsOfOne(ITableStrings& own, KnownTexts& all) noexcept : own_(own), all_(all) {}
-
-  std::uint32_t GetNbrStrings() override { return own_.GetNbrStrings(); }
-  std::optional<std::uint32_t> FindString(std::string_view text, TextKind kind) override {
-    const auto id = own_.FindString(text, kind);
-    return !id && all_.Has(text, kind) ? 0 : id;
-  }
-  bool FetchString(std::uint32_t id, std::string& to) override { return own_.FetchString(id, to); }
-
- private:
-  ITableStrings& own_;
-  KnownTexts& all_;
-};
+  return answers.front();
+}
 
 }  // namespace
 
@@ -245,25 +221,16 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
   }
 
   // Each table knows its own ids, so it selects its own rows.
-  KnownTexts all(fuzzy_->BorrowStrings());
   std::vector<RowRanges> selected(tables.size());
   std::vector<ActivationStatus> answers;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     Table& table = *tables[i];
-    TextsOfOne strings(table.strings(), all);
-    answers.push_back(SelectRows(*expression, table.main(), strings,
+    answers.push_back(SelectRows(*expression, table.main(), table.strings(),
                                  table.strings().GetNbrParts() > 1, selected[i]));
     if (answers.back() == ActivationStatus::SyntaxError) return answers.back();
   }
-  // One that selects some is enough. Otherwise the answer is that of a table with all rows.
-  const auto anySays = [&answers](ActivationStatus status) {
-    return std::ranges::find(answers, status) != answers.end();
-  };
-  if (!anySays(ActivationStatus::Done)) {
-    return anySays(ActivationStatus::UnknownValue)    ? ActivationStatus::UnknownValue
-           : anySays(ActivationStatus::UnknownColumn) ? ActivationStatus::UnknownColumn
-                                                      : ActivationStatus::NoRow;
-  }
+  const ActivationStatus status = CombineAnswers(answers);
+  if (status != ActivationStatus::Done) return status;
 
   // Those without such rows take note of it, too: a restriction holds for all tables, and weights
   // count in the order in which they were given.
@@ -271,12 +238,11 @@ ActivationStatus TableContext::Activate(std::optional<std::string_view> expressi
   for (std::size_t i = 0; i < tables.size(); ++i) {
     additions.push_back(tables[i]->activation().Prepare(weight, selected[i].words()));
   }
-  ActivationStatus status = ActivationStatus::NoRow;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     const ActivationStatus changed = tables[i]->activation().Commit(std::move(additions[i]));
-    if (changed == ActivationStatus::Done) status = changed;
+    if (answers[i] == ActivationStatus::Done) answers[i] = changed;
   }
-  return status;
+  return CombineAnswers(answers);
 }
 
 // --- parameters ---

@@ -614,7 +614,8 @@ TEST_F(MergedTablesTest, AreSearchedLikeOneTable) {
       const std::uint32_t weight = i % 3 == 0 ? 10000 : 6000;
       whole->Activate(std::nullopt, 5000);
       tables_[0]->Activate(std::nullopt, 5000);
-      ASSERT_EQ(tables_[0]->Activate(expression, weight), whole->Activate(expression, weight))
+      ASSERT_EQ(tables_[0]->Activate(expression, weight) == ActivationStatus::Done,
+                whole->Activate(expression, weight) == ActivationStatus::Done)
           << expression;
       const Ref<NBestResult> heard = SpeakAbout(whole_, random);
       const auto rows = FindRows(*whole, heard);
@@ -625,28 +626,38 @@ TEST_F(MergedTablesTest, AreSearchedLikeOneTable) {
   EXPECT_GT(nbrRowsFound, 500u);
 }
 
-// Also when they select nothing: what only another table has isn't unknown.
 TEST_F(MergedTablesTest, SayWhyNothingIsSelected) {
   constexpr std::uint32_t kActivatable = ZR_FUZZYMATCHCTXCPL_COLUMN_ACTIVATABLE;
-  const std::vector<PlainTable::Column> columns = {{"city", kActivatable},
-                                                   {"food", kActivatable},
-                                                   {"said", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE}};
-  const PlainTable::Row first = {{"York"}, {"toast"}, {"a"}};
-  const PlainTable::Row second = {{"Rome"}, {"salad"}, {"b"}};
-  const std::vector<std::byte> bytes[] = {CompileTable({columns, {first, second}}),
-                                          CompileTable({columns, {first}}),
-                                          CompileTable({columns, {second}})};
-  const Ref<TableContext> whole = LoadTable(bytes[0]);
-  const Ref<TableContext> merged = LoadTable(bytes[1]);
-  merged->AddMergeCtx(LoadTable(bytes[2]));
+  constexpr std::uint32_t kSpeakable = ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE;
+  const std::vector<std::byte> bytes[] = {
+      CompileTable(
+          {{{"city", kActivatable}, {"food", kActivatable}, {"tea", 0}, {"said", kSpeakable}},
+           {{{"York"}, {"toast"}, {"green"}, {"a"}}}}),
+      CompileTable(
+          {{{"city", kActivatable}, {"food", 0}, {"tea", kActivatable}, {"said", kSpeakable}},
+           {{{"Rome"}, {"salad"}, {"black"}, {"b"}}}})};
   using enum ActivationStatus;
-  for (const auto& [expression, status] :
-       {std::pair{"city=York and food=salad", NoRow}, std::pair{"city=Rome and food=toast", NoRow},
-        std::pair{"city=salad", NoRow}, std::pair{"city=York and food=nothing", UnknownValue},
-        std::pair{"city=Rome and food=nothing", UnknownValue},
-        std::pair{"city=nowhere", UnknownValue}, std::pair{"city=Rome", Done}}) {
-    EXPECT_EQ(whole->Activate(expression, 5000), status) << expression;
-    EXPECT_EQ(merged->Activate(expression, 5000), status) << expression;
+  const struct {
+    const char* expression;
+    ActivationStatus first, second, merged;
+  } kCases[] = {
+      {"city=York", Done, UnknownValue, Done},
+      {"city=Rome", UnknownValue, Done, Done},
+      // A table that knows column and value replaces the answer of others, nobody else does.
+      {"city=toast", NoRow, UnknownValue, NoRow},
+      {"city=salad", UnknownValue, NoRow, NoRow},
+      {"food=green", NoRow, UnknownColumn, NoRow},
+      {"food=black", UnknownValue, UnknownColumn, UnknownValue},
+      {"tea=green", UnknownColumn, UnknownValue, UnknownColumn},
+      {"city=York and city=Rome", UnknownValue, UnknownValue, UnknownValue},
+      {"city", SyntaxError, SyntaxError, SyntaxError},
+  };
+  const Ref<TableContext> merged = LoadTable(bytes[0]);
+  merged->AddMergeCtx(LoadTable(bytes[1]));
+  for (const auto& c : kCases) {
+    EXPECT_EQ(LoadTable(bytes[0])->Activate(c.expression, 5000), c.first) << c.expression;
+    EXPECT_EQ(LoadTable(bytes[1])->Activate(c.expression, 5000), c.second) << c.expression;
+    EXPECT_EQ(merged->Activate(c.expression, 5000), c.merged) << c.expression;
   }
 }
 
