@@ -100,12 +100,13 @@ void FuzzySearch::Run() {
   SortCandidates(candidates);
   PruneByBeam(candidates, settings.beam);
   MergeCandidates(candidates, table_, arena);
-  SortCandidatesFinally(candidates);
+  SortCandidates(candidates);
   const bool readsAgain = readsCells && !table_.HasPackedKeys();
   SplitByDomainValue(candidates, settings.maxNBest, table_, readsAgain ? &scorer : nullptr, arena);
   SortCandidates(candidates);
   MergeCandidates(candidates, table_, arena);
-  SortCandidatesFinally(candidates);
+  SortCandidates(candidates);
+  SortCandidatesFinally(candidates, settings.maxCandidates);
 
   utterance_->candidates = std::move(candidates);
   utterance_->bestBlockScore = collection.GetBestBlockScore();

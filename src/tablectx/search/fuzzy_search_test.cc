@@ -487,7 +487,10 @@ TEST(FuzzySearchTest, BestRowComesFirstWhateverTheLimits) {
       const Found found = Search(*table, said);
       ASSERT_FALSE(found.empty());
       EXPECT_EQ(found.front().first, bestScore) << nbrWanted << " wanted";
-      EXPECT_EQ(found.front().second.front(), bestRows.front());
+      // Of several, the one with the fewest words stays.
+      const std::uint32_t row = found.front().second.front();
+      EXPECT_TRUE(nbrWanted == 100 ? row == bestRows.front()
+                                   : std::ranges::count(bestRows, row) == 1);
     }
     if (HasFailure()) return;
   }
@@ -648,6 +651,28 @@ TEST_P(FuzzySearchCases, KeepsWhatLiesInTheBeamAndIsWanted) {
   EXPECT_EQ(Search(*table, {1, 2}).size(), 1u);
   EXPECT_TRUE(Search(*table, {9}).empty());
   EXPECT_TRUE(Search(*table, {}).empty());
+}
+
+// Two words fit one row as well as one word fits each of the others. Where not all of them are
+// wanted, those with the fewest words stay.
+TEST_P(FuzzySearchCases, CutsEquallyGoodRowsByTheirNumberOfWords) {
+  const auto table = MakeColumn({{1, 2}, {4}, {3}});
+  Utterance spoken = Pronounce({1, 2});
+  for (const std::uint32_t word : {4u, 3u}) {
+    spoken.AddWord(spoken.hypotheses.emplace_back(), word, 0, 60, 0);
+  }
+  const struct {
+    std::uint32_t nbrWanted, nbrSorted;
+    std::vector<std::uint32_t> rows;
+  } kCases[] = {
+      {1, 0, {1}}, {2, 0, {1, 2}}, {3, 0, {0, 1, 2}}, {3, 3, {0, 1, 2}}, {3, 2, {1, 2, 0}}};
+  for (const auto& c : kCases) {
+    table->BorrowParentCtx()->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, c.nbrWanted);
+    table->Config().SetParam(kMaxFuzzyCandidates, c.nbrSorted);
+    Found expected;
+    for (const std::uint32_t row : c.rows) expected.push_back({1200, {row}});
+    EXPECT_EQ(SearchHeard(*table, spoken), expected) << c.nbrWanted << ' ' << c.nbrSorted;
+  }
 }
 
 TEST_P(FuzzySearchCases, TakesPausesOfAnyLength) {

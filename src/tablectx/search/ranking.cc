@@ -99,15 +99,17 @@ bool HasLesserMeaning(std::span<const FuzzySearchItem> a, std::span<const FuzzyS
 }
 
 void SortCandidates(FuzzyCandidates& candidates) {
-  std::ranges::stable_sort(candidates, [](const FuzzySearchCandidate& a,
-                                          const FuzzySearchCandidate& b) {
-    if (a.score != b.score) return a.score > b.score;
-    return std::tuple(a.domainValue, a.items.size()) < std::tuple(b.domainValue, b.items.size());
-  });
+  std::ranges::stable_sort(candidates,
+                           [](const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
+                             if (a.score != b.score) return a.score > b.score;
+                             return std::tuple(a.domainValue, a.items.size(), a.representativeRow) <
+                                    std::tuple(b.domainValue, b.items.size(), b.representativeRow);
+                           });
 }
 
-void SortCandidatesFinally(FuzzyCandidates& candidates) {
-  std::ranges::stable_sort(candidates,
+void SortCandidatesFinally(FuzzyCandidates& candidates, std::size_t limit) {
+  const std::size_t nbrSorted = limit != 0 ? std::min(limit, candidates.size()) : candidates.size();
+  std::ranges::stable_sort(std::span(candidates).first(nbrSorted),
                            [](const FuzzySearchCandidate& a, const FuzzySearchCandidate& b) {
                              if (a.score != b.score) return a.score > b.score;
                              return std::tie(a.domainValue, a.representativeRow) <
