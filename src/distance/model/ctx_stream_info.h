@@ -13,7 +13,8 @@ inline constexpr SectionId BINBLOCKCTX_SECTIONID_PARAMS = 0x196c1739;
 
 // How many places in the network a search keeps at a frame. Grammars compute it from their size.
 inline constexpr ParamId ZR_CTX_PARAM_MAXACTIVE = 0x154d5340;
-// How many sentences a result has, and how many a second search may choose from.
+// How many sentences a result has, and how many a second search may choose from. A grammar with a
+// table in its slots has at least 50 of them looked through, also when the second one says less.
 inline constexpr ParamId ZR_CTX_PARAM_MAXNBEST = 0x154d53ee;
 inline constexpr ParamId ZR_CTX_PARAM_MAXNBEST_SECONDPASS = 0x154d5443;
 // So many ms of silence behind a complete sentence end a search; 0: none do.
