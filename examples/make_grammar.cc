@@ -7,6 +7,9 @@
 // a lexical tree, whose phrases a host may change between two utterances; with `letters`, the same
 // for spelling, where each phrase is a letter that is decided on its own; with `list`, a word list,
 // for many phrases of which one is said at a time.
+//
+// "find <name> in <town>" has two slots. What may be said there, `recognise` takes from a table or
+// from other grammars. Only FSTs have slots.
 #include <cstdio>
 #include <exception>
 #include <stdexcept>
@@ -37,8 +40,12 @@ void Make(const std::string& grammarPath, const std::string& modelPath,
     }
     for (const std::string& word : phrase) {
       if (words.contains(word)) continue;
-      throw std::runtime_error(phrasesPath + ", line " + std::to_string(number) +
-                               ": nobody says how to pronounce " + word);
+      const bool isSlot = tessal::authoring::FindSlotName(word).has_value();
+      if (isSlot && kind.empty()) continue;
+      throw std::runtime_error(
+          phrasesPath + ", line " + std::to_string(number) + ": " +
+          (isSlot ? "no slots with " + kind + ", such as " : "nobody says how to pronounce ") +
+          word);
     }
     spec.phrases.push_back(line);
   }

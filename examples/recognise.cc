@@ -5,6 +5,11 @@
 //     recognise MODEL TABLE RECORDINGS            counts how many recordings lead to their row,
 //                                                 which names them in a column "recording"
 //
+// What may be said in the slots of a grammar stands behind it: a table whose columns are named like
+// the slots, or a grammar for each slot, or both:
+//
+//     recognise MODEL GRAMMAR TABLE SLOT=GRAMMAR ... RECORDINGS
+//
 // MODEL and MODEL.fx come from train_model, GRAMMAR from make_grammar. The model stays loaded, and
 // gets used to voices and noise (engine.h). Times in results count from the quiet that is put
 // before a recording (recordings.h).
@@ -15,6 +20,7 @@
 #include <exception>
 #include <stdexcept>
 
+#include "context/layers/host_slots.h"
 #include "examples/engine.h"
 #include "examples/recordings.h"
 #include "examples/word_errors.h"
@@ -32,16 +38,19 @@ using tessal::NBestItem;
 using tessal::NBestResult;
 using tessal::Ref;
 
-Ref<tessal::ICtx> LoadGrammar(const std::string& path, Ref<tessal::AcMod> model, bool& isTable) {
+Ref<tessal::ICtx> LoadGrammar(const std::string& path, const Ref<tessal::AcMod>& model,
+                              bool getsTable = false) {
   const auto file = Engine::Open(path);
+  bool isTable = false;
   try {
     const tessal::BlockStreamReader stream(file, std::pmr::new_delete_resource());
     isTable = stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
-    const Ref<tessal::ICtx> grammar = tessal::MakeCtxFactory().Create(stream, std::move(model));
-    if (isTable) {
+    const bool hasSlots = getsTable && stream.Type() == tessal::kLayeredFstCtxStream;
+    const Ref<tessal::ICtx> grammar = tessal::MakeCtxFactory().CreateAs(
+        hasSlots ? tessal::BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE : stream.Type(), stream, model);
+    if (auto* const table = grammar->QueryInterface<tessal::ITableCtx>()) {
       // Rows may have the same words in another order, as numbers have.
-      auto& rows = grammar->QueryInterface<tessal::ITableCtx>()->BorrowFuzzySearchCtx();
-      rows.Config().SetParam(tessal::kRowPenalty, 500);
+      table->BorrowFuzzySearchCtx().Config().SetParam(tessal::kRowPenalty, 500);
     }
     return grammar;
   } catch (const tessal::InconsistentError&) {
@@ -51,6 +60,77 @@ Ref<tessal::ICtx> LoadGrammar(const std::string& path, Ref<tessal::AcMod> model,
     throw std::runtime_error(path + " can't be used as a grammar: " + error.what());
   }
 }
+
+bool IsTable(const std::string& path) {
+  try {
+    const tessal::BlockStreamReader stream(Engine::Open(path), std::pmr::new_delete_resource());
+    return stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
+  } catch (const std::exception&) {
+    return false;  // whoever reads it says why
+  }
+}
+
+// What the command line puts into the slots of a grammar.
+class Guests {
+ public:
+  // Whether the argument is one of them: "SLOT=GRAMMAR", or a table.
+  bool Take(const std::string& argument) {
+    const std::size_t equals = argument.find('=');
+    if (equals != argument.npos && !std::filesystem::exists(PathOf(argument))) {
+      grammars_.emplace_back(argument.substr(0, equals), argument.substr(equals + 1));
+      return true;
+    }
+    if (!IsTable(argument)) return false;
+    if (!table_.empty()) throw std::runtime_error("one table at a time can fill slots");
+    table_ = argument;
+    return true;
+  }
+
+  bool HasTable() const { return !table_.empty(); }
+
+  // Throws std::runtime_error when one of them has no place, or a slot stays empty.
+  void MoveInto(tessal::ICtx& grammar, const std::string& path) const {
+    auto* const slots = grammar.QueryInterface<tessal::ICtxHostSlots>();
+    std::vector<std::string> empty;
+    if (slots != nullptr) empty = slots->FetchFreeSlots();
+    const Ref<tessal::AcMod> model(grammar.BorrowAcMod());
+    for (const auto& [slot, guestPath] : grammars_) {
+      if (std::erase(empty, slot) == 0) {
+        throw std::runtime_error(path + " has no slot <" + slot + "> for " + guestPath);
+      }
+      const Ref<tessal::ICtx> guest = LoadGrammar(guestPath, model);
+      if (guest->QueryInterface<tessal::ITableCtx>() != nullptr) {
+        throw std::runtime_error(
+            guestPath + " is a table, which finds its slots itself: leave out " + slot + "=");
+      }
+      if (!slots->CheckGuest(*guest, slot, tessal::OnProblem::Log)) {
+        throw std::runtime_error(guestPath + " can't stand in <" + slot +
+                                 ">: make it without lextree, letters or list");
+      }
+      slots->AddGuest(slot, guest, false);
+    }
+    if (!table_.empty()) {
+      if (empty.empty()) throw std::runtime_error(path + " has no slot for " + table_);
+      const Ref<tessal::ICtx> table = LoadGrammar(table_, model);
+      std::string columns;  // "<name>:<name>,<town>:<town>"
+      std::erase_if(empty, [&](const std::string& slot) {
+        if (!table->QueryInterface<tessal::ITableCtx>()->TestColumnAttribute(slot)) return false;
+        columns += (columns.empty() ? "<" : ",<") + slot + ">:<" + slot + ">";
+        return true;
+      });
+      if (!columns.empty()) slots->AddGuest(columns, table, false);
+    }
+    if (empty.empty()) return;
+    throw std::runtime_error("nobody says what stands in <" + empty[0] + "> of " + path + ": " +
+                             (table_.empty()
+                                  ? "add " + empty[0] + "=GRAMMAR, or a table with such a column"
+                                  : table_ + " has no column \"" + empty[0] + ": say\""));
+  }
+
+ private:
+  std::string table_;
+  std::vector<std::pair<std::string, std::string>> grammars_;  // by slot
+};
 
 // The best ones; how sure the engine is of each follows from its cost.
 void AddLetters(const tessal::SpelledLettersResult& result, std::vector<NBestItem>& words) {
@@ -64,11 +144,35 @@ void AddLetters(const tessal::SpelledLettersResult& result, std::vector<NBestIte
   }
 }
 
+// The words of a sentence with a table in its slots. There, what the best row has counts, not what
+// was heard of it.
+void AddRow(const tessal::FMInterpretation& best, std::vector<NBestItem>& words) {
+  const auto add = [&](const tessal::FMText& text, const tessal::FMItem& item) {
+    if (!text) return;
+    NBestItem& word = words.emplace_back();
+    word.text = text;
+    word.beginTimeMs = item.beginTimeMs;
+  };
+  for (const tessal::FMSlot& slot : best.slots) {
+    if (slot.items.empty()) continue;  // it isn't said, such as a number that belongs to a name
+    if (const auto* const texts = std::get_if<std::vector<tessal::FMText>>(&slot.value)) {
+      for (const tessal::FMText& text : *texts) add(text, slot.items.front());
+    } else {
+      for (const tessal::FMItem& item : slot.items) add(item.text, item);
+    }
+  }
+  std::ranges::stable_sort(words, {}, &NBestItem::beginTimeMs);
+}
+
 std::vector<NBestItem> WordsOf(const Engine::Heard& heard) {
   std::vector<NBestItem> words;
   for (const Ref<tessal::IResult>& result : heard.results) {
     const auto* const letters = result->As<tessal::SpelledLettersResult>();
     if (letters != nullptr) AddLetters(*letters, words);
+    const auto* const rows = result->As<tessal::IFMSemResult>();
+    if (rows != nullptr && rows->GetNbrInterpretations() != 0) {
+      AddRow(rows->BorrowInterpretation(0), words);
+    }
     const auto* const nBest = result->As<NBestResult>();
     if (nBest == nullptr || nBest->GetNbrHypotheses() == 0) continue;
     for (const NBestItem& item : nBest->BorrowHypothesis(0).items) {
@@ -174,7 +278,9 @@ void CountRightWords(Engine& engine, const std::string& listPath) {
 
 int main(int argc, char** argv) {
   if (argc < 4) {
-    std::fprintf(stderr, "usage: recognise MODEL GRAMMAR RECORDING.wav ... | RECORDINGS\n");
+    std::fprintf(stderr,
+                 "usage: recognise MODEL GRAMMAR [TABLE] [SLOT=GRAMMAR ...] RECORDING.wav ... | "
+                 "RECORDINGS\n");
     return 1;
   }
   bool isAllRight = true;
@@ -183,13 +289,21 @@ int main(int argc, char** argv) {
     isAllRight = false;
   };
   try {
+    Guests guests;
+    std::vector<std::string> recordings;
+    for (int i = 3; i < argc; ++i) {
+      if (IsRecording(argv[i]) || !guests.Take(argv[i])) recordings.emplace_back(argv[i]);
+    }
+    if (recordings.empty()) throw std::runtime_error("there are no recordings");
     tessal::SearchFactory searches;
     bool isTable = false;
     Engine engine(argv[1], searches, [&](Ref<tessal::AcMod> model) {
-      return LoadGrammar(argv[2], std::move(model), isTable);
+      const Ref<tessal::ICtx> grammar = LoadGrammar(argv[2], model, guests.HasTable());
+      isTable = grammar->QueryInterface<tessal::ITableCtx>() != nullptr;
+      guests.MoveInto(*grammar, argv[2]);
+      return grammar;
     });
-    for (int i = 3; i < argc; ++i) {
-      const std::string path = argv[i];
+    for (const std::string& path : recordings) {
       try {
         if (IsRecording(path)) {
           Show(engine, path);

@@ -1,5 +1,6 @@
 #include "authoring/grammar_builder.h"
 
+#include <algorithm>
 #include <map>
 #include <sstream>
 #include <stdexcept>
@@ -39,7 +40,41 @@ std::vector<Symbols> Pronounce(const GrammarWord& word, const AcMod& model, Phon
   return ways;
 }
 
+// Slots are labelled in the order in which they are met.
+class Slots {
+ public:
+  static bool IsSlot(fst::Label label) { return (label & fst::kLabelTagBit) != 0; }
+
+  fst::Label LabelOf(const std::string& name) {
+    const auto found = std::ranges::find(names_, name);
+    const auto index = static_cast<fst::Label>(found - names_.begin());
+    if (found == names_.end()) names_.push_back(name);
+    return fst::kLabelTagBit + 1 + index;
+  }
+  // Nobody gets from one state to the other until the slot is filled.
+  void Add(fst::FSTFlatBuilder& builder, fst::StateId from, fst::StateId to, fst::Label slot,
+           fst::Weight weight) {
+    builder.AddArc(from, {to, fst::kLabelNoInput, slot, weight});
+    const ExtInfo::SlotEntry place{from, to, static_cast<std::uint32_t>(weight)};
+    if (!extInfo_) extInfo_ = std::make_shared<ExtInfo>();
+    extInfo_->AddSlot(slot, names_[slot - fst::kLabelTagBit - 1], {&place, 1});
+  }
+  // Null: there are no slots.
+  const std::shared_ptr<ExtInfo>& extInfo() const { return extInfo_; }
+
+ private:
+  std::vector<std::string> names_;
+  std::shared_ptr<ExtInfo> extInfo_;
+};
+
 }  // namespace
+
+std::optional<std::string> FindSlotName(const std::string& word) {
+  if (word.size() < 3 || word.front() != '<' || word.find_first_of("<>", 1) != word.size() - 1) {
+    return std::nullopt;
+  }
+  return word.substr(1, word.size() - 2);
+}
 
 Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   if (!model->BorrowPhonemeSet().hasSymbols) {
@@ -77,16 +112,18 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   if (spec.isLoop) {
     builder.AddArc(kEnd, {kStart, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
   }
+  Slots slots;
   // Phrases share their beginnings: otherwise, after the first word, a search would follow each of
   // the phrases that begin with it. By state, word and weight.
-  std::map<std::tuple<fst::StateId, std::uint32_t, fst::Weight>, fst::StateId> behind;
+  std::map<std::tuple<fst::StateId, fst::Label, fst::Weight>, fst::StateId> behind;
   for (std::size_t i = 0; i < spec.phrases.size(); ++i) {
     std::istringstream words(spec.phrases[i]);
-    std::vector<std::uint32_t> phrase;
+    std::vector<fst::Label> phrase;
     for (std::string text; words >> text;) {
       const auto word = wordOf.find(text);
-      if (word == wordOf.end()) throw std::runtime_error("Unknown word: " + text);
-      phrase.push_back(word->second);
+      const auto slot = word == wordOf.end() ? FindSlotName(text) : std::nullopt;
+      if (word == wordOf.end() && !slot) throw std::runtime_error("Unknown word: " + text);
+      phrase.push_back(slot ? slots.LabelOf(*slot) : word->second);
     }
     fst::StateId from = kStart;
     for (std::size_t at = 0; at < phrase.size(); ++at) {
@@ -101,8 +138,12 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
         }
         builder.AddState(nbrStates++, fst::FSTFlagStateIsTagged);
       }
-      for (const fst::Label input : inputsOf[phrase[at] - 1]) {
-        builder.AddArc(from, {to, input, phrase[at], weight});
+      if (Slots::IsSlot(phrase[at])) {
+        slots.Add(builder, from, to, phrase[at], weight);
+      } else {
+        for (const fst::Label input : inputsOf[phrase[at] - 1]) {
+          builder.AddArc(from, {to, input, phrase[at], weight});
+        }
       }
       from = to;
     }
@@ -116,6 +157,7 @@ Ref<SimpleFstContext> MakeGrammar(Ref<AcMod> model, const GrammarSpec& spec) {
   const auto context = NewRef<SimpleFstContext>(std::move(model), std::move(texts));
   context->SetHmmDict(dictionary);
   context->SetSyntaxFst(builder.Finish(), pronunciations);
+  context->SetExtInfo(slots.extInfo());
   context->SetIdTable(std::move(userIds));
   return context;
 }

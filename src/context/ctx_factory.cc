@@ -18,25 +18,27 @@ bool HasGuests(const BlockStreamReader& grammar) {
 
 }  // namespace
 
-Ref<ICtx> CtxFactory::Create(const BlockStreamReader& stream, const Ref<AcMod>& model,
-                             const std::shared_ptr<IStringPool>& strings) const {
+Ref<ICtx> CtxFactory::CreateAs(StreamType type, const BlockStreamReader& stream,
+                               const Ref<AcMod>& model,
+                               const std::shared_ptr<IStringPool>& strings) const {
   try {
-    return CreateAtDepth(stream, model, strings, 0);
+    return CreateAtDepth(type, stream, model, strings, 0);
   } catch (const StreamInterrupted&) {
     return nullptr;
   }
 }
 
-Ref<ICtx> CtxFactory::CreateAtDepth(const BlockStreamReader& stream, const Ref<AcMod>& model,
+Ref<ICtx> CtxFactory::CreateAtDepth(StreamType type, const BlockStreamReader& stream,
+                                    const Ref<AcMod>& model,
                                     const std::shared_ptr<IStringPool>& strings,
                                     std::uint32_t depth) const {
-  const auto creator = creators_.find(stream.Type());
+  const auto creator = creators_.find(type);
   if (creator == creators_.end() || depth > kMaxDepth) {
     throw DataError("Context type not supported");
   }
   const std::function<Ref<ICtx>(const BlockStreamReader&)> loadGuest =
       [&](const BlockStreamReader& guest) {
-        return CreateAtDepth(guest, model, strings, depth + 1);
+        return CreateAtDepth(guest.Type(), guest, model, strings, depth + 1);
       };
   // Guests may have texts of their own, and so may a grammar whose guests need the host's pool.
   const bool ignoresPool = WordStrings::HasOwnTexts(stream) && (depth != 0 || HasGuests(stream));

@@ -34,10 +34,15 @@ class CtxFactory {
   // for contexts that stand inside each other too deep, and for one that has its texts with it
   // although there are `strings`, unless contexts inside it may need these.
   Ref<ICtx> Create(const BlockStreamReader& stream, const Ref<AcMod>& model,
-                   const std::shared_ptr<IStringPool>& strings = nullptr) const;
+                   const std::shared_ptr<IStringPool>& strings = nullptr) const {
+    return CreateAs(stream.Type(), stream, model, strings);
+  }
+  // The same, as if the stream had that type (tablectx/fuzzy_match_host_context.h).
+  Ref<ICtx> CreateAs(StreamType type, const BlockStreamReader& stream, const Ref<AcMod>& model,
+                     const std::shared_ptr<IStringPool>& strings = nullptr) const;
 
  private:
-  Ref<ICtx> CreateAtDepth(const BlockStreamReader& stream, const Ref<AcMod>& model,
+  Ref<ICtx> CreateAtDepth(StreamType type, const BlockStreamReader& stream, const Ref<AcMod>& model,
                           const std::shared_ptr<IStringPool>& strings, std::uint32_t depth) const;
 
   std::map<StreamType, Creator> creators_;

@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "authoring/grammar_builder.h"
+#include "authoring/word_list_builder.h"
 #include "context/fst_context.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/rules.h"
@@ -65,11 +66,11 @@ class TableSearchTest : public ::testing::Test, protected testing::SpokenPhones 
 
   TableSearchTest() { AddAnySpeech(); }
 
-  Ref<ICtx> Load(std::vector<std::byte> bytes) {
+  Ref<ICtx> Load(std::vector<std::byte> bytes, StreamType type = 0) {
     MemoryResource* const memory = std::pmr::new_delete_resource();
     const std::vector<std::byte>& kept = streams_.emplace_back(std::move(bytes));
-    return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(kept, memory), memory),
-                                   model_);
+    const BlockStreamReader stream(OpenMemoryReader(kept, memory), memory);
+    return MakeCtxFactory().CreateAs(type != 0 ? type : stream.Type(), stream, model_);
   }
 
   Ref<ICtx> MakeTable(const std::vector<std::string>& columns, const Rows& rows,
@@ -208,6 +209,40 @@ TEST_F(TableSearchTest, FindsRowsInTheSlotsOfAGrammar) {
   }
 }
 
+// A grammar that was stored like any other is read for what its slots get.
+TEST_F(TableSearchTest, TheSameFileTakesATableOrGrammars) {
+  BecomeNetwork();  // mixtures get used to the background
+  authoring::GrammarSpec spec;
+  for (const char* word : {"lo", "no", "tost", "kala", "salona", "kalat"}) {
+    spec.words.push_back({word, {word}});
+  }
+  const auto store = [&](std::vector<std::string> phrases) {
+    spec.phrases = std::move(phrases);
+    return authoring::ArchiveToBytes(*authoring::MakeGrammar(model_, spec));
+  };
+  for (const bool isTable : {false, true}) {
+    SCOPED_TRACE(isTable);
+    const Ref<ICtx> grammar =
+        Load(store({"lo <food> no <city>"}),
+             isTable ? BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE : kLayeredFstCtxStream);
+    auto& slots = *grammar->QueryInterface<ICtxHostSlots>();
+    if (isTable) {
+      slots.AddGuest("<food>:<food>,<city>:<city>", MakeTable({"food", "city"}, kDishesInTowns),
+                     false);
+    } else {
+      slots.AddGuest("food", Load(store({"tost", "kala"})), false);
+      slots.AddGuest("city", Load(store({"salona", "kalat"})), false);
+    }
+    Open(grammar);
+    for (const auto& [said, row] : {std::pair{"lo tost no salona", "tost salona (1)"},
+                                    std::pair{"lo kala no kalat", "kala kalat (1)"}}) {
+      const std::string rows = Hear(said);
+      const auto* const words = result_->As<NBestResult>();
+      EXPECT_EQ(words != nullptr ? words->FetchHypothesisText(0) : rows, isTable ? row : said);
+    }
+  }
+}
+
 // "no" is also heard inside of names and towns, and people don't pause between words.
 TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
   const Rows rows = {{"kala", "oslo"}, {"tanok", "oslo"}, {"kala", "tenosa"}, {"tanok", "tenosa"}};
@@ -225,6 +260,18 @@ TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
       EXPECT_EQ(hear("lo" + row[0] + "no" + row[1]), row[0] + " " + row[1] + " (1)");
     }
     EXPECT_EQ(hear("lotanokoslo"), "");  // that inside of the name doesn't do for one of its own
+  }
+}
+
+// The town's last word, said slowly, fits the "no" of the sentence better than that one itself does.
+TEST_F(TableSearchTest, FindsRowsThatEndLikeAWordOfTheGrammar) {
+  const Rows rows = {{"kala", "set no"}, {"tanes", "set no"}, {"kala", "set ela"}};
+  Open(MakeHost("<dish>:<food>,<town>:<city>", MakeTable({"food", "city"}, rows)));
+  for (const char* food : {"kala", "tanes"}) {
+    std::string phones = "##lloo";
+    for (const char phone : std::string(food)) phones.append(2, phone);
+    Recognise(*recognizer_, Say(phones + "nosseettnnnnnnoooooo##"));
+    EXPECT_EQ(RowsOf(*result_), food + std::string(" set no (1)"));
   }
 }
 

@@ -1,5 +1,6 @@
 #include "tablectx/fuzzy_match_host_context.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "context/layers/fst_cache.h"
@@ -251,6 +252,11 @@ void FuzzyMatchHostContext::Archive(BlockStreamWriter& writer) {
 void AddFuzzyMatchHostContext(CtxFactory& factory) {
   factory.Add(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
               [](const CtxFactory::Source& source) -> Ref<ICtx> {
+                constexpr StreamType kGrammars[] = {BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
+                                                    kLayeredFstCtxStream, kSmallLayeredFstCtxStream};
+                if (std::ranges::find(kGrammars, source.stream.Type()) == std::end(kGrammars)) {
+                  throw DataError("Wrong Buffer Type");
+                }
                 return NewRef<FuzzyMatchHostContext>(source);
               });
 }

@@ -4,12 +4,15 @@
 // guest for several slots, so that the words that are heard in all of them lead to the same row.
 // Whoever adds it says which column serves which slot (slot_assignments.h).
 //
+//     const Ref<ICtx> grammar =  // whatever type the stream has
+//         MakeCtxFactory().CreateAs(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE, stream, model);
 //     ICtxHostSlots& slots = *grammar->QueryInterface<ICtxHostSlots>();
 //     slots.AddGuest("<street>:<road>,<town>:<city>", table, false);
 //     recognizer.AddCtx(grammar);  // its results are IFMSemResults
 //
 // Both are loaded with the same model object. An error of AddGuest says only that the text is
-// invalid; what is wrong with it, CheckGuest tells the grammar's logger.
+// invalid; what is wrong with it, CheckGuest tells the grammar's logger. A table stands in one
+// grammar at a time: load it once for each.
 //
 // First any speech is heard in the slots of the table, and beside the grammar the table hears its
 // words. Then the search for rows puts both together.

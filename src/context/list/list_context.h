@@ -15,7 +15,9 @@
 //     list->Commit();
 //     recognizer.AddCtx(list);
 //
-// To change it, take it off the recogniser, edit, commit, and give it back.
+// To change it, take it off the recogniser, edit, commit, and give it back. One that stands in a slot
+// of another grammar is taken out there (ICtxHostSlots::RemoveGuest), and put back behind the commit;
+// the other grammar stays on the recogniser meanwhile.
 //
 // In a phone book, each name can stand in a tag with an id of its own, by which the host knows whom
 // to call: 100,000 of them are heard as well as in one tag. People of the same name are hypotheses
