@@ -250,15 +250,15 @@ void FuzzyMatchHostContext::Archive(BlockStreamWriter& writer) {
 }
 
 void AddFuzzyMatchHostContext(CtxFactory& factory) {
-  factory.Add(BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
-              [](const CtxFactory::Source& source) -> Ref<ICtx> {
-                constexpr StreamType kGrammars[] = {BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
-                                                    kLayeredFstCtxStream, kSmallLayeredFstCtxStream};
-                if (std::ranges::find(kGrammars, source.stream.Type()) == std::end(kGrammars)) {
-                  throw DataError("Wrong Buffer Type");
-                }
-                return NewRef<FuzzyMatchHostContext>(source);
-              });
+  factory.Add(
+      BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE, [](const CtxFactory::Source& source) -> Ref<ICtx> {
+        constexpr StreamType kGrammars[] = {BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE,
+                                            kLayeredFstCtxStream, kSmallLayeredFstCtxStream};
+        if (std::ranges::find(kGrammars, source.stream.Type()) == std::end(kGrammars)) {
+          throw DataError("Wrong Buffer Type");
+        }
+        return NewRef<FuzzyMatchHostContext>(source);
+      });
 }
 
 }  // namespace tessal

@@ -27,6 +27,9 @@ constexpr std::size_t kLongWord = 8;
 // A word that was said costs less than this against any other place for it. With more, rows are
 // found in sentences that lack a part.
 constexpr std::int64_t kWordBeam = 600;
+// But the last word of "to gate two" can fit "to" better than that one itself does. So words may cost
+// this much where all of the sentence fits better than any speech.
+constexpr std::int64_t kFittingWordBeam = 2500;
 
 bool IsRule(const IExtInfo* grammar, fst::Label label) {
   if (grammar == nullptr) return false;
@@ -289,6 +292,24 @@ NBestHypothesis ToHypothesis(const LatticePath& path, const SearchLattice& latti
   return hypothesis;
 }
 
+// Sentences with each word in all places where it may have been said.
+std::vector<LatticePath> FindWords(FSTDP& search, LatticePathOptions options) {
+  options.beam = kFittingWordBeam;
+  std::vector<LatticePath> paths = FindLatticeWords(search.lattice(), options);
+  if (paths.empty()) return paths;
+  const ScoreTotals anySpeech = search.totals().anySpeech();
+  const auto fits = [&](const LatticeElement& element) {
+    const std::int64_t other =
+        std::int64_t{anySpeech[element.endFrame]} - anySpeech[element.beginFrame];
+    return !element.isWord || element.cost() - element.weight() < other;
+  };
+  const std::int64_t limit = paths.front().cost + kWordBeam;
+  std::erase_if(paths, [&](const LatticePath& path) {
+    return path.cost > limit && !std::ranges::all_of(path.elements, fits);
+  });
+  return paths;
+}
+
 }  // namespace
 
 Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
@@ -301,13 +322,8 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
   const bool isComplete = search.CloseLattice();
   std::vector<LatticePath> paths;
   if (isComplete) {
-    LatticePathOptions options{.count = nbrHypotheses, .isBackward = search.IsBackward()};
-    if (findsWords_) {
-      options.beam = kWordBeam;
-      paths = FindLatticeWords(search.lattice(), options);
-    } else {
-      paths = FindLatticePaths(search.lattice(), options);
-    }
+    const LatticePathOptions options{.count = nbrHypotheses, .isBackward = search.IsBackward()};
+    paths = findsWords_ ? FindWords(search, options) : FindLatticePaths(search.lattice(), options);
   }
 
   Ref<NBestResult> result;
