@@ -6,6 +6,8 @@
 #include <optional>
 #include <span>
 
+#include "fxnet/modules/equal_samples.h"
+
 namespace tessal {
 
 class LeadInDetector {
@@ -20,7 +22,7 @@ class LeadInDetector {
   // Says, once, how many frames of nothing came before the sound, or before it gave up.
   // REQUIRES: isDetecting().
   std::optional<std::uint32_t> Push(std::span<const std::int16_t> samples) noexcept {
-    if (!HasRun(samples)) {
+    if (!HasRunOfEqualSamples(samples)) {
       isDetecting_ = false;
       return nbrConstant_;
     }
@@ -31,16 +33,6 @@ class LeadInDetector {
 
  private:
   static constexpr std::uint32_t kMostFrames = 15;
-
-  // Of equal samples, a quarter of the frame long.
-  static bool HasRun(std::span<const std::int16_t> samples) noexcept {
-    const std::size_t needed = samples.size() / 4;
-    std::size_t run = 1;
-    for (std::size_t i = 1; i < samples.size() && run < needed; ++i) {
-      run = samples[i] == samples[i - 1] ? run + 1 : 1;
-    }
-    return run >= needed;
-  }
 
   bool isDetecting_ = false;
   std::uint32_t nbrConstant_ = 0;

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <utility>
 
+#include "fxnet/modules/equal_samples.h"
 #include "platform/vector_clones.h"
 #include "platform/wrap.h"
 
@@ -89,8 +90,8 @@ std::uint8_t FxAudioFrame::Check(std::span<const std::int16_t> samples, std::uin
   if (nbrFrames_ == silenceWindow_ / frameLength_ && !hasSignal_) {
     reports_.push_back({AudioWarning::NoSignal, frame});
   }
-  if (high - low > kNearlyConstant) return 0;
-  return low == high ? kFrameIsConstant | kFrameIsNearlyConstant : kFrameIsNearlyConstant;
+  return (HasRunOfEqualSamples(samples) ? kFrameHasRun : 0) | (low == high ? kFrameIsConstant : 0) |
+         (high - low <= kNearlyConstant ? kFrameIsNearlyConstant : 0);
 }
 
 void FxAudioFrame::RunFilter(std::span<std::int16_t> samples) noexcept {

@@ -20,10 +20,11 @@ struct AudioReport {
   bool operator==(const AudioReport&) const = default;
 };
 
+inline constexpr std::uint8_t kFrameHasRun = 1;  // of equal samples; see equal_samples.h
 // What a frame shows of a muted microphone. Some give a constant, some a little noise of their own;
 // but the latter may also be a quiet room, heard with little gain.
-inline constexpr std::uint8_t kFrameIsConstant = 1;
-inline constexpr std::uint8_t kFrameIsNearlyConstant = 2;  // or constant
+inline constexpr std::uint8_t kFrameIsConstant = 2;
+inline constexpr std::uint8_t kFrameIsNearlyConstant = 4;  // or constant
 
 // Input: samples. Outputs: 0 the filtered samples, 1 u8: the flags above.
 class FxAudioFrame final : public FxModule {

@@ -62,15 +62,29 @@ TEST(FxAudioFrameTest, CutsOutputsThatAreTooLarge) {
   EXPECT_NEAR(output[51], 32767 * (1 - 2 * std::numbers::pi * 50 / 11000), 2);
 }
 
+TEST(FxAudioFrameTest, MarksRunsOfEqualSamples) {
+  Module m;
+  for (const std::size_t length : {26u, 27u}) {
+    for (const std::size_t begin : {std::size_t{0}, std::size_t{40}, kShift - length}) {
+      std::vector<std::int16_t> frame(kShift);
+      for (std::size_t i = 0; i < kShift; ++i) frame[i] = static_cast<std::int16_t>(i % 2 * 50 + i);
+      std::fill_n(frame.begin() + begin, length, std::int16_t{777});
+      EXPECT_EQ(m.RunFlags(frame), length == 27 ? kFrameHasRun : 0) << begin;
+    }
+  }
+}
+
 TEST(FxAudioFrameTest, MarksConstantFrames) {
   Module m;
   for (const int value : {0, -700}) {
     std::vector<std::int16_t> frame(kShift, static_cast<std::int16_t>(value));
-    EXPECT_EQ(m.RunFlags(frame), kFrameIsConstant | kFrameIsNearlyConstant);
+    EXPECT_EQ(m.RunFlags(frame), kFrameHasRun | kFrameIsConstant | kFrameIsNearlyConstant);
     for (const std::size_t at : {std::size_t{0}, std::size_t{50}, kShift - 1}) {
       for (const int change : {1, 6, 7, -6, -7}) {
         frame[at] = static_cast<std::int16_t>(value + change);
-        EXPECT_EQ(m.RunFlags(frame), std::abs(change) <= 6 ? kFrameIsNearlyConstant : 0) << at;
+        EXPECT_EQ(m.RunFlags(frame),
+                  kFrameHasRun | (std::abs(change) <= 6 ? kFrameIsNearlyConstant : 0))
+            << at;
       }
       frame[at] = static_cast<std::int16_t>(value);
     }

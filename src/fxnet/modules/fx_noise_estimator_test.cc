@@ -264,7 +264,7 @@ TEST(FxNoiseEstimatorTest, KnowsTheNoiseWhileTheMicrophoneIsMuted) {
       const std::vector<std::int32_t> x =
           isMuted ? std::vector<std::int32_t>(size, 0) : bands.Next(frame, 0);
       harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
-      harness.Push<std::uint8_t>(1, {isMuted ? kMuted : std::uint8_t{0}});
+      harness.Push<std::uint8_t>(1, {isMuted ? kMuted : kFrameHasRun});
       harness.Run();
       const std::uint8_t speech = harness.Read<std::uint8_t>(1).at(0);
       if (frame < 20) continue;
