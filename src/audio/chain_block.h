@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "audio/chain.h"
-#include "platform/logger.h"
+#include "platform/timing_events.h"
 
 namespace tessal {
 
@@ -61,7 +61,7 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   }
   // Tells the logger that something that takes time begins or ends.
   void LogTiming(EventId event) const {
-    if (logger_ != nullptr) logger_->LogEvent(name_, event, {});
+    if (logger_ != nullptr) logger_->LogEvent(name_, RECEVENT_CHANNEL, event, {});
   }
 
   AudioConsumer* consumer_ = nullptr;

@@ -50,8 +50,8 @@ void TimeLogger::Write(const std::string& text) const {
 
 // Nodes.
 
-void TimeLogger::StartHead(EventId, ProcessingNode& node) {
-  if (!UsesNodes()) return;
+void TimeLogger::StartHead(EventId channel, EventId, ProcessingNode& node) {
+  if (channel != RECEVENT_CHANNEL || !UsesNodes()) return;
   node.Reset();
   node.AttachClock({setup_.clock, setup_.clockUser, setup_.ticksPerSecond});
   if (std::ranges::find(heads_, &node) == heads_.end()) heads_.push_back(&node);
@@ -357,8 +357,9 @@ void TimeLogger::WriteCounters(std::string_view publisher) {
   isWritten_ = true;
 }
 
-void TimeLogger::LogEvent(std::string_view publisher, EventId event,
+void TimeLogger::LogEvent(std::string_view publisher, EventId channel, EventId event,
                           std::span<const std::uint64_t> values) {
+  if (channel != RECEVENT_CHANNEL) return;
   if (!UsesNodes()) {
     Count(publisher, event, values);
     return;

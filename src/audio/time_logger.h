@@ -30,11 +30,11 @@ class TimeLogger final : public EventLogger, public ConfigObject {
   explicit TimeLogger(const TimeLoggerSetup& setup);
 
   // CallbackError when the host doesn't take the report.
-  void LogEvent(std::string_view publisher, EventId event,
+  void LogEvent(std::string_view publisher, EventId channel, EventId event,
                 std::span<const std::uint64_t> values) override;
   void Log(std::string_view) override {}
   bool IsEnabled(EventId) const override { return true; }
-  void StartHead(EventId event, ProcessingNode& node) override;
+  void StartHead(EventId channel, EventId event, ProcessingNode& node) override;
   void RemoveHead(ProcessingNode& node) noexcept override;
   std::optional<std::uint32_t> GetTimeMs() const override;
 

@@ -68,7 +68,7 @@ TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {
   const auto listen = [&] {
     for (const Event& event : kUtterance) {
       host.ms = event.ms;
-      logger.LogEvent("Recognizer", event.id, event.values);
+      logger.LogEvent("Recognizer", RECEVENT_CHANNEL, event.id, event.values);
     }
     boost::json::value report = boost::json::parse(host.reports.back());
     report.as_object().erase("REM_deprecated");
@@ -107,17 +107,18 @@ TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {
   TimeLogger logger(host.Setup());
   logger.SetParam(kTimeLoggerScheme, 2);
   ProcessingNode source("AudioSource", nullptr), reader("Reader", nullptr);
-  logger.StartHead(kEventSourceStarts, source);
-  logger.StartHead(kEventReaderStarts, reader);
+  logger.StartHead(RECEVENT_CHANNEL, kEventSourceStarts, source);
+  logger.StartHead(RECEVENT_CHANNEL, kEventReaderStarts, reader);
   source.SetValue("utteranceTimeMs", 500);
+  logger.LogEvent("", 1, kEventReaderEnds, {});  // on a channel of the host's own
   for (ProcessingNode* const node : {&source, &reader}) {
     node->StartTimer();
     host.ms += 30;
     node->StopTimer();
   }
-  logger.LogEvent("", kEventSourceEnds, {});
+  logger.LogEvent("", RECEVENT_CHANNEL, kEventSourceEnds, {});
   EXPECT_TRUE(host.reports.empty());
-  logger.LogEvent("", kEventReaderEnds, {});
+  logger.LogEvent("", RECEVENT_CHANNEL, kEventReaderEnds, {});
   ASSERT_EQ(host.reports.size(), 1u);
   const boost::json::value report = boost::json::parse(host.reports[0]);
   EXPECT_EQ(report.at("utteranceTimeMs"), 500);
@@ -133,19 +134,19 @@ TEST(TimeLoggerTest, WaitsForAHeadThatBeginsAgain) {
   logger.SetParam(kTimeLoggerScheme, 2);
   for (int stream = 1; stream <= 2; ++stream) {
     ProcessingNode source("AudioSource", nullptr), reader("Reader", nullptr);
-    logger.StartHead(kEventSourceStarts, source);
+    logger.StartHead(RECEVENT_CHANNEL, kEventSourceStarts, source);
     for (int utterance = 0; utterance < 3; ++utterance) {
-      logger.StartHead(kEventReaderStarts, reader);
-      logger.LogEvent("", kEventReaderEnds, {});
+      logger.StartHead(RECEVENT_CHANNEL, kEventReaderStarts, reader);
+      logger.LogEvent("", RECEVENT_CHANNEL, kEventReaderEnds, {});
     }
     source.SetValue("utteranceTimeMs", 500);
-    logger.LogEvent("", kEventSourceEnds, {});
+    logger.LogEvent("", RECEVENT_CHANNEL, kEventSourceEnds, {});
     ASSERT_EQ(host.reports.size(), static_cast<std::size_t>(stream));
     const boost::json::value report = boost::json::parse(host.reports.back());
     EXPECT_EQ(report.at("utteranceTimeMs"), 500);
     EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
     // Of a head that went in the middle of an utterance nobody will hear any more.
-    logger.StartHead(kEventReaderStarts, reader);
+    logger.StartHead(RECEVENT_CHANNEL, kEventReaderStarts, reader);
     logger.RemoveHead(reader);
   }
 }

@@ -22,15 +22,17 @@ class EventLogger {
   virtual void Log(std::string_view line) = 0;
   virtual void LogText(EventId, std::string_view line) { Log(line); }
 
-  // Takes an event: its id, and values whose meaning the id tells. `publisher` names the kind of
-  // object that sends it.
-  virtual void LogEvent(std::string_view /*publisher*/, EventId, std::span<const std::uint64_t>) {}
-  // Whether anybody wants the event with this id. Ask before doing work that only the event needs.
+  // Takes an event: the channel on which events of its sort go, its id, and values whose meaning the
+  // id tells. `publisher` names the kind of object that sends it.
+  virtual void LogEvent(std::string_view /*publisher*/, EventId /*channel*/, EventId,
+                        std::span<const std::uint64_t>) {}
+  // Whether anybody wants the event, or events of the channel, with this id. Ask before doing work
+  // that only the event needs.
   virtual bool IsEnabled(EventId) const { return false; }
 
   // The head of a chain begins an utterance: all that is timed in it hangs on this node. Before the
   // node goes, the head removes it.
-  virtual void StartHead(EventId, ProcessingNode&) {}
+  virtual void StartHead(EventId /*channel*/, EventId, ProcessingNode&) {}
   virtual void RemoveHead(ProcessingNode&) noexcept {}
 
   // The current time in milliseconds, if this logger has a clock.

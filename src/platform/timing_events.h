@@ -5,6 +5,8 @@
 
 namespace tessal {
 
+inline constexpr EventId RECEVENT_CHANNEL = 0x3e30bf92;  // of all these events
+
 // --- heads of chains ---
 inline constexpr EventId kEventSourceStarts = 0x41bdc8c9;
 inline constexpr EventId kEventSourceEnds = 0xb283acee;

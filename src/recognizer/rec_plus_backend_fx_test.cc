@@ -21,7 +21,7 @@ class Logger final : public EventLogger {
  public:
   int nbrReplayed = 0;
   void Log(std::string_view) override {}
-  void LogEvent(std::string_view publisher, EventId event,
+  void LogEvent(std::string_view publisher, EventId, EventId event,
                 std::span<const std::uint64_t>) override {
     if (publisher == "BackendFeatureExtractor" && event == RECEVENT_RUNNING2_ENTER) ++nbrReplayed;
   }

@@ -1,6 +1,5 @@
 #include "recognizer/recognizer_events.h"
 
-#include "platform/timing_events.h"
 #include "recognizer/recognizer_interface.h"
 
 namespace tessal {

@@ -3,7 +3,7 @@
 
 #include <initializer_list>
 
-#include "platform/logger.h"
+#include "platform/timing_events.h"
 #include "recognizer/net/search_node.h"
 
 namespace tessal {
@@ -23,7 +23,8 @@ class RecognizerEventNotifier final : public IStepObserver {
 
  private:
   void Log(EventId id, std::initializer_list<std::uint64_t> values = {}) {
-    if (logger_ != nullptr) logger_->LogEvent("Recognizer", id, {values.begin(), values.size()});
+    if (logger_ == nullptr) return;
+    logger_->LogEvent("Recognizer", RECEVENT_CHANNEL, id, {values.begin(), values.size()});
   }
 
   EventLogger* logger_ = nullptr;

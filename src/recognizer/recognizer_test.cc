@@ -372,7 +372,9 @@ TEST(RecognizerTest, TellsTheLoggerOnceThatAnUtteranceIsOver) {
   class Logger final : public EventLogger {
    public:
     int nbrStarts = 0, nbrEnds = 0;
-    void LogEvent(std::string_view, EventId event, std::span<const std::uint64_t>) override {
+    void LogEvent(std::string_view, EventId channel, EventId event,
+                  std::span<const std::uint64_t>) override {
+      EXPECT_EQ(channel, 0x3e30bf92u);
       nbrStarts += event == RECEVENT_START;
       nbrEnds += event == RECEVENT_READY;
     }

@@ -38,7 +38,7 @@ void AudioSource::Require(bool holds, const char* message) const {
 void AudioSource::Log(EventId event, std::optional<std::uint32_t> ms) const {
   if (logger_ == nullptr) return;
   const std::uint64_t value = ms.value_or(0);
-  logger_->LogEvent(kName, event, {&value, ms ? std::size_t{1} : 0});
+  logger_->LogEvent(kName, RECEVENT_CHANNEL, event, {&value, ms ? std::size_t{1} : 0});
 }
 
 void AudioSource::SetConsumer(AudioConsumer& consumer) {
@@ -114,7 +114,7 @@ void AudioSource::Start() {
   DropBlock();
   decoder_.Start(params_.GetParam(kSourceResynchronises) != 0);
   state_ = AUDIOSRCSTATE_WAITINGFORDATA;
-  if (logger_ != nullptr) logger_->StartHead(kEventSourceStarts, node_);
+  if (logger_ != nullptr) logger_->StartHead(RECEVENT_CHANNEL, kEventSourceStarts, node_);
 }
 
 void AudioSource::Stop() {

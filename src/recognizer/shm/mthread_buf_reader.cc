@@ -43,7 +43,7 @@ void MThreadBufReader::SetLogger(EventLogger* logger) noexcept {
 void MThreadBufReader::Log(EventId event, std::optional<std::uint32_t> ms) const {
   if (logger_ == nullptr) return;
   const std::uint64_t value = ms.value_or(0);
-  logger_->LogEvent(kName, event, {&value, ms ? std::size_t{1} : 0});
+  logger_->LogEvent(kName, RECEVENT_CHANNEL, event, {&value, ms ? std::size_t{1} : 0});
 }
 
 std::uint32_t MThreadBufReader::GetState() const noexcept {
@@ -186,7 +186,7 @@ void MThreadBufReader::Start() {
   isRunning_ = true;
   try {
     if (HasNewUtterance() && !block_.IsAbortPending()) BeginUtterance();
-    if (logger_ != nullptr) logger_->StartHead(kEventReaderStarts, node_);
+    if (logger_ != nullptr) logger_->StartHead(RECEVENT_CHANNEL, kEventReaderStarts, node_);
     Log(kEventReaderStarts);
   } catch (...) {
     FirstFailure ignored;

@@ -9,7 +9,6 @@
 #include "fst/views/inject.h"
 #include "platform/bytes.h"
 #include "platform/error.h"
-#include "platform/timing_events.h"
 #include "result/n_best_result.h"
 #include "search/fst/lattice_paths.h"
 #include "search/matcher/held_fst.h"

@@ -30,7 +30,7 @@
 
 #include "context/ctx_factory.h"
 #include "context/fst_context.h"
-#include "platform/logger.h"
+#include "platform/timing_events.h"
 #include "search/cb_matcher_ctx.h"
 #include "search/matcher/match_network.h"
 #include "search/matcher/match_words.h"
@@ -162,7 +162,7 @@ class CbMatcherContext final : public FstContext,
   Ref<fst::FST> InjectRules(Ref<fst::FST> network, const std::vector<RuleUse>& rules,
                             std::span<const fst::Label> units);
   void Log(EventId event) const {
-    if (logger_ != nullptr) logger_->LogEvent("CbMatcherContext", event, {});
+    if (logger_ != nullptr) logger_->LogEvent("CbMatcherContext", RECEVENT_CHANNEL, event, {});
   }
 
   std::shared_ptr<const ExtInfo> extInfo_;  // null: no rules
