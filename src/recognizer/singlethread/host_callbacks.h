@@ -18,7 +18,9 @@ struct SingleThreadRecAudioCallbacks {
   // waits for them grows to Setup::bufferMs first. So a grammar that ends speech by itself
   // (ZR_CTX_PARAM_TSILENCE_FX) answers two seconds late, and what is said until then is lost.
   std::uint32_t (*pfhasdata)(void* user, std::uint32_t* hasData);
-  // A block of any number of whole samples; both 0 at the end of the audio. It may wait for them.
+  // A block of any size; both 0 at the end of the audio. It may wait for audio. Where the block ends
+  // within a sample, as what comes through pipes may, the next one goes on with the rest of that.
+  // Only the first block after pfstart must begin with a whole sample.
   std::uint32_t (*pffetchdata)(void* user, const void** block, std::uint64_t* size);
   // The block isn't needed any more. Where an utterance ends within it, the rest was not heard: a
   // host that goes on listening takes short blocks.

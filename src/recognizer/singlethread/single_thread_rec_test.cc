@@ -207,13 +207,15 @@ TEST_F(SingleThreadRecTest, HearsWhatAChainJoinedByHandHears) {
   }
 }
 
-// It doesn't matter how much may wait between the two halves, nor who takes the results.
+// It doesn't matter how much may wait between the two halves, where blocks end, nor who takes the
+// results.
 TEST_F(SingleThreadRecTest, HearsTheSameWithLittleRoom) {
   std::string expected;
   for (const std::uint32_t ms : {5000u, 100u, 0u}) {
     SCOPED_TRACE(ms);
     Host host(task_);
     host.setup.bufferMs = ms;
+    host.isUneven = ms == 100;
     Make(host, true);
     testing::ResultRecorder results;
     recognizer_->SetResultConsumer(results);
@@ -574,9 +576,6 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), false));
   RecordedAudio recording;
   EXPECT_EQ(explain([&] { recognizer.ProcessRecording(recording); }), "The recording has no audio");
-  host.isUneven = true;
-  EXPECT_EQ(explain(process), "A block of audio ends within a sample");
-  host.isUneven = false;
   host.audio.pfreturndata = nullptr;
   EXPECT_EQ(explain(process), "A function of SingleThreadRecAudioCallbacks is null");
 }

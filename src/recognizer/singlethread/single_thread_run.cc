@@ -338,9 +338,6 @@ void SingleThreadRec::FetchAudio(Run& run, bool isAfterEnd) {
     Check(run.setup.audio->pffetchdata(run.setup.user, &block, &size), "pffetchdata");
     run.block = block;
     if ((block == nullptr) != (size == 0)) throw ArgError("pAudioFrame");
-    if (type_.IsSampleOnlyStream() && size % sizeof(std::int16_t) != 0) {
-      throw ArgError("A block of audio ends within a sample");
-    }
   }
   if (size == 0) {
     source_.EndOfData();
