@@ -342,9 +342,11 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
   for (const bool isSlow : {false, true}) {
     consumer.isSlow = isSlow;
     tap.SetRecording(recording);
-    EXPECT_EQ(speak(), live);
-    EXPECT_EQ(play(), live);
-    EXPECT_EQ(play(), live);
+    for (int utterance = 0; utterance < 2; ++utterance) {  // the next one replaces it
+      EXPECT_EQ(speak(), live);
+      EXPECT_EQ(play(), live);
+      EXPECT_EQ(play(), live);
+    }
     recording.SelectRangeMs(1050, 1100);
     EXPECT_EQ(play(), "start p7/8 @105 e104/101 5-9 n3/0 ");
     tap.ReleaseRecording();

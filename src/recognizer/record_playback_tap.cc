@@ -24,13 +24,14 @@ void RecordPlaybackTap::CheckIdle() const {
 
 // Recordings.
 
-void RecordPlaybackTap::SetRecording(RecordedAudio& recording) {
+void RecordPlaybackTap::SetRecording(RecordedAudio& recording, Keeps keeps) {
   CheckIdle();
   Require(recording_ == nullptr, "A recording is there already");
   if (consumer_ != nullptr && recording.audioType().HasFormat()) {
     consumer_->SetAudioType(recording.audioType());
   }
   recording_ = &recording;
+  keeps_ = keeps;
   hasRecorded_ = false;
 }
 
@@ -117,7 +118,7 @@ void RecordPlaybackTap::Start() {
   if (!type_.HasFormat()) throw InternalError(0x7de650ac, "No format of audio");
   if (recording_ != nullptr) {
     if (!(CurrentType() == type_)) consumer_->SetAudioType(type_);
-    if (hasRecorded_ && recording_->audioType() == type_) {
+    if (keeps_ == Keeps::AllUtterances && hasRecorded_ && recording_->audioType() == type_) {
       recording_->BeginNextUtterance();
     } else {
       recording_->Clear();

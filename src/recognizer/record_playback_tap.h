@@ -19,10 +19,12 @@ class RecordPlaybackTap final : public ChainBlock {
 
   RecordPlaybackTap() : ChainBlock("RecordPlaybackTap") {}
 
-  // From now on utterances go into the recording; the first one replaces what is there. If it has
-  // audio, the consumer gets the format of that, until the recording is released. It must live
-  // until then. REQUIRES, of both: no utterance runs.
-  void SetRecording(RecordedAudio& recording);
+  // From now on utterances go into the recording. Each replaces what is there; with AllUtterances
+  // only the first one does, and the others follow it. If the recording has audio, the consumer gets
+  // the format of that, until the recording is released. It must live until then. REQUIRES, of both:
+  // no utterance runs.
+  enum class Keeps { LastUtterance, AllUtterances };
+  void SetRecording(RecordedAudio& recording, Keeps keeps = Keeps::LastUtterance);
   void ReleaseRecording();
 
   // Plays the selected range of the recording, one utterance after the other: call PlaybackStep
@@ -62,6 +64,7 @@ class RecordPlaybackTap final : public ChainBlock {
   void LoadNextFrame();
 
   RecordedAudio* recording_ = nullptr;
+  Keeps keeps_ = Keeps::LastUtterance;
   bool hasRecorded_ = false;  // since the recording is there
   AudioType type_;
   std::uint32_t nbrUtterances_ = 0;

@@ -241,6 +241,7 @@ class SingleThreadRec final : public IRecognizer,
   };
   void Process(const RunSetup& setup);
   void BeginRun(Run& run);
+  void AttachRecording(const Run& run);
   void Loop(Run& run);
   void EndRun(Run& run);
   void PollContexts(Run& run);

@@ -145,7 +145,7 @@ void SingleThreadRec::BeginRun(Run& run) {
     tap_.StartPlayback();
     run.next = Pull::Play;
   } else {
-    if (setup.recording != nullptr && !Has(kStrIsPolling)) tap_.SetRecording(*setup.recording);
+    if (!Has(kStrIsPolling)) AttachRecording(run);
     source_.Start();
     if (!Has(kStrIsPolling)) reader_.Start();
   }
@@ -153,6 +153,11 @@ void SingleThreadRec::BeginRun(Run& run) {
     consumer_->BeginResults();
     isAnnounced_ = true;
   }
+}
+
+void SingleThreadRec::AttachRecording(const Run& run) {
+  if (run.setup.recording == nullptr) return;
+  tap_.SetRecording(*run.setup.recording, RecordPlaybackTap::Keeps::AllUtterances);
 }
 
 // What becomes of the other searches once one has a result is decided between recognisers as it is
@@ -213,7 +218,7 @@ void SingleThreadRec::PollContexts(Run& run) {
     }
     Load(Ref<ICtx>(context), true);
   }
-  if (run.setup.recording != nullptr) tap_.SetRecording(*run.setup.recording);
+  AttachRecording(run);
   Set(kStrIsPolling, false);
   readingSplitter_.SetEndMode(GetEndMode());
   reader_.Start();
