@@ -118,7 +118,6 @@ Ref<IResult> GateRec::FetchResult() {
 void GateRec::Arm() {
   CheckNotRunning();
   Require(context_ != nullptr, "The gate has no grammar");
-  Require(context_->IsUsable(), "The gate's grammar has no phrases");
   isArmed_ = true;
 }
 
@@ -158,6 +157,8 @@ void GateRec::Start() {
   CheckNotRunning();
   Require(isOpen_, "It isn't open");
   Require(isArmed_ || consumer_ != nullptr, "The gate isn't armed, and no consumer is there");
+  // It would never open.
+  Require(!isArmed_ || context_->IsUsable(), "The gate's grammar has no phrases");
   utterance_ = Utterance();
   hasResult_ = false;
   if (isArmed_) {

@@ -595,13 +595,14 @@ TEST_P(GateSearchTest, OpensBehindTheWakeUpWord) {
   authoring::ChainRecorder consumer;
   EXPECT_FALSE(gate.CheckCtx(*grammar));
   gate.SetCtx(grammar);
-  EXPECT_THROW(gate.Arm(), StateError);  // without phrases it would never open
-  const std::string_view phrase = "a.b_c";
-  const WuwPhrases phrases{{&phrase, 1}, {}};
-  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
   gate.SetConsumer(consumer);
   gate.Open();
   gate.SetAudioType(authoring::FeatureTypeOf(*model));
+  gate.Arm();
+  EXPECT_THROW(gate.Start(), StateError);  // without phrases it would never open
+  const std::string_view phrase = "a.b_c";
+  const WuwPhrases phrases{{&phrase, 1}, {}};
+  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
   constexpr std::uint32_t kSpoken = 16, kLong = 100, kShort = 2;
   const struct Case {
     std::string said;  // four frames of each

@@ -576,6 +576,15 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), false));
   RecordedAudio recording;
   EXPECT_EQ(explain([&] { recognizer.ProcessRecording(recording); }), "The recording has no audio");
+  struct NoPhrases final : CtxDouble {
+    using CtxDouble::CtxDouble;
+    bool IsUsable() const override { return false; }
+  };
+  recognizer.gate().SetCtx(NewRef<NoPhrases>(CTXKIND_FST, task_.MakeModel()));
+  recognizer.gate().Arm();
+  EXPECT_EQ(explain(process), "The gate's grammar has no phrases");
+  EXPECT_EQ(host.nbrStarts, host.nbrStops);
+  EXPECT_EQ(explain(process), "");  // disarmed
   host.audio.pfreturndata = nullptr;
   EXPECT_EQ(explain(process), "A function of SingleThreadRecAudioCallbacks is null");
 }
