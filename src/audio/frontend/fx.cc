@@ -88,8 +88,10 @@ std::unique_ptr<FrontEndGraph> Fx::MakeGraph(std::uint32_t hz) const {
 void Fx::ApplyBandwidth(FrontEndGraph& graph) const {
   const std::uint32_t low = Param(kFxLowestHz);
   std::uint32_t high = Param(kFxHighestHz);
-  if (high == 0)
-    high = config_.networkType().HasFormat() ? config_.networkType().GetUpperBandLimit() : ~0u;
+  if (high == 0) {
+    const AudioType& type = config_.networkType();
+    high = type.HasFormat() ? type.GetUpperBandLimit() : HzOf(graph.rate()) / 2;
+  }
   if (low > high) {
     throw InconsistentError("Bandwidth upper limit should be higher than lower limit");
   }

@@ -544,6 +544,11 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
   EXPECT_THROW(fx_->SetGain(100), StateError);
   fx_->SetParam(kFxGain, 100);
   EXPECT_THROW(fx_->SetGain(0), ArgError);
+  // Without a format of audio, the rate of the model says how far the band reaches.
+  Fx unconnected(tables_);
+  unconnected.SetFxConfig(model_->BorrowFxNNSections());
+  EXPECT_THROW(unconnected.SetParam(kFxLowestHz, 8001), InconsistentError);
+  unconnected.SetParam(kFxLowestHz, 7000);
   // A rate that it doesn't know leaves the model as it was.
   authoring::ModelSpec spec;
   spec.frontEnd.samplingFrequency = 22050;

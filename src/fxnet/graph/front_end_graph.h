@@ -130,6 +130,7 @@ class FrontEndGraph {
 
   // DataError for tables that don't fit.
   FrontEndGraph(FxRate rate, const FxConfigData& data);
+  FxRate rate() const noexcept { return rate_; }
 
   // What the model asks of features. ArgError or DataError, and nothing changes, when it can't be
   // done. REQUIRES: the model has the rate of the graph; no utterance.
