@@ -4,14 +4,16 @@
 
 namespace tessal {
 
-void ChainBlock::Require(bool holds, const char* message) const {
-  if (!holds) throw StateError(GetState(), message);
+void ChainBlock::Require(bool holds, const char* message, std::uint32_t id) const {
+  if (holds) return;
+  if (id != 0) throw InternalError(id, message);
+  throw StateError(GetState(), message);
 }
 
-void ChainBlock::CheckReady() const {
-  CheckNotRunning();
-  Require(isOpen_, "It isn't open");
-  Require(consumer_ != nullptr, "No consumer is there");
+void ChainBlock::CheckReady(std::uint32_t id) const {
+  CheckNotRunning(id);
+  Require(isOpen_, "It isn't open", id);
+  Require(consumer_ != nullptr, "No consumer is there", id);
 }
 
 void ChainBlock::SetConsumer(AudioConsumer& consumer) {

@@ -26,7 +26,7 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   void Close() override;
   // InternalError for anything but one frame of the input or nothing, and for a frame while the
   // block still has something to hand on.
-  PushResult PushData(std::span<const std::byte> frame) final;
+  PushResult PushData(std::span<const std::byte> frame) override;
   ProcessingNode* BorrowProcessingNode() override { return &node_; }
 
   // Null: nobody wants to know. Must outlive the block.
@@ -49,12 +49,16 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
     isMoreWanted_ = false;
   }
   void EndRunning() noexcept { isRunning_ = false; }
-  // StateErrors that carry the message.
-  void Require(bool holds, const char* message) const;
-  void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
-  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
+  // StateErrors that carry the message; InternalErrors where the refusal has an id.
+  void Require(bool holds, const char* message, std::uint32_t id = 0) const;
+  void CheckRunning(std::uint32_t id = 0) const {
+    Require(isRunning_, "No utterance is running", id);
+  }
+  void CheckNotRunning(std::uint32_t id = 0) const {
+    Require(!isRunning_, "An utterance is running", id);
+  }
   // Whether an utterance may begin.
-  void CheckReady() const;
+  void CheckReady(std::uint32_t id = 0) const;
 
   void LogText(EventId event, std::string_view text) const {
     if (logger_ != nullptr) logger_->LogText(event, text);

@@ -135,7 +135,7 @@ TEST(ChainBlockTest, TellsWhatIsMissing) {
     const auto explain = [](const auto& call) -> std::string {
       try {
         call();
-      } catch (const StateError& error) {
+      } catch (const Error& error) {
         return error.what();
       }
       return "";

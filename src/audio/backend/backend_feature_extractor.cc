@@ -158,8 +158,7 @@ std::uint32_t BackendFeatureExtractor::GetState() const noexcept {
 // The model.
 
 void BackendFeatureExtractor::AttachAcMod(Ref<AcMod> model) {
-  CheckNotRunning();
-  if (model_) throw InternalError(0x7de6505a, "A model is attached already");
+  Require(model_ == nullptr, "A model is attached already", 0x7de6505a);
   Ref<const FxNNDescriptor> descriptor = model->BorrowFxNNSections().FetchDescriptor();
   const std::uint32_t kinds = descriptor->featureKinds;
   if (kinds == kPlainFeatures && descriptor->fmmi) throw InternalError(0x7de6505b);
@@ -194,18 +193,42 @@ void BackendFeatureExtractor::AttachAcMod(Ref<AcMod> model) {
 }
 
 void BackendFeatureExtractor::DetachAcMod() {
-  CheckNotRunning();
-  if (!model_) throw InternalError(0x7de65069, "No model is attached");
+  CheckNotRunning(0x7de65069);
+  Require(model_ != nullptr, "No model is attached", 0x7de65069);
   graph_->ReleaseModel();
   model_ = nullptr;
   descriptor_ = nullptr;
   UpdateTypes();
 }
 
+// The chain.
+
+void BackendFeatureExtractor::SetConsumer(AudioConsumer& consumer) {
+  Require(consumer_ == nullptr, "A consumer is there already", 0x7de65061);
+  ChainBlock::SetConsumer(consumer);
+}
+
+void BackendFeatureExtractor::ReleaseConsumer() {
+  CheckNotRunning(0x7de6505f);
+  Require(consumer_ != nullptr, "No consumer is there", 0x7de6505f);
+  ChainBlock::ReleaseConsumer();
+}
+
+void BackendFeatureExtractor::Open() {
+  Require(!isOpen_, "It is open already", 0x7de6505d);
+  ChainBlock::Open();
+}
+
+void BackendFeatureExtractor::Close() {
+  CheckNotRunning(0x7de6505e);
+  Require(isOpen_, "It isn't open", 0x7de6505e);
+  ChainBlock::Close();
+}
+
 // The input.
 
 void BackendFeatureExtractor::SetAudioType(const AudioType& type) {
-  CheckNotRunning();
+  CheckNotRunning(0x7de65060);
   type.CheckByteOrder();
   const AudioType before = std::exchange(inputType_, type);
   try {
@@ -292,8 +315,8 @@ void BackendFeatureExtractor::ApplySettings() {
 }
 
 void BackendFeatureExtractor::Start() {
-  CheckReady();
-  Require(model_ != nullptr, "No model is attached");
+  CheckReady(0x7de65064);
+  Require(model_ != nullptr, "No model is attached", 0x7de65064);
   if (!inputType_.HasFormat()) throw InternalError(0x7de65065, "No format of audio");
   if (problem_ != nullptr) throw InconsistentError(problem_);
   stateBefore_ = model_->FetchFrontEndState();
@@ -345,14 +368,14 @@ void BackendFeatureExtractor::Stop() {
 }
 
 void BackendFeatureExtractor::SetFrameOffset(std::uint32_t frames) {
-  CheckRunning();
+  CheckRunning(0x7de65062);
   if (hasData_) throw InternalError(0x7de65063, "Too late for a frame offset");
   consumer_->SetFrameOffset(frames);
   graph_->SetFrameOffset(frames);
 }
 
 void BackendFeatureExtractor::PassParam(ParamId id, ParamValue value) {
-  CheckRunning();
+  CheckRunning(0x8ddc2705);
   if (hasData_) throw InternalError(0x8de8bb9f, "Too late for a parameter");
   const std::pair<ParamId, ParamValue*> known[] = {
       {kFxFeatureStage, &settings_.stage},      {kFxLongMemory, &settings_.usesLongMemory},
@@ -368,7 +391,7 @@ void BackendFeatureExtractor::PassParam(ParamId id, ParamValue value) {
 
 void BackendFeatureExtractor::ReportEvent(Observation observation, std::uint32_t a,
                                           std::uint32_t b) {
-  CheckRunning();
+  CheckRunning(0x949a7ae0);
   consumer_->ReportEvent(observation, a, b);
 }
 
@@ -379,7 +402,7 @@ void BackendFeatureExtractor::EndInput(Notice notice, std::uint32_t value) {
 }
 
 void BackendFeatureExtractor::Notify(Notice notice, std::uint32_t value) {
-  CheckRunning();
+  CheckRunning(0x7de65067);
   switch (notice) {
     case Notice::EndOfSpeech:
     case Notice::Ended:
@@ -432,6 +455,11 @@ void BackendFeatureExtractor::CheckDrained() {
   }
 }
 
+PushResult BackendFeatureExtractor::PushData(std::span<const std::byte> frame) {
+  CheckRunning(0x7de65057);
+  return ChainBlock::PushData(frame);
+}
+
 PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
   if (!frame.empty()) hasData_ = true;
   std::span<const std::byte> features;
@@ -460,7 +488,7 @@ PushResult BackendFeatureExtractor::Push(std::span<const std::byte> frame) {
 }
 
 bool BackendFeatureExtractor::PollRestart() {
-  CheckRunning();
+  CheckRunning(0x7de65066);
   if (settings_.stage == 0 || (settings_.stage == 1 && descriptor_->network)) return false;
   if (!graph_->WantsSecondPass()) return false;
   StopGraph();

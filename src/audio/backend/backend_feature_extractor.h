@@ -45,9 +45,16 @@ class BackendFeatureExtractor final : public ChainBlock, public AcModBinding, pu
   void DetachAcMod() override;
   bool PollRestart() override;
 
+  // --- AudioProducer ---
+  void SetConsumer(AudioConsumer& consumer) override;
+  void ReleaseConsumer() override;
+
   // --- AudioConsumer ---
+  void Open() override;
+  void Close() override;
   void SetAudioType(const AudioType& type) override;
   void Start() override;
+  PushResult PushData(std::span<const std::byte> frame) override;
   void Stop() override;
   void SetFrameOffset(std::uint32_t frames) override;
   void Notify(Notice notice, std::uint32_t value) override;

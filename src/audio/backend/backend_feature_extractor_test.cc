@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "audio/frontend/fx.h"
@@ -88,12 +89,62 @@ TEST_F(BackendFeatureExtractorTest, FinishesWhatTheFrontEndLeaves) {
   EXPECT_EQ(backEnd.GetState(), 0u);
 }
 
+// By the ids of its refusals hosts know which call came at the wrong time.
+TEST_F(BackendFeatureExtractorTest, RefusesCallsAtTheWrongTime) {
+  BackendFeatureExtractor backEnd(tables_);
+  ChainRecorder consumer;
+  using Call = std::pair<std::uint32_t, std::function<void()>>;
+  const auto expectRefusals = [](const std::vector<Call>& calls) {
+    for (const auto& [id, call] : calls) {
+      try {
+        call();
+        ADD_FAILURE() << std::hex << id;
+      } catch (const InternalError& error) {
+        EXPECT_EQ(error.code(), id) << error.what();
+      }
+    }
+  };
+  const Call close{0x7de6505e, [&] { backEnd.Close(); }};
+  const Call release{0x7de6505f, [&] { backEnd.ReleaseConsumer(); }};
+  const Call start{0x7de65064, [&] { backEnd.Start(); }};
+  const Call detach{0x7de65069, [&] { backEnd.DetachAcMod(); }};
+  expectRefusals({close,
+                  release,
+                  start,
+                  detach,
+                  {0x7de65057, [&] { backEnd.PushData({}); }},
+                  {0x7de65062, [&] { backEnd.SetFrameOffset(0); }},
+                  {0x7de65066, [&] { backEnd.PollRestart(); }},
+                  {0x7de65067, [&] { backEnd.Notify(Notice::Ended, 0); }},
+                  {0x949a7ae0, [&] { backEnd.ReportEvent(Observation::SpeechConfirmed, 0, 0); }},
+                  {0x8ddc2705, [&] { backEnd.PassParam(kFxContinuous, 0); }}});
+  backEnd.SetConsumer(consumer);
+  backEnd.Open();
+  backEnd.AttachAcMod(model_);
+  AudioTypeRecord record = type_.record();
+  record.components[0] = {kNormalisedFeatures, 1, 102, 0};
+  AudioType features;
+  features.SetRecord(record);
+  backEnd.SetAudioType(features);
+  backEnd.Start();
+  expectRefusals({close,
+                  release,
+                  start,
+                  detach,
+                  {0x7de6505a, [&] { backEnd.AttachAcMod(model_); }},
+                  {0x7de6505d, [&] { backEnd.Open(); }},
+                  {0x7de65060, [&] { backEnd.SetAudioType(type_); }},
+                  {0x7de65061, [&] { backEnd.SetConsumer(consumer); }}});
+  backEnd.Stop();
+  backEnd.Close();
+  backEnd.ReleaseConsumer();
+}
+
 TEST_F(BackendFeatureExtractorTest, SaysAtTheStartWhatItCannotDo) {
   BackendFeatureExtractor backEnd(tables_);
   ChainRecorder consumer;
   backEnd.SetConsumer(consumer);
   backEnd.Open();
-  EXPECT_THROW(backEnd.Start(), StateError);
   backEnd.AttachAcMod(model_);
   EXPECT_THROW(backEnd.Start(), InternalError);
   const auto problem = [&](std::uint32_t hz, std::uint32_t ms, std::uint16_t kind) -> std::string {
