@@ -101,6 +101,7 @@ void FxEndpointer::DeriveSettings() noexcept {
   voicedNeeded_ = clock_.ToFrames(tuning_.voicedRun);
   tail_ = clock_.ToFrames(tuning_.tail);
   levelFloor_ = LevelFloorOf(settings_, FactsOf(rate_).loudest);
+  hasOwnFloor_ = settings_.levelFloor > EndpointSettings().levelFloor;
   const auto sensitivity = static_cast<std::int32_t>(settings_.sensitivity);
   voicingThreshold_ = static_cast<std::uint32_t>(
       (tuning_.leastSensitive * (100 - sensitivity) + tuning_.mostSensitive * sensitivity) / 100);
@@ -199,10 +200,13 @@ FxEndpointer::Frame FxEndpointer::ReadFrame(const FxInputs& inputs) noexcept {
   const SpeechThresholds& thresholds = isClear ? kInClearSound : kUsual;
   in.isOnset = in.speech > thresholds.begin && in.gate != 0;
   in.isSpeech = in.speech > thresholds.goOn && in.gate != 0;
-  // Beginnings must reach the floor anyway. Behind them, others who talk in the background would
-  // keep an utterance going.
+  // Words have soft parts, but others who talk in the background would keep an utterance going. Nor
+  // may they begin one where the host has set a floor: what is said next would be its second word.
   nbrBelowFloor_ = in.level < levelFloor_ ? nbrBelowFloor_ + 1 : 0;
-  if (state_ >= State::Speech && nbrBelowFloor_ > longestPause_) in.isOnset = in.isSpeech = false;
+  const std::uint32_t longestSoftPart = state_ == State::Silence ? 0 : longestPause_;
+  if ((hasOwnFloor_ || state_ >= State::Speech) && nbrBelowFloor_ > longestSoftPart) {
+    in.isOnset = in.isSpeech = false;
+  }
 
   std::int64_t extra = 0;
   if (isNoisy && isClear)
@@ -275,7 +279,8 @@ void FxEndpointer::StepSilence(const Frame& in) {
   onsetFrame_ = frame_;
   state_ = State::Onset;
   UpdateOnsetStats(in);
-  preOnset_ = std::min(preOnset_, longestBackOff_);
+  // The soft first sounds of a word don't reach a host's floor.
+  preOnset_ = std::min(preOnset_, hasOwnFloor_ ? 2 * longestBackOff_ : longestBackOff_);
   if (settings_.isOn) Report(SpeechEvent::Begin, frame_ - preOnset_);
 }
 

@@ -128,6 +128,7 @@ class FxEndpointer final : public FxModule {
   std::uint32_t minOnset_ = 0, minLevelRun_ = 0;
   std::uint32_t longestPause_ = 0, longestBackOff_ = 0, voicedNeeded_ = 0, tail_ = 0;
   std::int32_t levelFloor_ = 0;
+  bool hasOwnFloor_ = false;  // the host's, above which only those speak who are meant
   std::uint32_t voicingThreshold_ = 0;
 
   std::optional<FxVoicing> voicing_;  // while active

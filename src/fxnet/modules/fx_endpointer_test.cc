@@ -148,6 +148,9 @@ TEST(FxEndpointerTest, VoicesBelowTheFloorAreSilence) {
        "begin 1, confirmed 5, end 86, ends 45, "},
       {-3000, Repeat('v', 20) + Repeat('b', 40) + Repeat('v', 20),
        "begin 1, confirmed 5, resumed 65, "},
+      // They don't begin an utterance either, which may have a soft first sound.
+      {-6000, Repeat('b', 100) + Repeat('v', 20), "begin 1, confirmed 5, "},
+      {-3000, Repeat('b', 100) + Repeat('v', 20), "begin 85, confirmed 105, "},
   };
   for (const auto& c : kCases) {
     Script script;
