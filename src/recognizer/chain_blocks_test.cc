@@ -1,6 +1,8 @@
 // The blocks that decide which frames a recogniser gets: gate, jumpback buffer, and tap.
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "audio/backend/backend_feature_extractor.h"
 #include "audio/frontend/fx.h"
 #include "audio/sub_sampler.h"
@@ -183,7 +185,8 @@ class GateTest : public ::testing::Test {
   // What the chain above hears, and after it what the consumer does, of 30 frames that end with
   // speech; the host fetches the phrase in time.
   std::string Listen(std::vector<NBestItem> items, ParamValue tagScore = 500,
-                     ParamValue wordScore = 300) {
+                     ParamValue wordScore = 300,
+                     std::optional<std::uint32_t> silenceStart = std::nullopt) {
     GateRec gate(searches_, tables_);
     Recorder consumer;
     const auto grammar = NewRef<CtxDouble>();
@@ -201,6 +204,7 @@ class GateTest : public ::testing::Test {
     gate.PassParam(7, 8);
     gate.SetFrameOffset(100);
     gate.ReportEvent(Observation::SpeechConfirmed, 104, 101);
+    if (silenceStart) gate.ReportEvent(Observation::TrailingSilence, *silenceStart, 0);
     const auto fetch = [&gate](const AudioEvent& event) {
       const bool isOpen = (event.bits & kEventGateOpened) != 0;
       EXPECT_EQ((gate.GetState() & GATESTATE_RESULT) != 0, isOpen);
@@ -244,6 +248,17 @@ TEST_F(GateTest, OpensForItsPhrases) {
   EXPECT_EQ(Listen({}), closed);
   EXPECT_EQ(Listen({}, 0, 0),
             "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 e104/101 0-29 n0/128 ");
+}
+
+// The phrase ends at frame 112 of 10 ms. What the grammar hears behind it is a command, or others who
+// talk in the background, whom the front end takes for silence soon after the phrase.
+TEST_F(GateTest, WaitsForTheCommandInSilence) {
+  const std::string another = "4@1200 4000@1200 400000@1200 808000@1120 ended 1 | ";
+  const std::string goesOn = Listen(Phrase("hi#WUW", 500, 300));
+  for (const std::uint32_t silenceStart : {110u, 112u, 132u}) {
+    EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, silenceStart), another) << silenceStart;
+  }
+  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, 133), goesOn);
 }
 
 TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {

@@ -21,6 +21,9 @@ constexpr std::pair<ParamId, ParamId> kParams[] = {
 constexpr EventId kGateContextRefused = 0xa1bde349;
 constexpr std::string_view kTags[] = {"#WUW", "#GC", "#GCSTOP"};
 constexpr std::string_view kAnythingBehind = "<...>";
+// Every command lasts longer. The front end calls others who talk in the background silence, but
+// only after 180 ms.
+constexpr std::uint32_t kShortestCommandMs = 200;
 
 bool IsTag(const NBestItem& item, std::string_view tag) {
   return item.kind != ItemKind::Word && item.text && item.text->ends_with(tag);
@@ -374,9 +377,13 @@ void GateRec::ScanGateWords() {
     u.isJumpbackDue = !u.isStopWord;
     return;
   }
-  // Where nothing was said behind the phrase, the command comes in the next utterance.
-  u.isJumpbackDue = items.size() >= 2 && items.back().text == kAnythingBehind;
-  u.jumpbackFrame = items[items.size() - (u.isJumpbackDue ? 2 : 1)].endFrame;
+  // Where nothing was said behind the phrase, the command comes in the next utterance. The grammar
+  // also hears speech there when others talk in the background; the front end knows better.
+  const bool isAnyHeard = items.size() >= 2 && items.back().text == kAnythingBehind;
+  u.jumpbackFrame = items[items.size() - (isAnyHeard ? 2 : 1)].endFrame;
+  const std::uint32_t leastEnd =
+      u.frameOffset + u.jumpbackFrame + type_.Timing().MsToFrames(kShortestCommandMs);
+  u.isJumpbackDue = isAnyHeard && !(u.silenceStart && *u.silenceStart <= leastEnd);
 }
 
 void GateRec::OpenGate() {
