@@ -8,6 +8,7 @@
 //   grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
 //   grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 400);
 //   grammar->Config().SetParam(GATE_CTXPARAM_WORDSCORE, 3500);  // of two words: 4000
+//   grammar->Config().SetParam(GATE_CTXPARAM_TAGSCORE, 4400);
 //   recognizer.SetParam(kFxEndSilenceMs, 500);
 //   recognizer.gate().SetCtx(grammar);  // and before each run: recognizer.gate().Arm()
 //
@@ -17,9 +18,11 @@
 // - WORDSCORE, how sure each word of the phrase must be: where others talk half of the time, two
 //   words open the gate by mistake once an hour, and not 5 times; it misses 5 % of the phrases, and
 //   not 2 %.
+// - TAGSCORE, how sure the phrase as a whole must be: beside music, three words open the gate 88 of
+//   100 times, and not 79 as with the 4800 that grammars begin with. Others who talk open it by
+//   mistake no more often.
 // - kFxEndSilenceMs: the run must outlast the silence by which the grammar ends the phrase
 //   (ZR_CTX_PARAM_TSILENCE_FX, 400). With 300, commands behind a pause are lost.
-// GATE_CTXPARAM_TAGSCORE, how sure the phrase as a whole must be, is best as it is.
 #pragma once
 
 #include <cstdint>
