@@ -205,9 +205,7 @@ std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
   return padded;
 }
 
-void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullness,
-              std::mt19937& random) {
-  // Pauses don't count.
+double MeasureLoudness(const std::vector<std::int16_t>& samples) {
   int peak = 0;
   for (const std::int16_t sample : samples) peak = std::max(peak, std::abs(sample));
   double power = 0, nbrLoud = 0;
@@ -216,15 +214,27 @@ void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullne
     power += sample * sample;
     ++nbrLoud;
   }
-  // The factor makes the root mean square of the noise 1.
-  const double amplitude = std::sqrt(power / std::max(nbrLoud, 1.0)) *
-                           std::pow(10, -decibels / 20) * std::sqrt(12 * (1 - dullness * dullness));
-  double noise = 0;
+  return std::sqrt(power / std::max(nbrLoud, 1.0));
+}
+
+void AddSound(std::vector<std::int16_t>& samples, double decibels,
+              const std::function<double()>& next) {
+  const double loudness = MeasureLoudness(samples) * std::pow(10, -decibels / 20);
   for (std::int16_t& sample : samples) {
-    noise = dullness * noise + static_cast<double>(random()) / 4294967296.0 - 0.5;
-    const double sum = std::clamp(sample + amplitude * noise, -32768.0, 32767.0);
+    const double sum = std::clamp(sample + loudness * next(), -32768.0, 32767.0);
     sample = static_cast<std::int16_t>(std::lround(sum));
   }
+}
+
+void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullness,
+              std::mt19937& random) {
+  // The factor makes the root mean square of the noise 1.
+  const double factor = std::sqrt(12 * (1 - dullness * dullness));
+  double noise = 0;
+  AddSound(samples, decibels, [&] {
+    noise = dullness * noise + static_cast<double>(random()) / 4294967296.0 - 0.5;
+    return factor * noise;
+  });
 }
 
 std::vector<Transcript> ReadTranscripts(const std::string& path) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <random>
 #include <string>
@@ -37,8 +38,14 @@ std::vector<std::int16_t> ConvertTo(std::uint32_t samplingFrequency, const Recor
 inline constexpr std::uint32_t kQuietMs = 200;
 std::vector<std::int16_t> AddQuiet(std::uint32_t samplingFrequency,
                                    const std::vector<std::int16_t>& samples);
-// Puts it into noise that is so many decibels weaker than the speech. `dullness`: from 0, where all
-// frequencies are as strong, up to 1, where there are hardly any high ones.
+// The root mean square of the speech. Pauses don't count.
+double MeasureLoudness(const std::vector<std::int16_t>& samples);
+// Adds a sound that is so many decibels weaker than the speech. `next` gives its samples, with a
+// root mean square of 1.
+void AddSound(std::vector<std::int16_t>& samples, double decibels,
+              const std::function<double()>& next);
+// The same for noise. `dullness`: from 0, where all frequencies are as strong, up to 1, where there
+// are hardly any high ones.
 void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullness,
               std::mt19937& random);
 

@@ -6,7 +6,7 @@
 // speaker after the other. Writes MODEL, and MODEL.fx with the tables of the front end.
 //
 // Devices hear people whom nobody recorded, in rooms where nobody did. So each recording is heard
-// as from five speakers, in silence and in noise.
+// as from five speakers, in silence and in noise, beside music and others who talk.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -41,8 +41,12 @@ struct Hearing {
   std::size_t nbrRecordings;
 };
 constexpr Hearing kHearings[] = {{1, 80}, {0.86, 80}, {1.16, 80}, {0.93, 1}, {1.08, 80}};
-// How much weaker than the speech the noise of rooms is.
+// How much weaker than the speech the noise of rooms and music are.
 constexpr double kLeastDecibels = 8, kMostDecibels = 35;
+// The noise of a fan is about as dull as this.
+constexpr double kMostDullness = 0.95;
+// How much weaker somebody else talks: a television, or the device itself.
+constexpr double kTalkDecibels = 25;
 constexpr std::size_t kNbrComponents = 16;  // of each state
 // In pronunciations, grammars take these for a pause, for stress, and for what separates words and
 // syllables. A model may not learn them as sounds.
@@ -180,17 +184,78 @@ std::vector<Run> MakeRuns(const std::vector<Transcript>& transcripts) {
   return runs;
 }
 
+// Chords and a drum, about as strong as AddSound() wants them. Each tone has all harmonics, as
+// voices do. Nothing here differs between machines, as sines might.
+class Music {
+ public:
+  Music(std::uint32_t hz, std::mt19937& random) : hz_(hz), random_(random) {}
+
+  double Next() {
+    if (left_ == 0) BeginChord();
+    --left_;
+    double tones = 0;
+    for (Tone& tone : chord_) {
+      tone.phase += tone.step;  // and begins again after 2^32
+      tones += static_cast<std::int32_t>(tone.phase) / 2147483648.0;
+    }
+    dulled_ += brightness_ * (tones - dulled_);
+    strength_ -= strength_ / length_;
+    drum_ -= drum_ * 60 / hz_;
+    return strength_ * dulled_ + drum_ * (static_cast<double>(random_()) / 4294967296.0 - 0.5);
+  }
+
+ private:
+  struct Tone {
+    std::uint32_t phase, step;
+  };
+
+  void BeginChord() {
+    left_ = hz_ / 8 * (1 + random_() % 4);
+    length_ = left_;
+    const double lowest = 80 + random_() % 200;
+    const double melody = 2 + random_() % 8 / 4.0;
+    const double intervals[] = {1, 1.25, 1.5, melody};
+    for (std::size_t i = 0; i < std::size(chord_); ++i) {
+      chord_[i].step = static_cast<std::uint32_t>(lowest * intervals[i] * 4294967296.0 / hz_);
+    }
+    brightness_ = 0.1 * (1 + random_() % 9);
+    strength_ = 1;
+    drum_ = random_() % 4;
+  }
+
+  std::uint32_t hz_;
+  std::mt19937& random_;
+  Tone chord_[4] = {};
+  std::uint32_t left_ = 0;  // samples of the chord
+  double length_ = 1, brightness_ = 1, dulled_ = 0, strength_ = 0, drum_ = 0;
+};
+
+// Lets another recording be heard behind it, from anywhere on and again and again.
+void AddTalk(Samples& sound, const Samples& other, std::mt19937& random) {
+  const double loudness = MeasureLoudness(other);
+  if (loudness == 0) return;
+  std::size_t at = random() % other.size();
+  AddSound(sound, kTalkDecibels, [&] { return other[at = (at + 1) % other.size()] / loudness; });
+}
+
 void ListenTo(const ModelSpec& model, const std::vector<std::byte>& tables,
               const std::vector<Samples>& recordings, std::mt19937 random, Run& run) {
   std::vector<Samples> sounds;
   for (const std::size_t i : run.numbers) {
-    const Samples sound = ChangeSpeed(recordings[i], run.speed);
+    Samples sound = ChangeSpeed(recordings[i], run.speed);
+    if (random() % 3 == 0) AddTalk(sound, recordings[random() % recordings.size()], random);
     sounds.push_back(AddQuiet(model.frontEnd.samplingFrequency, sound));
   }
   run.clean = Listen(model, tables, sounds);
-  const double decibels = std::uniform_real_distribution(kLeastDecibels, kMostDecibels)(random);
-  const double dullness = std::uniform_real_distribution(0.0, 0.5)(random);
-  for (Samples& sound : sounds) AddNoise(sound, decibels, dullness, random);
+  std::uniform_real_distribution anyDecibels(kLeastDecibels, kMostDecibels);
+  const double noiseDecibels = anyDecibels(random), musicDecibels = anyDecibels(random);
+  const double dullness = std::uniform_real_distribution(0.0, kMostDullness)(random);
+  const bool hasMusic = random() % 2 == 0;
+  Music music(model.frontEnd.samplingFrequency, random);
+  for (Samples& sound : sounds) {
+    AddNoise(sound, noiseDecibels, dullness, random);
+    if (hasMusic) AddSound(sound, musicDecibels, [&music] { return music.Next(); });
+  }
   // It takes a front end a while to get used to noise, so it hears all of them before they count.
   const std::vector<Samples> again = sounds;
   sounds.insert(sounds.end(), again.begin(), again.end());
