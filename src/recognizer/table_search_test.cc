@@ -14,6 +14,7 @@
 #include "context/fst_context.h"
 #include "context/layers/guest_merge.h"
 #include "context/layers/rules.h"
+#include "context/list/list_context.h"
 #include "platform/error.h"
 #include "recognizer/recognizer.h"
 #include "result/fm_sem_result.h"
@@ -240,6 +241,32 @@ TEST_F(TableSearchTest, TheSameFileTakesATableOrGrammars) {
       const auto* const words = result_->As<NBestResult>();
       EXPECT_EQ(words != nullptr ? words->FetchHypothesisText(0) : rows, isTable ? row : said);
     }
+  }
+}
+
+// A phone book beside a table, in a grammar that stays on the recogniser. The table needn't have heard
+// anything in what is said to others.
+TEST_F(TableSearchTest, HearsAPhoneBookThatIsEditedBesideATable) {
+  BecomeNetwork();  // mixtures get used to the background
+  const authoring::GrammarSpec spec{.words = {{"lo", {"lo"}}, {"no", {"no"}}},
+                                    .phrases = {"lo <food> no <city>", "no <who>"}};
+  const Ref<ICtx> grammar = Load(authoring::ArchiveToBytes(*authoring::MakeGrammar(model_, spec)),
+                                 BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+  auto& slots = *grammar->QueryInterface<ICtxHostSlots>();
+  slots.AddGuest("<food>:<food>,<city>:<city>", MakeTable({"food", "city"}, kDishesInTowns), false);
+  Open(grammar);
+  const auto people = NewRef<ListContext>(model_, ListIds::Spellings, 32u);
+  for (const std::string name : {"tanes", "leta", "osan", "sanolo", "lankes"}) {
+    slots.RemoveGuest("who");
+    const TranscriptionItem said{TranscriptionType::Text, name, {}};
+    people->AddEntries({{{.spelling = name, .userId = {}, .items = {&said, 1}}}});
+    people->Commit();
+    slots.AddGuest("who", people, false);
+    EXPECT_EQ(Hear("no " + name), "(0)");
+    const auto* const rows = result_->As<IFMSemResult>();
+    ASSERT_TRUE(rows != nullptr && rows->GetNbrInterpretations() != 0) << name;
+    EXPECT_EQ(rows->BorrowInterpretation(0).slots.at(0).items.back().text, name);
+    EXPECT_EQ(Hear("lo tost no kalat"), "tost kalat (1)");
   }
 }
 

@@ -45,10 +45,9 @@ Ref<NBestResult> FetchWords(const CompositeDecoder::Part& part, const Ref<IResul
   return words;
 }
 
-}  // namespace
-
-Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
-                                                  std::uint32_t endOfSpeechFrame) {
+// Gives what a table heard to its search for rows, which may be nothing.
+FuzzySearchContext& CollectWords(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                 std::uint32_t endOfSpeechFrame) {
   auto& search = dynamic_cast<CompositeDecoder&>(decoder);
   ICtx& context = *search.BorrowContext();
   FuzzySearchContext& rows = context.QueryInterface<ITableCtx>()->BorrowFuzzySearchCtx();
@@ -67,27 +66,39 @@ Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32
       throw InternalError(CodeOf(ErrorKind::Internal), "No words from this kind of context");
     }
   }
-  return heard.BorrowFirstPassRecords().empty() ? nullptr : Ref<ICtx>(&rows);
+  return rows;
+}
+
+// Null: there is nothing to search in.
+Ref<ICtx> ToSecondPass(FuzzySearchContext& rows) {
+  return rows.BorrowFirstPass().BorrowFirstPassRecords().empty() ? nullptr : Ref<ICtx>(&rows);
+}
+
+}  // namespace
+
+Ref<ICtx> FuzzyMatchGuestSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
+                                                  std::uint32_t endOfSpeechFrame) {
+  return ToSecondPass(CollectWords(decoder, nbrHypotheses, endOfSpeechFrame));
 }
 
 Ref<ICtx> FuzzyMatchHostSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypotheses,
                                                  std::uint32_t endOfSpeechFrame) {
   auto& search = dynamic_cast<FuzzyMatchHostDP&>(decoder);
   const CompositeDecoder::Part& table = search.table();
-  Ref<ICtx> rows = FuzzyMatchGuestSecondPassBuilder().Build(
-      *table.decoder, CountFor(table, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses),
-      endOfSpeechFrame);
+  FuzzySearchContext& rows =
+      CollectWords(*table.decoder, CountFor(table, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses),
+                   endOfSpeechFrame);
   const CompositeDecoder::Part* const grammar = search.grammar();
-  if (!rows || grammar == nullptr) return rows;
+  if (grammar == nullptr) return ToSecondPass(rows);
   const std::uint32_t nbrSentences = std::max(
       CountFor(*grammar, ZR_CTX_PARAM_MAXNBEST_SECONDPASS, nbrHypotheses), kLeastSentences);
   const Ref<IResult> heard =
       FstResultBuilder(true).Build(*grammar->decoder, nbrSentences, endOfSpeechFrame);
   if (Ref<NBestResult> words = FetchWords(*grammar, heard)) {
-    rows->QueryInterface<IFuzzySearchCtx>()->BorrowFirstPass().MatchResult(
-        std::move(words), PassFlag::Grammar, CTXKIND_FST, search.BorrowContext());
+    rows.BorrowFirstPass().MatchResult(std::move(words), PassFlag::Grammar, CTXKIND_FST,
+                                       search.BorrowContext());
   }
-  return rows;
+  return ToSecondPass(rows);
 }
 
 }  // namespace tessal

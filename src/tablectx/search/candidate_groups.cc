@@ -38,7 +38,10 @@ CandidateGrouper::CandidateGrouper(FuzzyCollection& collection,
       blocks_(blocks),
       aligner_(aligner),
       settings_(settings),
-      arena_(arena) {}
+      arena_(arena) {
+  // Sentences without slots are heard, too, where hardly any row has a word that was said.
+  FindSentences(blocks_.empty() ? CollectedBlock() : blocks_.front());
+}
 
 CandidateGroups CandidateGrouper::MakeNext(std::int64_t worst, std::int64_t best,
                                            std::size_t nbrRows) {

@@ -68,13 +68,13 @@ void FuzzySearch::Start() {
 }
 
 void FuzzySearch::Run() {
-  if (!utterance_ || utterance_->words.rowWords.empty()) return;
+  if (!utterance_) return;
   HeardWords& words = utterance_->words;
   IConfig& config = context_->Config();
   FuzzySettings& settings = utterance_->settings;
   settings.maxCandidates = config.GetParam(kMaxFuzzyCandidates);
   words.ScoreWords(static_cast<std::int32_t>(config.GetParam(kFuzzyFrameBonus)));
-  if (words.rowWords.empty()) return;
+  if (words.rowWords.empty() && words.extraWords.empty()) return;
 
   std::pmr::memory_resource* const arena = &utterance_->arena;
   const bool readsCells = settings.penalty != 0;
