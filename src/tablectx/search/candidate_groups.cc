@@ -40,7 +40,8 @@ CandidateGrouper::CandidateGrouper(FuzzyCollection& collection,
       settings_(settings),
       arena_(arena) {
   // Sentences without slots are heard, too, where hardly any row has a word that was said.
-  FindSentences(blocks_.empty() ? CollectedBlock() : blocks_.front());
+  const CollectedBlock first = blocks_.empty() ? CollectedBlock() : blocks_.front();
+  sentences_.emplace(first.wordSet, FindSentences(first));
 }
 
 CandidateGroups CandidateGrouper::MakeNext(std::int64_t worst, std::int64_t best,
