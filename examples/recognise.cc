@@ -62,6 +62,8 @@ Ref<tessal::ICtx> LoadGrammar(const std::string& path, const Ref<tessal::AcMod>&
 }
 
 bool IsTable(const std::string& path) {
+  // Pipes can be read only once, and whoever names one means a list of recordings.
+  if (!std::filesystem::is_regular_file(PathOf(path))) return false;
   try {
     const tessal::BlockStreamReader stream(Engine::Open(path), std::pmr::new_delete_resource());
     return stream.Type() == tessal::BINBLOCKTABLECONTEXT_TYPE;
@@ -79,6 +81,9 @@ class Guests {
     if (equals != argument.npos && !std::filesystem::exists(PathOf(argument))) {
       grammars_.emplace_back(argument.substr(0, equals), argument.substr(equals + 1));
       return true;
+    }
+    if (!std::filesystem::exists(PathOf(argument))) {
+      throw std::runtime_error("can't read " + argument);  // it may have been meant for a table
     }
     if (!IsTable(argument)) return false;
     if (!table_.empty()) throw std::runtime_error("one table at a time can fill slots");

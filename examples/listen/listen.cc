@@ -131,6 +131,7 @@ void Listen(const std::string& modelPath, const std::vector<std::string>& wordsP
   const Ref<tessal::AcMod> model =
       tessal::AcMod::FromReader(Open(modelPath), std::pmr::new_delete_resource());
   const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);  // a program that reads them gets each line at once
   std::printf("The model wants %u samples a second: arecord -f S16_LE -r %u\n", hz, hz);
   std::vector<Commands> lists;
   for (const std::string& path : wordsPaths) lists.emplace_back(model, path);

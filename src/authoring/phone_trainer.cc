@@ -438,9 +438,13 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // that were, 94 % do so with 11, and of others 4 %; with 14, 97 and 10 %. Pauses are allowed
   // nothing: a long one would speak for the word beside it.
   constexpr std::int16_t kMargin = 11;
-  // Any speech stands beside words, and must be worse than a word that was said. It also takes the
-  // silence behind a word, which would else make the word longer, or another one.
-  constexpr std::int16_t kAnySpeechMargin = 35;
+  // Any speech stands beside words, and must be worse than a word that was said. But tables weigh
+  // each of their words against it: the worse it is, the more a longer or wrong word wins that takes
+  // the sound beside it. With 35, a fifth of the names were wrong that people say without a pause
+  // before them. It also takes the silence behind a word, which would else make the word longer, or
+  // another one: so in a pause it is better than the pause, also in noise.
+  constexpr std::int16_t kAnySpeechMargin = 20;
+  constexpr std::int16_t kAnySpeechInPause = -5;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   const std::uint16_t pauseState = kNbrGroupStates;
   // The states of phones anywhere stand for all others, which are too many to be scored each time.
@@ -449,7 +453,8 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   spec.groups = {{pauseState}, speech};
   spec.groupStates = {{{.group = 0}},
                       {{.group = 0}, {.group = 1, .offset = kMargin}},
-                      {{.group = 0}, {.group = 1, .offset = kAnySpeechMargin}}};
+                      {{.group = 0, .offset = kAnySpeechInPause},
+                       {.group = 1, .offset = kAnySpeechMargin}}};
   spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = spec.garbageState = kReference;
   spec.anySpeechState = kAnySpeech;

@@ -457,6 +457,7 @@ void BackendFeatureExtractor::CheckDrained() {
 
 PushResult BackendFeatureExtractor::PushData(std::span<const std::byte> frame) {
   CheckRunning(0x7de65057);
+  Require(frame.empty() || frame.size() == inputFrameBytes_, "Not one frame of audio", 0x7de6506a);
   return ChainBlock::PushData(frame);
 }
 

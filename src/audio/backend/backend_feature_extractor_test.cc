@@ -134,7 +134,8 @@ TEST_F(BackendFeatureExtractorTest, RefusesCallsAtTheWrongTime) {
                   {0x7de6505a, [&] { backEnd.AttachAcMod(model_); }},
                   {0x7de6505d, [&] { backEnd.Open(); }},
                   {0x7de65060, [&] { backEnd.SetAudioType(type_); }},
-                  {0x7de65061, [&] { backEnd.SetConsumer(consumer); }}});
+                  {0x7de65061, [&] { backEnd.SetConsumer(consumer); }},
+                  {0x7de6506a, [&] { backEnd.PushData(std::vector<std::byte>(2)); }}});
   backEnd.Stop();
   backEnd.Close();
   backEnd.ReleaseConsumer();

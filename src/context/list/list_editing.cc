@@ -343,8 +343,10 @@ bool ListContext::AddAlternatives(const ListCtxEntry& entry,
   const std::size_t before = alternatives.size();
   const auto add = [&](std::uint32_t word) {
     const auto present = pronunciations_->Find(word);
-    if (word == 0 || !present || pronunciations_->GetUseCount(*present) == 0) return;
-    alternatives.push_back({*present, OutputOf(word), 0});
+    if (word != 0 && present && pronunciations_->GetUseCount(*present) != 0) {
+      alternatives.push_back({*present, OutputOf(word), 0});
+    }
+    return false;  // there may be more
   };
   if (hasStrings_ && entry.spelling) {
     // An empty spelling is none, and isn't found.
@@ -352,7 +354,7 @@ bool ListContext::AddAlternatives(const ListCtxEntry& entry,
         entry.spelling->empty() ? ListWordTable::kNone : table_.Find(*entry.spelling, entry.userId);
     if (word != ListWordTable::kNone) add(word);
   } else {
-    table_.ForEachWithId(entry.userId, add);
+    table_.VisitWithId(entry.userId, add);
   }
   return alternatives.size() != before;
 }
@@ -480,11 +482,8 @@ void ListContext::Commit() {
 // User ids.
 
 bool ListContext::HasUserId(const CtxUserId& userId) {
-  bool isFound = false;
-  if (HasUserIds()) {
-    table_.ForEachWithId(userId, [&](std::uint32_t word) { isFound |= IsOnPhrase(word); });
-  }
-  return isFound;
+  return HasUserIds() &&
+         table_.VisitWithId(userId, [this](std::uint32_t word) { return IsOnPhrase(word); });
 }
 
 std::vector<CtxUserId> ListContext::FetchUserIds() {

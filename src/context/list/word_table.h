@@ -46,14 +46,16 @@ class ListWordTable {
   }
   std::uint32_t FindOrAdd(std::string_view spelling, const CtxUserId& userId);
 
-  // Calls `visit` with each word that has the user id, the newest first.
+  // Calls `visit` with the words that have the user id, the newest first, until it returns true.
+  // Returns whether it did.
   template <class Visit>
-  void ForEachWithId(const CtxUserId& userId, const Visit& visit) const {
+  bool VisitWithId(const CtxUserId& userId, const Visit& visit) const {
     const auto found = newestWithId_.find(KeyOf(userId));
-    if (found == newestWithId_.end()) return;
+    if (found == newestWithId_.end()) return false;
     for (std::uint32_t word = found->second; word != kNone; word = words_[word].nextWithId) {
-      visit(word);
+      if (visit(word)) return true;
     }
+    return false;
   }
 
   // The stored form, with user ids of 32 or 64 bits and a word of flags for the owner. `isSaid`
