@@ -239,11 +239,12 @@ void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullne
 
 std::vector<Transcript> ReadTranscripts(const std::string& path) {
   std::vector<Transcript> transcripts;
+  std::filesystem::path folder;  // a list that comes through a pipe lies nowhere
+  if (std::filesystem::is_regular_file(PathOf(path))) folder = PathOf(path).parent_path();
   for (const std::string& line : ReadLines(path)) {
     std::vector<std::string> words = SplitIntoWords(line);
     if (words.empty()) continue;
-    const std::u8string recording =
-        (PathOf(path).parent_path() / PathOf(words[0])).generic_u8string();
+    const std::u8string recording = (folder / PathOf(words[0])).generic_u8string();
     words.erase(words.begin());
     transcripts.push_back({{recording.begin(), recording.end()}, std::move(words)});
   }

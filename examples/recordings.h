@@ -52,7 +52,8 @@ void AddNoise(std::vector<std::int16_t>& samples, double decibels, double dullne
 // With which front ends listen to words that are said alone: they may be short and quick.
 inline constexpr std::uint32_t kSensitivity = 100;
 
-// "FILE WORD WORD ..." a line: recordings and what is said in them. Files stand beside the list.
+// "FILE WORD WORD ..." a line: recordings and what is said in them. Files stand beside the list, or
+// in the current folder when the list comes through a pipe.
 struct Transcript {
   std::string path;
   std::vector<std::string> words;

@@ -451,10 +451,10 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   std::vector<std::uint16_t> speech(plainStates_.back() - 1);
   std::iota(speech.begin(), speech.end(), static_cast<std::uint16_t>(pauseState + 1));
   spec.groups = {{pauseState}, speech};
-  spec.groupStates = {{{.group = 0}},
-                      {{.group = 0}, {.group = 1, .offset = kMargin}},
-                      {{.group = 0, .offset = kAnySpeechInPause},
-                       {.group = 1, .offset = kAnySpeechMargin}}};
+  spec.groupStates = {
+      {{.group = 0}},
+      {{.group = 0}, {.group = 1, .offset = kMargin}},
+      {{.group = 0, .offset = kAnySpeechInPause}, {.group = 1, .offset = kAnySpeechMargin}}};
   spec.silenceState = spec.userWordBoundaryState = kPause;
   spec.referenceState = spec.garbageState = kReference;
   spec.anySpeechState = kAnySpeech;

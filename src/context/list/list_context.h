@@ -187,7 +187,7 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   std::uint32_t UseWord(const NewWord& word, fst::Label& output);
   fst::Label UseTag(const ListCtxEntry& entry);
   fst::Label OutputOf(std::uint32_t word) const noexcept;
-  bool AddAlternatives(const ListCtxEntry& entry, std::vector<fst::FSTLabels>& alternatives) const;
+  bool AddAlternatives(const ListCtxEntry& entry, std::vector<fst::FSTLabels>& alternatives);
 
   std::uint64_t RemovePhrases(std::span<const ListCtxEntry> phrase,
                               fst::FSTIncrementalMinimization::Match match);

@@ -330,8 +330,7 @@ fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   return label;
 }
 
-bool ListContext::AddAlternatives(const ListCtxEntry& entry,
-                                  std::vector<FSTLabels>& alternatives) const {
+bool ListContext::AddAlternatives(const ListCtxEntry& entry, std::vector<FSTLabels>& alternatives) {
   if (entry.kind == ListCtxEntry::Tag) {
     if (!entry.spelling) return false;
     const auto tag = tagLabels_.find(KeyOf(*entry.spelling, entry.userId));

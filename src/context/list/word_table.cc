@@ -62,8 +62,9 @@ std::uint32_t ListWordTable::FindOrAdd(std::string_view spelling, const CtxUserI
 bool ListWordTable::Add(std::uint32_t place, const Key& key) {
   words_[place] = {std::string(key.spelling), key.userId, kNone, key.number};
   if (!byKey_.insert(place).second) return false;
-  const auto [newest, isFirst] = newestWithId_.try_emplace(KeyOf(key.userId), place);
-  if (!isFirst) words_[place].nextWithId = std::exchange(newest->second, place);
+  const std::uint32_t last = lastWithId_.try_emplace(KeyOf(key.userId), place).first->second;
+  words_[place].nextWithId = last == place ? place : words_[last].nextWithId;
+  words_[last].nextWithId = place;
   return true;
 }
 
@@ -89,7 +90,7 @@ std::uint32_t ListWordTable::Read(std::span<const std::byte> section, bool hasLo
   in.Skip(4);
   const std::uint32_t flags = in.U32();
   byKey_.clear();
-  newestWithId_.clear();
+  lastWithId_.clear();
   words_.clear();
   freePlaces_.clear();
   in.Require(count, kLeastWordSize);

@@ -32,8 +32,8 @@ class ListWordTable {
   struct Word {
     std::string spelling;
     CtxUserId userId;
-    std::uint32_t nextWithId = kNone;
-    std::uint32_t number = 0;  // tells equal words apart
+    std::uint32_t nextWithId = kNone;  // in a ring
+    std::uint32_t number = 0;          // tells equal words apart
   };
 
   // Also counts free places, whose words have neither spelling nor user id.
@@ -46,15 +46,22 @@ class ListWordTable {
   }
   std::uint32_t FindOrAdd(std::string_view spelling, const CtxUserId& userId);
 
-  // Calls `visit` with the words that have the user id, the newest first, until it returns true.
-  // Returns whether it did.
+  // Calls `visit` with the words that have the user id until it returns true, and returns whether it
+  // did. The next call begins with the word that this one has found: who asks again and again for a
+  // word that is said needn't pass all those each time that aren't any more.
   template <class Visit>
-  bool VisitWithId(const CtxUserId& userId, const Visit& visit) const {
-    const auto found = newestWithId_.find(KeyOf(userId));
-    if (found == newestWithId_.end()) return false;
-    for (std::uint32_t word = found->second; word != kNone; word = words_[word].nextWithId) {
-      if (visit(word)) return true;
-    }
+  bool VisitWithId(const CtxUserId& userId, const Visit& visit) {
+    const auto last = lastWithId_.find(KeyOf(userId));
+    if (last == lastWithId_.end()) return false;
+    std::uint32_t before = last->second;
+    do {
+      const std::uint32_t word = words_[before].nextWithId;
+      if (visit(word)) {
+        last->second = before;
+        return true;
+      }
+      before = word;
+    } while (before != last->second);
     return false;
   }
 
@@ -112,7 +119,8 @@ class ListWordTable {
   std::vector<Word> words_;
   std::vector<std::uint32_t> freePlaces_;  // the first one last
   boost::unordered_flat_set<std::uint32_t, Hash, IsSame> byKey_;
-  boost::unordered_flat_map<std::uint64_t, std::uint32_t> newestWithId_;
+  boost::unordered_flat_map<std::uint64_t, std::uint32_t>
+      lastWithId_;  // before that where visits begin
 };
 
 }  // namespace tessal
