@@ -716,6 +716,14 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
   EXPECT_FALSE(first.CheckMergeCompatible(*tables_[2])) << "it is being changed";
   tables_[2]->CommitUpdate();
   EXPECT_TRUE(first.CheckMergeCompatible(*tables_[2]));
+  tables_[2]->LoadOnRecognizer();
+  try {
+    first.AddMergeCtx(tables_[2]);
+    ADD_FAILURE();
+  } catch (const DataError& error) {
+    EXPECT_THAT(error.what(), ::testing::HasSubstr("a recogniser or a grammar has one"));
+  }
+  tables_[2]->UnloadFromRecognizer();
   Ref<RefCounted> search = first.LeaseForSearch();
   EXPECT_THROW(first.ClearMerge(), StateError);
   search = nullptr;

@@ -49,10 +49,12 @@ bool TableContext::CheckMergeCompatible(ICtx& candidate) {
 }
 
 void TableContext::AddMergeCtx(Ref<ICtx> candidate) {
-  if (!candidate || !CheckMergeCompatible(*candidate)) {
-    throw DataError("Buffers are not merge compatible");
-  }
   const Ref<TableContext> other(dynamic_cast<TableContext*>(candidate.get()));
+  if (!other || !CheckMergeCompatible(*other)) {
+    const bool isInUse = IsLoadedOnRecognizer() || (other && other->IsLoadedOnRecognizer());
+    throw DataError(isInUse ? "Buffers are not merge compatible: a recogniser or a grammar has one"
+                            : "Buffers are not merge compatible");
+  }
   merged_.reserve(merged_.size() + 1);
   fuzzy_->AddTable(other->fuzzy_->GetTable());
   try {
