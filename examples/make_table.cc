@@ -9,8 +9,8 @@
 //     Ada Young, New York, 2, five five one zero
 //
 //     say       its words are heard; WORDS says how (recordings.h)
-//     choose    rows can be selected by its values. Where it is said, too, each word is a value of
-//               its own: for "New York", add a second column with the same text, which is only this
+//     choose    rows can be selected by its values. In a column that is said, too, each word is a
+//               value of its own: to select "New York", add a second column of it that isn't said
 //     integer   it has integers up to 32 bits
 //     int64     the same up to 64 bits
 //     unique    no two rows have the same value

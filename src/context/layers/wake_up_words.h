@@ -16,8 +16,8 @@
 // - MAXDURATION, how long somebody may speak on behind the phrase until it counts: commands in the
 //   same breath are heard 94 of 100 times, and not 86 as with the 800 that grammars begin with.
 // - WORDSCORE, how sure each word of the phrase must be: where others talk half of the time, two
-//   words open the gate by mistake once an hour, and not 10 times; it misses 3 % of the phrases, and
-//   not 1 %.
+//   words open the gate by mistake once an hour, and not 10 times; it misses 3 % of the phrases,
+//   and not 1 %.
 // - TAGSCORE, how sure the phrase as a whole must be: beside music, three words open the gate 88 of
 //   100 times, and not 79 as with the 4800 that grammars begin with. Others who talk open it by
 //   mistake no more often.

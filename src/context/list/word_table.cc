@@ -14,7 +14,6 @@
 #include "context/list/word_table.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "fst/indexed_set.h"
 

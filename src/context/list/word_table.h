@@ -32,7 +32,7 @@ class ListWordTable {
   struct Word {
     std::string spelling;
     CtxUserId userId;
-    std::uint32_t nextWithId = kNone;  // in a ring
+    std::uint32_t nextWithId = kNone;  // behind the last one comes the first
     std::uint32_t number = 0;          // tells equal words apart
   };
 
@@ -46,9 +46,9 @@ class ListWordTable {
   }
   std::uint32_t FindOrAdd(std::string_view spelling, const CtxUserId& userId);
 
-  // Calls `visit` with the words that have the user id until it returns true, and returns whether it
-  // did. The next call begins with the word that this one has found: who asks again and again for a
-  // word that is said needn't pass all those each time that aren't any more.
+  // Calls `visit` with the words that have the user id until it returns true. Returns whether it
+  // did. The next call begins with the word that was found, so that who asks again and again
+  // doesn't pass all words each time that are no longer said.
   template <class Visit>
   bool VisitWithId(const CtxUserId& userId, const Visit& visit) {
     const auto last = lastWithId_.find(KeyOf(userId));
@@ -119,8 +119,8 @@ class ListWordTable {
   std::vector<Word> words_;
   std::vector<std::uint32_t> freePlaces_;  // the first one last
   boost::unordered_flat_set<std::uint32_t, Hash, IsSame> byKey_;
-  boost::unordered_flat_map<std::uint64_t, std::uint32_t>
-      lastWithId_;  // before that where visits begin
+  // By user id, the word before that with which the next visit begins.
+  boost::unordered_flat_map<std::uint64_t, std::uint32_t> lastWithId_;
 };
 
 }  // namespace tessal
