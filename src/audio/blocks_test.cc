@@ -17,6 +17,7 @@
 #include "audio/time_logger.h"
 #include "authoring/chain_recorder.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -45,7 +46,7 @@ std::vector<std::int16_t> SamplesOf(const ChainRecorder& recorder) {
 // Runs a source to its end, with blocks of random sizes.
 std::vector<AudioEvent> RunSource(AudioSource& source, std::span<const std::byte> audio,
                                   std::uint32_t seed) {
-  std::mt19937 random(seed);
+  std::mt19937 random(testing::Seed(seed));
   std::vector<AudioEvent> events;
   source.Start();
   for (bool isFed = false;;) {
@@ -578,7 +579,7 @@ TEST(InBandDataDecoderTest, FindsWhatIsHiddenInSamples) {
   record.components[0] = {kSamplesWithSpeechProbV2AndFrameInfo, 2, 160, 0};
   AudioType type;
   type.SetRecord(record);
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   std::vector<std::uint16_t> stream(13);  // before the first packet
   std::vector<std::pair<int, int>> expected;
   for (int i = 0; i < 50; ++i) {

@@ -9,6 +9,7 @@
 
 #include "platform/error.h"
 #include "testing/model_sections.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal::authoring {
@@ -79,7 +80,7 @@ TEST(FxConfigBuilderTest, DamagedDataIsRefused) {
   for (std::size_t size = 0; size < bytes.size(); size += 1 + size / 50) {
     EXPECT_THROW(read(std::span(bytes).first(size), kRate), Error) << size;
   }
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (int i = 0; i < 3000; ++i) {
     std::vector<std::byte> damaged = bytes;
     damaged[random() % damaged.size()] ^= static_cast<std::byte>(1 + random() % 255);

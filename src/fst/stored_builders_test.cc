@@ -42,7 +42,7 @@ struct Output {
 };
 
 template <class Builder>
-class StoredBuildersTest : public testing::Test {
+class StoredBuildersTest : public ::testing::Test {
  protected:
   static Builder Make(const FSTStreamCallbacks& callbacks) {
     if constexpr (std::is_same_v<Builder, FSTPacked3Builder>) {
@@ -52,7 +52,7 @@ class StoredBuildersTest : public testing::Test {
     }
   }
 };
-using Builders = testing::Types<FSTFieldSyntaxBuilder, FSTPacked3Builder>;
+using Builders = ::testing::Types<FSTFieldSyntaxBuilder, FSTPacked3Builder>;
 TYPED_TEST_SUITE(StoredBuildersTest, Builders);
 
 TYPED_TEST(StoredBuildersTest, LeaveNothingThatLooksCompleteWhenTheOutputFails) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -27,7 +28,7 @@ TEST_P(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
       std::uint8_t mark;
     };
     std::vector<Block> blocks;
-    std::mt19937 random(1);
+    std::mt19937 random(testing::Seed(1));
     std::size_t most = 0;
     std::size_t nbrFailures = 0;
     for (int i = 0; i < 50000; ++i) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/bytes.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -186,7 +187,7 @@ TEST(BlockStreamTest, DamagedStreamsAreRefusedOrReadWithinTheirBounds) {
     const auto cut = std::span(good).first(size);
     EXPECT_THROW(BlockStreamReader(OpenMemoryReader(cut, kMemory), kMemory), DataError) << size;
   }
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   int nbrRead = 0, nbrRefused = 0;
   for (int i = 0; i < 20000; i++) {
     std::vector<std::byte> bad = good;

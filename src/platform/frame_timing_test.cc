@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <random>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -16,7 +18,7 @@ TEST(MulDivRoundTest, FollowsTheExactQuotient) {
     EXPECT_EQ(MulDivRound(a, b, c), 0u);
   }
   // Milliseconds and frames of the usual rates: exact up to a minute, within 1 for hours.
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const std::uint32_t rate : {8000u, 11025u, 16000u, 44100u, 48000u}) {
     const FrameTiming timing{rate, rate / 100};
     for (int i = 0; i < 20000; ++i) {

@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -21,7 +23,7 @@ TEST(FxMathTest, LogOfWorkedValues) {
 }
 
 TEST(FxMathTest, LogFollowsTheRealLogarithm) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (int i = 0; i < 10000; i++) {
     const std::uint32_t mantissa = (random() >> (random() % 32)) | 1;
     const int exponent = static_cast<int>(random() % 20) - 10;
@@ -52,7 +54,7 @@ TEST(FxMathTest, ExpOfWorkedValues) {
 }
 
 TEST(FxMathTest, ExpAndSumsFollowTheRealOnes) {
-  std::mt19937 random(2);
+  std::mt19937 random(testing::Seed(2));
   for (int i = 0; i < 20000; i++) {
     const auto a = static_cast<std::int32_t>(random());
     const FxNumber exp = FxMath_Exp(a);

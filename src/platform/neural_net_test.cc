@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/bytes.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -138,7 +139,7 @@ TEST(NeuralNetTest, EqualsADoublePrecisionForwardPass) {
       {{33, 50, 17, 21}, NNType::I16, NNType::U8, 24, 900},
       {{64, 48, 48, 13}, NNType::U8, NNType::I8, 2, 12000},
   };
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.sizes[0]);
     NNInfo info;
@@ -204,7 +205,7 @@ TEST(NeuralNetTest, SumsStayExactWhereThirtyTwoBitsDoNotSuffice) {
 }
 
 TEST(NeuralNetTest, RunAllocatesOnlyWhenItIsMade) {
-  std::mt19937 random(2);
+  std::mt19937 random(testing::Seed(2));
   NNInfo info;
   info.batchSize = 4;
   const Buffer stored = Write(info, RandomLayers(random, {20, 10, 5}, 100, NNType::I16));
@@ -228,7 +229,7 @@ TEST(NeuralNetTest, RunAllocatesOnlyWhenItIsMade) {
 }
 
 TEST(NeuralNetTest, DamagedNetworksAreRefusedOrCanBeEvaluated) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   NNInfo info;
   info.batchSize = 2;
   const Buffer good = Write(info, RandomLayers(random, {9, 7, 5}, 100, NNType::I16));

@@ -122,7 +122,7 @@ TEST(FMSemResultTest, ValueOfAColumnIsThatOfAllRowsAtOnce) {
       builder.AddRow(cells);
     }
     const std::optional<std::string> expected = ExpectedValue(rows, attributes);
-    SCOPED_TRACE(testing::Message() << "seed " << seed << ", attributes " << attributes);
+    SCOPED_TRACE(::testing::Message() << "seed " << seed << ", attributes " << attributes);
     if (expected == "?") {
       EXPECT_THROW((void)std::move(builder).Finish(), NotSupportedError);
       continue;

@@ -10,6 +10,7 @@
 #include "result/json/n_best_builder.h"
 #include "testing/ctx_double.h"
 #include "testing/line_log.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -134,7 +135,7 @@ TEST(NBestJSONTest, TextIsKeptUntilItIsReleasedOrOutdated) {
 
 class RandomResults {
  public:
-  explicit RandomResults(std::uint32_t seed) : random_(seed) {}
+  explicit RandomResults(std::uint32_t seed) : random_(testing::Seed(seed)) {}
 
   Ref<NBestResult> Next() {
     std::vector<NBestHypothesis> hypotheses(Below(4));
@@ -274,7 +275,7 @@ TEST(NBestJSONTest, TextsGiveBackTheirResults) {
 }
 
 TEST(NBestJSONTest, DamagedTextsGiveNoResultOrAnother) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (std::uint32_t seed = 0; seed < 300; ++seed) {
     const Ref<NBestResult> result = RandomResults(seed).Next();
     std::string text = result->BorrowJSONString();

@@ -5,6 +5,8 @@
 #include <map>
 #include <random>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -15,7 +17,7 @@ std::vector<std::uint32_t> ScoresOf(BestKHeap heap) {
 }
 
 TEST(BestKHeapTest, KeepsWhatSortingAllWouldPutFirst) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const bool byKey : {false, true}) {
     for (int round = 0; round < 200; ++round) {
       BestKHeap heap(5);

@@ -15,6 +15,7 @@
 #include "testing/hear.h"
 #include "testing/icf_writer.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 #include "treectx/icf/icf_compiler.h"
 
 namespace tessal {
@@ -92,7 +93,7 @@ TEST(CompiledGrammarTest, IsHeardLikeOneMadeHere) {
   std::uint32_t nbrHeard = 0;
   for (std::uint32_t seed = 0; seed != 100 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const GrammarSpec spec = MakeRandomGrammar(random);
     const std::string said = SayOne(spec, random);
     SCOPED_TRACE(said);

@@ -6,6 +6,8 @@
 #include <random>
 #include <set>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -29,7 +31,7 @@ void Enumerate(const WordHistory& history, const Way& way, std::int64_t soFar,
 TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
   for (std::uint32_t seed = 0; seed < 200; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     WordHistory history;
     std::vector<WordHistory::NodeId> nodes = {WordHistory::kNone};
     const auto makeWay = [&](std::uint16_t mark) {
@@ -84,7 +86,7 @@ TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
 
 // Far more steps could be taken than there are paths to find.
 TEST(HistoryNBestTest, FindsAsManyPathsAsAreAskedFor) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   WordHistory history;
   std::vector<std::int64_t> costs{0};  // of all paths up to the last node
   WordHistory::NodeId last = WordHistory::kNone;

@@ -8,6 +8,7 @@
 
 #include "authoring/model_builder.h"
 #include "testing/matrix_scores.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -69,7 +70,7 @@ TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
   const Ref<AcMod> model = authoring::LoadModel(spec);
   ASSERT_TRUE(PhoneLoopDP::IsOfferedBy(*model));
 
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   int nbrWithChains = 0;
   for (int round = 0; round < 50; ++round) {
     SCOPED_TRACE(round);

@@ -18,6 +18,7 @@
 #include "testing/full_grammar.h"
 #include "testing/matrix_scores.h"
 #include "testing/reference_search.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -180,7 +181,7 @@ Ref<ListContext> CopyAt(ListContext& list, ParamValue level) {
 }
 
 void CheckList(std::uint32_t seed) {
-  std::mt19937 random(seed);
+  std::mt19937 random(testing::Seed(seed));
   const auto below = [&](std::size_t limit) { return random() % limit; };
   const bool hasBranchPenalties = below(2) == 0;
   PlainList plain(hasBranchPenalties);

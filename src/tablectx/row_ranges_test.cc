@@ -112,7 +112,7 @@ TEST(RowRangesTest, RefusesWhatIsNoList) {
       {{1, 5 | R}, false, "Corrupted activation indexer", {}},
   };
   for (const auto& c : kCases) {
-    SCOPED_TRACE(testing::PrintToString(c.words));
+    SCOPED_TRACE(::testing::PrintToString(c.words));
     EXPECT_EQ(AreRowRanges(c.words, 10), c.isList);
     RowRanges list;
     const char* complaint = nullptr;

@@ -13,6 +13,7 @@
 #include "authoring/model_builder.h"
 #include "context/fst_context.h"
 #include "fst/stored_reader.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal::testing {
@@ -24,7 +25,7 @@ class PhraseTask {
   PhraseTask() {
     const authoring::FxConfigSpec specs[] = {{.rate = FxRate::Hz16000}};
     tables = fst::MakeBufferReader(authoring::BuildFxConfig(specs));
-    std::mt19937 random(1);
+    std::mt19937 random(testing::Seed(1));
     spec_.phones = {"a", "e", "k", "l", "n", "o", "s", "t", "#"};
     mixtures_.FillIn(spec_);
     spec_.frontEnd.frameShift = 192;

@@ -4,13 +4,15 @@
 #include <cstdint>
 
 #include "fst/flat.h"
+#include "testing/seed.h"
 
 namespace tessal::fst {
 
 // Small random numbers that don't depend on the standard library.
 class TestRandom {
  public:
-  explicit TestRandom(std::uint32_t seed) noexcept : state_(seed * 0x9E3779B97F4A7C15u + 1) {}
+  explicit TestRandom(std::uint32_t seed) noexcept
+      : state_(testing::Seed(seed) * 0x9E3779B97F4A7C15u + 1) {}
 
   std::uint32_t operator()() noexcept {
     state_ = state_ * 6364136223846793005u + 1442695040888963407u;

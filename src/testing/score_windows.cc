@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "distance/scoring/dist_calc_proxy.h"
+#include "testing/seed.h"
 
 namespace tessal::testing {
 namespace {
@@ -15,7 +16,7 @@ constexpr std::uint32_t kSteps = 120;
 
 class WindowWalk {
  public:
-  WindowWalk(const Ref<AcMod>& model, std::uint32_t seed) : model_(model), random_(seed) {
+  WindowWalk(const Ref<AcMod>& model, std::uint32_t seed) : model_(model), random_(Seed(seed)) {
     for (Utterance& utterance : utterances_) {
       utterance.vectors.resize(kFrames + 2 * kMargin);
       for (auto& vector : utterance.vectors) {

@@ -13,6 +13,7 @@
 #include "recognizer/recognizer.h"
 #include "search/search_factory.h"
 #include "testing/matrix_scores.h"
+#include "testing/seed.h"
 
 namespace tessal::testing {
 
@@ -69,7 +70,7 @@ class SpokenPhones {
   // Noise round the means of the model: of three frames each for the phones, or of any three.
   Frames MakeFrames(std::uint32_t seed, const std::string& phones, int nbrFrames,
                     std::uint32_t noise = 30) const {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     Frames frames;
     std::vector<std::byte> frame(kDims + 1);
     std::size_t state = 0;

@@ -14,6 +14,8 @@
 #include <string_view>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal::testing {
 
 class TestSound {
@@ -21,7 +23,7 @@ class TestSound {
   // A little noise lies under everything: `noise` is its root mean square. True zeros would count
   // as a dead input.
   TestSound(std::uint32_t samplingFrequency, std::uint32_t seed, double noise = 20)
-      : samplingFrequency_(samplingFrequency), noise_(noise), random_(seed) {}
+      : samplingFrequency_(samplingFrequency), noise_(noise), random_(Seed(seed)) {}
 
   void Pause(std::uint32_t ms) { Append(std::vector<double>(SamplesOf(ms))); }
   void Noise(std::uint32_t ms, double level);

@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -41,7 +43,7 @@ PrefixTree::NodeId Locate(const PrefixTree& tree, const PlainNode& plain) {
 }
 
 TEST(PrefixTreeTest, StaysATreeWhileNodesComeAndGo) {
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   PrefixTree tree(5);
   PlainNode root{.entry = 5};
   std::vector<PlainNode*> nodes{&root};

@@ -11,6 +11,7 @@
 #include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -19,7 +20,7 @@ namespace {
 using authoring::ChainRecorder;
 
 Ref<AcMod> MakeModel() {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   authoring::ModelSpec spec;
   spec.featureDim = 12;
   spec.frontEnd.frameShift = 192;
@@ -285,7 +286,7 @@ TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
     } catch (const InconsistentError&) {
       return consumer.frames;
     }
-    std::mt19937 random(1);
+    std::mt19937 random(testing::Seed(1));
     for (int i = 0; i < 40; ++i) {
       std::vector<std::byte> frame(type.GetFrameSizeBytes(), std::byte{77});
       for (std::size_t k = 0; k < kCepstrumPart.Bytes(); k += 2) {

@@ -21,6 +21,7 @@
 #include "fst/stored_reader.h"
 #include "platform/error.h"
 #include "testing/plain_bands.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -467,7 +468,7 @@ TEST_F(FxTest, GoesOnWhereASessionEnded) {
 
   // What can't be read changes nothing.
   fx_->LoadSession(fst::MakeBufferReader(session));
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::size_t nbrRefused = 0;
   for (int i = 0; i < 300; ++i) {
     std::vector<std::byte> damaged = session;

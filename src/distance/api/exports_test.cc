@@ -22,6 +22,7 @@
 #include "distance/scoring/dist_calc_proxy.h"
 #include "tessal/tessal.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -49,7 +50,7 @@ class NetworkModel {
   static constexpr std::uint32_t kOutputs = kStates - 1 - kLists;
 
   explicit NetworkModel(NNType inputType) : inputType_(inputType) {
-    std::mt19937 random(8);
+    std::mt19937 random(testing::Seed(8));
     std::uint32_t inputs = kDim;
     for (const std::uint32_t outputs : {20u, 25u, kOutputs}) {
       Layer layer;
@@ -281,7 +282,7 @@ TEST(ExportsTest, MixtureScoresAreThoseOfTheEngine) {
     const TempFile file(bytes);
     const Handle handle = Open(file.path().c_str());
     EngineScores engine(bytes);
-    std::mt19937 random(2);
+    std::mt19937 random(testing::Seed(2));
     std::vector<Score> last;
     for (int i = 0; i < 200; ++i) {
       if (i == 100) {
@@ -307,7 +308,7 @@ TEST(ExportsTest, NetworkScoresAreThoseOfAForwardPass) {
     const NetworkModel model(inputType);
     const TempFile file(model.Build());
     const Handle handle = Open(file.path().c_str(), model.featureBytes());
-    std::mt19937 random(9);
+    std::mt19937 random(testing::Seed(9));
     std::vector<std::uint8_t> features;
     for (int i = 0; i < 300; ++i) {
       // Sometimes a frame is heard again.
@@ -337,7 +338,7 @@ class HandleTest : public ::testing::TestWithParam<std::uint16_t> {
 INSTANTIATE_TEST_SUITE_P(ExportsTest, HandleTest, ::testing::Values(0, 1, 2));
 
 TEST_P(HandleTest, FillsOnlyWhatWasAskedFor) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   const std::vector<std::uint8_t> features = RandomFeatures(random);
   const std::vector<Score> all = ScoresOf(Open(path_.c_str()), 0, 7, features);
   for (const std::uint16_t first : {0u, 1u, 20u, kStates - 1, kStates, 60000u}) {
@@ -357,7 +358,7 @@ TEST_P(HandleTest, FillsOnlyWhatWasAskedFor) {
 
 TEST_P(HandleTest, KeepsFiveVectorsUntilTheyAreScored) {
   const Handle handle = Open(path_.c_str());
-  std::mt19937 random(4);
+  std::mt19937 random(testing::Seed(4));
   const std::vector<std::uint8_t> first = RandomFeatures(random), second = RandomFeatures(random);
   const auto set = [&](std::uint32_t kind, std::uint32_t index, const auto& features) {
     return distance_computation_setfeature(handle.get(), kind, index, features.data());
@@ -415,7 +416,7 @@ TEST_P(HandleTest, SharesAModelThatTheEngineHolds) {
     record = {};  // read once, not kept
     EXPECT_GT(model->GetRefCount(), references);
     EXPECT_EQ(model->GetState(), ACMOD_STATE_SHARED);  // not registered as a user
-    std::mt19937 random(5);
+    std::mt19937 random(testing::Seed(5));
     const std::vector<std::uint8_t> features = RandomFeatures(random);
     std::vector<Score> scores = ScoresOf(handle, 0, 0, features);
     std::vector<Score> own = ScoresOf(Open(path_.c_str()), 0, 0, features);
@@ -428,7 +429,7 @@ TEST_P(HandleTest, SharesAModelThatTheEngineHolds) {
 // The block of a host is enough for everything, and scoring takes nothing more, wherever the memory
 // comes from.
 TEST_P(HandleTest, TakesMemoryOnlyFromItsOwner) {
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   std::vector<std::vector<std::uint8_t>> vectors;
   for (int i = 0; i < 20; ++i) vectors.push_back(RandomFeatures(random));
   std::vector<Score> scores(kStates);
@@ -494,7 +495,7 @@ TEST_P(HandleTest, ServesSeveralThreadsOverOneModel) {
     AcModShareRecord record;
     record.model = model.get();
     const Handle handle = Open(&record);
-    std::mt19937 random(6);
+    std::mt19937 random(testing::Seed(6));
     std::vector<Score> all;
     for (std::uint32_t frame = 0; frame < 50; ++frame) {
       const std::vector<Score> scores = ScoresOf(handle, 1, frame, RandomFeatures(random));

@@ -9,6 +9,7 @@
 
 #include "distance/api/handle_heap.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -23,7 +24,7 @@ TEST(HostMemoryTest, HonoursAlignmentsThatTheHostDoesNot) {
     std::size_t size, alignment;
   };
   std::vector<Block> blocks;
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   for (int i = 0; i < 2000; ++i) {
     const std::size_t size = random() % 200, alignment = std::size_t{1} << random() % 8;
     auto* const data = static_cast<std::uint8_t*>(memory.allocate(size, alignment));

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/bytes.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -40,7 +41,7 @@ void ExpectDamageIsHarmless(std::span<const std::byte> good, const std::function
   for (std::size_t size = 0; size < good.size(); size++) {
     EXPECT_THROW(Parse<T>(good.first(size)), DataError) << size;
   }
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   for (int i = 0; i < 5000; i++) {
     std::vector<std::byte> bad(good.begin(), good.end());
     for (int flips = random() % 3; flips >= 0; flips--) {

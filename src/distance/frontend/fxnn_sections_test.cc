@@ -8,6 +8,7 @@
 #include <string>
 
 #include "platform/bytes.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -371,7 +372,7 @@ TEST(FxNNSectionsTest, CopiesOutliveTheirSource) {
 
 TEST(FxNNSectionsTest, DamagedStreamsEndInAnErrorOrInValidSections) {
   const Bytes good = WriteStream(Store(kFull));
-  std::mt19937 random(4);
+  std::mt19937 random(testing::Seed(4));
   int loaded = 0;
   for (int i = 0; i < 10000; i++) {
     Bytes bad = good;

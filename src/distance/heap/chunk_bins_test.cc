@@ -7,6 +7,8 @@
 #include <set>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -29,7 +31,7 @@ std::size_t First(const std::multiset<std::size_t>& sizes, std::size_t from, std
 }
 
 TEST(ChunkBinsTest, FindTheBestFittingChunk) {
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   const auto randomSize = [&] {
     const std::size_t bits = 5 + random() % 32;  // all bins, also the last one
     const std::size_t size = ((std::size_t{1} << bits) | (random() & ((1ull << bits) - 1))) & ~7ull;

@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -112,11 +114,11 @@ class GuardedBlock {
 // its own, so that blocks that overlap, and content that is lost, show.
 class RandomUser {
  public:
-  RandomUser(PrivateHeap* heap, std::uint32_t seed) : heap_(heap), random_(seed) {}
+  RandomUser(PrivateHeap* heap, std::uint32_t seed) : heap_(heap), random_(testing::Seed(seed)) {}
 
   // Times in which the heap fills alternate with times in which it empties.
   void Run(int steps) {
-    for (int i = 0; i < steps && !testing::Test::HasFatalFailure(); ++i) Step(i / 1000 % 2 == 0);
+    for (int i = 0; i < steps && !::testing::Test::HasFatalFailure(); ++i) Step(i / 1000 % 2 == 0);
   }
   void FreeAll() {
     while (!blocks_.empty()) Free();

@@ -11,6 +11,7 @@
 #include "distance/model/ac_mod_sections.h"
 #include "distance/model/speaker_profile.h"
 #include "distance/phones/transcription_converter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -313,7 +314,7 @@ TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
   constexpr int kCounts[3][2] = {{2, 3}, {1, 4}, {3, 0}};
   const std::vector<std::uint8_t> counts = {2, 3, 1, 4, 3, 0};
   constexpr int kStarts[3] = {0, 3, 8};
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   std::vector<std::uint8_t> means(6 * 3 + 7 * 5), weights(13);
   for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(random());
   for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random());

@@ -6,12 +6,13 @@
 #include <vector>
 
 #include "distance/model/variance_codes.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
 
 TEST(MixtureUnpackingTest, BlocksAndSingleValuesGiveTheSame) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   for (std::size_t size = 0; size < 200; size++) {
     std::vector<std::uint16_t> packed(size);
     for (std::uint16_t& value : packed) value = random() & 0x7FFF;

@@ -11,6 +11,7 @@
 #include "distance/model/ac_mod.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -24,7 +25,7 @@ constexpr std::uint32_t kStates = 6;  // direct states; 0 is silence, the others
 struct Model {
   explicit Model(std::uint32_t seed = 1, const std::string& identity = "model",
                  MemoryResource* resource = kMemory) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     means.resize(kStates * kDim);
     for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
     std::fill_n(means.begin(), kDim, std::uint8_t{255});
@@ -133,7 +134,7 @@ TEST(SpeakerProfile, LearnsASpeakersFactors) {
 
 // The factors against floating-point sums over everything that was learnt.
 TEST(SpeakerProfile, FactorsFollowTheLeastSquares) {
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   const auto below = [&random](std::uint32_t limit) {
     return static_cast<std::uint32_t>(random() % limit);
   };

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -50,7 +51,7 @@ struct Forest {
   static constexpr int kRootsPerPhone = 3;
   static constexpr int kLimit = 7;
 
-  explicit Forest(unsigned seed) : random(seed) {
+  explicit Forest(unsigned seed) : random(testing::Seed(seed)) {
     for (int i = 0; i < (kLimit + 1) * kQuestions; i++) answers.push_back(random() % 2 * 5);
     roots.resize(kPhones * kRootsPerPhone, 0xFFFFFFFE);
     for (int phone = 0; phone < kPhones; phone++) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -91,7 +92,7 @@ std::string SlowRewrite(const std::vector<Rule>& rules, std::string text) {
 }
 
 TEST(RewriteRules, RewritesAsDefinedOnRandomRulesAndTexts) {
-  std::mt19937 random(20240611);
+  std::mt19937 random(testing::Seed(20240611));
   const auto randomText = [&random](std::size_t least, std::size_t most) {
     std::string text(least + random() % (most - least + 1), '\0');
     for (char& c : text) c = "ab '"[random() % 4];

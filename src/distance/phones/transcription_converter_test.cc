@@ -9,6 +9,7 @@
 
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -118,7 +119,7 @@ TEST(TranscriptionConverter, ListsAreTheSameWithAndWithoutCache) {
   const TranscriptionSettings fiveSlots{.cacheSize = 200}, noCache{.cacheSize = 0};
   TranscriptionConverter small(kAlphabet.set, fiveSlots, std::pmr::new_delete_resource());
   TranscriptionConverter uncached(kAlphabet.set, noCache, std::pmr::new_delete_resource());
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   const std::string_view tokens[] = {"a",  "t", "tS", "a:", "s",  "'",
                                      "'2", "#", "_",  "X",  "\"", " "};
   int converted = 0;

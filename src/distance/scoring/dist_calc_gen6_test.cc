@@ -11,6 +11,7 @@
 #include "authoring/model_builder.h"
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -36,7 +37,7 @@ struct NetworkModel {
   ModelSpec spec;
 
   explicit NetworkModel(bool singleOutputs) {
-    std::mt19937 random(5);
+    std::mt19937 random(testing::Seed(5));
     for (Layer& layer : layers) {
       const bool last = &layer == &layers.back();
       for (std::uint32_t i = 0; i < layer.inputs * layer.outputs; i++) {
@@ -129,7 +130,7 @@ std::vector<double> ScoresOf(DistCalcGen6& calculator, std::uint32_t f) {
 
 // Every way to evaluate the network against a forward pass of its own for each frame.
 TEST(DistCalcGen6Test, ScoresAreThoseOfTheNetwork) {
-  std::mt19937 random(6);
+  std::mt19937 random(testing::Seed(6));
   std::vector<Vector> inputs;
   FrameArray frames(kDims, kMemory);
   // The last batch reaches beyond the last frame, and beyond the memory of the frame array.
@@ -218,7 +219,7 @@ TEST(DistCalcGen6Test, EqualFramesAreServedByOneEvaluation) {
 TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
   const NetworkModel network(true);
   const Ref<AcMod> model = LoadModel(network.spec);
-  std::mt19937 random(8);
+  std::mt19937 random(testing::Seed(8));
   for (const ParamValue window : {1, 0}) {
     FrameArray frames(kDims, kMemory);
     DistCalcGen6 calculator(model, &frames, kMemory);
@@ -252,7 +253,7 @@ TEST(DistCalcGen6Test, SettingsMayChangeBetweenFrames) {
   const Ref<AcMod> model = LoadModel(network.spec);
   constexpr ParamId kSettings[] = {DISTCALC_PARAM_BATCHSIZE, DISTCALC_PARAM_NETWORKBATCHING,
                                    DISTCALC_PARAM_REPEATFACTOR, DISTCALC_PARAM_FRAMESTEP};
-  std::mt19937 random(10);
+  std::mt19937 random(testing::Seed(10));
   for (int round = 0; round < 50; round++) {
     FrameArray frames(kDims, kMemory);
     std::vector<Vector> inputs;
@@ -311,7 +312,7 @@ TEST(DistCalcGen6Test, ThreadsShareAModelAndScoreWithoutAllocating) {
   std::vector<std::vector<double>> sums(4);
   for (std::vector<double>& sum : sums) {
     threads.emplace_back([&model, &sum] {
-      std::mt19937 random(9);
+      std::mt19937 random(testing::Seed(9));
       testing::CountingResource resource;
       FrameArray frames(kDims, kMemory);
       for (int f = 0; f < 40; f++) Append(frames, RandomFrame(random));

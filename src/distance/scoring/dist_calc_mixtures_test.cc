@@ -11,6 +11,7 @@
 #include "authoring/model_builder.h"
 #include "distance/scoring/dist_calc_proxy.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -185,7 +186,7 @@ void CompareWithSlowMixtures(const ModelSpec& spec, std::vector<SlowMixtures::Se
   const Ref<AcMod> model = LoadModel(spec);
   for (const std::uint32_t n : {1u, 4u}) {
     SCOPED_TRACE("window " + std::to_string(n) + ", seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const std::vector<Vector> speech = SlowSpeech(random, 200, spec.featureDim);
     SlowMixtures slow(model->GetHeader(), sets, neutral);
     DistCalcProxy proxy(false, nullptr, kMemory);
@@ -272,7 +273,7 @@ TEST(DistCalcMixturesTest, SeveralSetsAreTheSlowDefinition) {
                                                {79, 80, 5, 30}};
   const RandomMixtures mixtures(5, 10, 60, 80);
   std::vector<std::uint8_t> counts;
-  std::mt19937 random(5);
+  std::mt19937 random(testing::Seed(5));
   for (std::size_t i = 0; i < 10 * sets.size(); i++) {
     // Set 1 needs whole bytes for its selections.
     counts.push_back(static_cast<std::uint8_t>(random() % (i % sets.size() == 1 ? 18 : 8)));
@@ -309,7 +310,7 @@ TEST(DistCalcMixturesTest, ScoresAreLogLikelihoods) {
   proxy.AttachAcMod(model);
   ScoreSource& source = proxy.GetScoreCallbacks();
 
-  std::mt19937 random(9);
+  std::mt19937 random(testing::Seed(9));
   int inside = 0;
   for (std::uint32_t f = 0; f < 200; f++) {
     // Near a component of some state, between its components, or anywhere.

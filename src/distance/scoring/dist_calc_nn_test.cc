@@ -14,6 +14,7 @@
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/score_windows.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -70,7 +71,7 @@ TEST(DistCalcNNTest, ScoresAreLogLikelihoods) {
   constexpr double kUnitsPerNat = 4 / std::numbers::ln2;
   constexpr std::uint32_t kDims = 39, kComponents = 6, kStates = 40;
   RandomMixtures mixtures(3, kStates, kComponents, kDims);
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   std::normal_distribution<double> normal;
   // Components that overlap: most of them count.
   for (std::size_t i = 0; i < mixtures.means.size(); i++) {

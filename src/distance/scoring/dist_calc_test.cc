@@ -12,6 +12,7 @@
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/score_windows.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -28,7 +29,7 @@ using Vector = std::vector<std::uint8_t>;
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
 
 std::vector<Vector> RandomFrames(std::uint32_t seed, std::size_t count, std::uint32_t dim) {
-  std::mt19937 random(seed);
+  std::mt19937 random(testing::Seed(seed));
   std::vector<Vector> frames(count, Vector(dim));
   for (Vector& frame : frames) {
     for (std::uint8_t& value : frame) value = static_cast<std::uint8_t>(64 + random() % 128);
@@ -281,7 +282,7 @@ TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
     SetFrame(calculator, frames, 0, 0);
     EXPECT_NE(calculator.GetStateScore(0, 4), expected);
   };
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   for (std::uint16_t& factor : factors) factor = static_cast<std::uint16_t>(random() % 40000);
   EXPECT_THROW(calculator.SetFeatureMatrix(std::span(factors).first(47)), ArgError);
   calculator.SetFeatureMatrix(factors);

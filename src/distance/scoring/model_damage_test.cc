@@ -11,6 +11,7 @@
 #include "distance/model/ac_mod.h"
 #include "distance/scoring/dist_calc_proxy.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -134,7 +135,7 @@ void Use(const Ref<AcMod>& model, MemoryResource* memory) {
 
 // Cuts the file, flips bits, or overwrites a number, often with one at the end of its range.
 std::vector<std::byte> Damage(std::vector<std::byte> bytes, unsigned seed) {
-  std::mt19937 random(seed);
+  std::mt19937 random(testing::Seed(seed));
   if (seed % 16 == 0) {
     bytes.resize(random() % bytes.size());
   } else if (seed % 2 == 0) {

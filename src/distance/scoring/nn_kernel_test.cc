@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -115,7 +117,7 @@ TEST(NNKernelTest, KernelsEqualTheDefinition) {
   };
   const std::uint32_t kernels[] = {0, kSimdSse | kSimdAvx2, kSimdSse | kSimdAvx2 | kSimdVnni};
   for (const Case& test : cases) {
-    std::mt19937 random(7);
+    std::mt19937 random(testing::Seed(7));
     std::vector<std::uint8_t> counts(30 * test.setStarts.size());
     for (std::uint8_t& count : counts) {
       count = static_cast<std::uint8_t>(random() % (test.maxComponents + 1));
@@ -169,7 +171,7 @@ TEST(NNKernelTest, KernelsEqualTheDefinition) {
 // Components at all differences from each other, in all orders: where the soft minimum of some
 // reaches the next one.
 TEST(NNKernelTest, SoftMinimaFollowTheOrderOfComponents) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   const std::uint8_t feature[32 + 16] = {};
   for (int round = 0; round < 3000; round++) {
     const std::uint32_t spread = 1 + random() % 150;

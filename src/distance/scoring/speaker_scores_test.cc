@@ -7,6 +7,7 @@
 #include "authoring/model_builder.h"
 #include "distance/model/speaker_profile.h"
 #include "distance/scoring/dist_calc_factory.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -45,7 +46,7 @@ struct Speech final : ITagResult {
 class SpeakerScoresTest : public ::testing::Test {
  protected:
   SpeakerScoresTest() {
-    std::mt19937 random(1);
+    std::mt19937 random(testing::Seed(1));
     for (std::uint8_t& mean : means_) mean = static_cast<std::uint8_t>(60 + random() % 120);
     std::fill_n(means_.begin(), kDim, std::uint8_t{255});
     spec_.scoreShift = 2;

@@ -5,11 +5,13 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
 TEST(SquaredDistanceTest, EveryLengthIsThePlainSum) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (std::uint32_t dims = 0; dims < 100; dims++) {
     // Of exactly this size, so that the sanitizer sees every byte read beyond them.
     std::vector<std::uint8_t> a(dims);

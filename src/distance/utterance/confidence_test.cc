@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -81,7 +83,7 @@ struct Utterance {
 };
 
 TEST(Confidence, OfSegmentAndWordsAsDefined) {
-  std::mt19937 random(31);
+  std::mt19937 random(testing::Seed(31));
   for (int round = 0; round < 4000; round++) {
     const bool backward = round % 2 != 0;
     const Utterance u(random, backward);
@@ -146,7 +148,7 @@ struct Segments {
 };
 
 TEST(Confidence, OfSegmentsAndHypothesisAsDefined) {
-  std::mt19937 random(32);
+  std::mt19937 random(testing::Seed(32));
   for (int round = 0; round < 4000; round++) {
     Utterance u(random);
     const Segments s(random, u);
@@ -273,7 +275,7 @@ void SlowMarkGap(int start, int end, const std::vector<std::int64_t>& d,
 }
 
 TEST(Confidence, MarksFramesAsDefined) {
-  std::mt19937 random(33);
+  std::mt19937 random(testing::Seed(33));
   for (int round = 0; round < 4000; round++) {
     Utterance u(random);
     if (round % 4 == 0) u.n = 13 + Below(random, 12);  // also utterances shorter than a window

@@ -12,6 +12,7 @@
 #include "fxnet/graph/front_end_graph.h"
 #include "platform/error.h"
 #include "testing/model_sections.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -27,7 +28,7 @@ enum class Network { None, Plain };
 // Features of 102 bytes become 12, with or without a network between.
 struct Model {
   explicit Model(Network kind) {
-    std::mt19937 random(1);
+    std::mt19937 random(testing::Seed(1));
     spec.frameShift = kShift;
     std::uint16_t size = 102;
     if (kind != Network::None) {
@@ -156,7 +157,7 @@ TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {
   const Model model(Network::None);
   BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
   graph.Configure(testing::ReadModelSections(model.spec));
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::normal_distribution<double> normal(0, 500);
   Frames one(60, std::vector<std::byte>(68)), several;
   for (auto& frame : one) {

@@ -15,6 +15,7 @@
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
 #include "testing/model_sections.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -41,7 +42,7 @@ authoring::FrontEndSpec ModelOf(FxRate rate) {
 authoring::FrontEndSpec TransformingModelOf(FxRate rate) {
   authoring::FrontEndSpec model = ModelOf(rate);
   const std::size_t nbrInputs = rate == FxRate::Hz8000 ? 72 : rate == FxRate::Hz11000 ? 87 : 102;
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   model.lda.emplace();
   model.lda->nbrOutputs = 9;
   model.lda->firstShift = 8;
@@ -226,7 +227,7 @@ TEST(FrontEndGraphTest, GivesAllFeaturesOfEveryFrame) {
 
 // Whatever was switched on and off before, and whoever spoke.
 TEST(FrontEndGraphTest, IsAsGoodAsNewAfterAReset) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const FxRate rate : kRates) {
     const TestSound sound = MakeSpeech(rate, 15);
     // Muted at first: a noise that is still known would be heard there.
@@ -571,7 +572,7 @@ TEST(FrontEndGraphTest, HeedsWhatTheHostKnowsOfSpeech) {
 
 // Tables of which nobody knows whether they make sense.
 authoring::FxConfigSpec MakeAnyTables() {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   const auto fill = [&random](auto& values, std::size_t size, int spread) {
     for (std::size_t i = 0; i < size; ++i) {
       values.push_back(static_cast<typename std::decay_t<decltype(values)>::value_type>(

@@ -10,6 +10,7 @@
 #include "fxnet/graph/front_end_wiring.h"
 #include "fxnet/modules/fx_concat.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -57,7 +58,7 @@ TEST(FxWiringTest, WiresToPortsThatArentThereAreRefused) {
 
 // The oracle keeps a list for each consumer: no cursors and no shared frames.
 TEST(FrameQueueTest, EveryConsumerReadsAllFramesInOrder) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::uint32_t nbrAppended = 0;
   FrameQueue queue(3, &nbrAppended);
   queue.SetFrameSize(4);

@@ -7,6 +7,7 @@
 
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -27,7 +28,7 @@ std::vector<std::int16_t> MakeRandom(std::size_t size, std::mt19937& random) {
 // The oracle cuts each segment out of the whole signal, with the beginning of the first frame
 // before it and that of the last one after it.
 TEST(FxAnalysisWindowTest, FoldsTheSegmentAroundEachFrame) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   const struct {
     FxRate rate;
     std::uint32_t frameShift, context;

@@ -16,6 +16,7 @@
 #include "fxnet/modules/fx_selector.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -78,7 +79,7 @@ TEST(FxRunningMedianTest, IsTheMedianOfTheLastNine) {
   FxRunningMedian median;
   testing::ModuleHarness harness(median);
   median.SetActive(true);
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::vector<std::int32_t> all;
   for (int i = 0; i < 200; ++i) {
     all.push_back(static_cast<std::int32_t>(random() % 50));

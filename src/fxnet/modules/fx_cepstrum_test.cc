@@ -9,12 +9,13 @@
 #include <vector>
 
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
 
 TEST(FxCepstrumTest, IsTheCosineTransform) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const FxRate rate : {FxRate::Hz8000, FxRate::Hz11000, FxRate::Hz16000}) {
     const std::size_t size = FactsOf(rate).nbrCepstra;
     const std::size_t first = FactsOf(rate).nbrBands - size;

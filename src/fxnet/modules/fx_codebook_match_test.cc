@@ -8,6 +8,7 @@
 #include "authoring/fx_config_builder.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -17,7 +18,7 @@ constexpr std::uint16_t kShift = 4;
 
 // A codebook of spectra that stand in it as often as are averaged, so that the best ones agree.
 authoring::CodebookSpec MakeCodebook(std::size_t nbrShapes, std::uint8_t threshold) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   authoring::CodebookSpec spec;
   spec.rowSize = kRow;
   spec.clusteredShift = spec.centreShift = spec.fullShift = kShift;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -52,7 +53,7 @@ std::vector<Frame> ExpectedDeltas(const std::vector<Frame>& frames) {
 }
 
 TEST(FxDeltasTest, AddsDerivatives) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   FxDeltas deltas(FxRate::Hz8000);
   testing::ModuleHarness harness(deltas);
   deltas.SetActive(true);

@@ -8,6 +8,7 @@
 
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -95,7 +96,7 @@ class Script {
   const FxRate rate_;
   FxEndpointer endpointer_;
   testing::ModuleHarness harness_;
-  std::mt19937 random_{5};
+  std::mt19937 random_{testing::Seed(5)};
   std::size_t position_ = 0;
   std::size_t period_;
 };

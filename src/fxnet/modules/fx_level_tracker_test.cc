@@ -8,6 +8,7 @@
 
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -41,7 +42,7 @@ double LevelAt(int frame, std::mt19937& random) {
 
 TEST(FxLevelTrackerTest, TheThresholdStaysBetweenNoiseAndSpeech) {
   Tracker tracker;
-  std::mt19937 random(4);
+  std::mt19937 random(testing::Seed(4));
   for (int i = 0; i < 2; ++i) EXPECT_NEAR(tracker.Run(kNoise), kNoise + 1.5, 1e-6);
   for (int i = 0; i < 200; ++i) {
     const double threshold = tracker.Run(kNoise + static_cast<double>(random() % 100) / 100);
@@ -65,7 +66,7 @@ TEST(FxLevelTrackerTest, DigitalSilenceIsTheLowestLevel) {
 TEST(FxLevelTrackerTest, GoesOnAfterLoadingAsIfNothingHadBeen) {
   for (const int nbrBefore : {0, 1, 17, 500}) {
     Tracker first, second;
-    std::mt19937 random(5);
+    std::mt19937 random(testing::Seed(5));
     for (int i = 0; i < nbrBefore; ++i) first.Run(LevelAt(i, random));
     for (int i = 0; i < 60; ++i) second.Run(LevelAt(i, random));
     ByteWriter out;
@@ -85,7 +86,7 @@ TEST(FxLevelTrackerTest, GoesOnAfterLoadingAsIfNothingHadBeen) {
 
 TEST(FxLevelTrackerTest, DamagedStateIsRefusedOrHarmless) {
   Tracker tracker;
-  std::mt19937 random(6);
+  std::mt19937 random(testing::Seed(6));
   for (int i = 0; i < 100; ++i) tracker.Run(LevelAt(i, random));
   ByteWriter out;
   tracker.module.SaveState(out);
@@ -113,7 +114,7 @@ TEST(FxLevelTrackerTest, SteersSpeechToItsTarget) {
   constexpr double kTarget = 0x35666666 / kOne - 8 * kDecibel;
   for (const double error : {-10.0, 0.0, 10.0}) {  // dB
     Tracker tracker;
-    std::mt19937 random(8);
+    std::mt19937 random(testing::Seed(8));
     std::uint16_t gain = 16384;
     tracker.module.SetGainTracking(gain, true);
     int nbrLateRequests = 0;
@@ -133,7 +134,7 @@ TEST(FxLevelTrackerTest, SteersSpeechToItsTarget) {
 
 TEST(FxLevelTrackerTest, WarnsWhenTheGainIsAtItsEnd) {
   Tracker tracker;
-  std::mt19937 random(9);
+  std::mt19937 random(testing::Seed(9));
   tracker.module.SetGainTracking(65535, true);
   int nbrWarnings = 0;
   for (int i = 0; i < 10000; ++i) {
@@ -152,7 +153,7 @@ TEST(FxLevelTrackerTest, LearntLevelsServeHostsWithAndWithoutGain) {
   };
   for (const bool wasTracked : {false, true}) {
     for (const bool isTrackedFirst : {false, true}) {
-      std::mt19937 random(8);
+      std::mt19937 random(testing::Seed(8));
       Tracker first, second;
       if (wasTracked) first.module.SetGainTracking(kGain, true);
       for (int i = 0; i < 2000; ++i) first.Run(levelAt(i, random));

@@ -10,6 +10,7 @@
 #include "platform/error.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -30,7 +31,7 @@ Ref<const LdaMatrix> MakeMatrix(std::uint16_t nbrOutputs, std::size_t nbrInputs,
 }
 
 TEST(FxLinearTransformTest, MultipliesTheValuesThatAreUsed) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   // All values, the begins of three blocks with the three values behind them, and none.
   std::vector<std::size_t> all(kFrame), some;
   for (std::size_t i = 0; i < kFrame; ++i) all[i] = i;
@@ -64,7 +65,7 @@ TEST(FxLinearTransformTest, MultipliesTheValuesThatAreUsed) {
 }
 
 TEST(FxLinearTransformTest, RefusesMatricesForOtherFeatures) {
-  std::mt19937 random(2);
+  std::mt19937 random(testing::Seed(2));
   FxLinearTransform transform(33);
   testing::ModuleHarness harness(transform);
   harness.SetQueueSize(0, kFrame);

@@ -4,11 +4,13 @@
 
 #include <random>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
 TEST(FxMatrixTest, SumsProductsOfWholeRows) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const std::uint32_t simd : {0u, SimdSupport()}) {
     for (const std::size_t nbrRows : {1u, 29u, 40u, 85u}) {
       for (const std::size_t nbrColumns : {1u, 24u, 33u}) {

@@ -10,6 +10,7 @@
 #include "authoring/fx_config_builder.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -43,7 +44,7 @@ struct Module {
 // Dimension i varies by 50 + 20 i around 100 i.
 class Features {
  public:
-  explicit Features(std::uint32_t seed) : random_(seed) {}
+  explicit Features(std::uint32_t seed) : random_(testing::Seed(seed)) {}
   std::vector<std::int16_t> Next() {
     std::vector<std::int16_t> frame(kSize + 3);
     std::normal_distribution<double> normal;
@@ -88,7 +89,7 @@ TEST(FxMeanVarNormaliserTest, FollowsMeanAndDeviation) {
 // frames and lists of those that count.
 TEST(FxMeanVarNormaliserTest, LearnsFromTheFramesThatCount) {
   constexpr std::size_t kWindow = 8, kHistory = 17;  // frames
-  std::mt19937 random(4);
+  std::mt19937 random(testing::Seed(4));
   Module m;
   for (const std::size_t input : {1, 2}) m.module.SetInputUsed(input, true);
   Features features(5);

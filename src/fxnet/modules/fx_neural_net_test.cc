@@ -11,6 +11,7 @@
 #include "platform/error.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -97,7 +98,7 @@ std::vector<std::uint8_t> ExpectedOutput(const std::vector<std::uint8_t>& values
 }
 
 TEST(FxNeuralNetTest, GivesAnOutputForEveryFrameInEveryMode) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   Module m;
   for (const std::uint32_t batchSize : {1u, 4u, 5u}) {
     m.Load(Model(batchSize));

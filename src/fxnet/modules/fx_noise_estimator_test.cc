@@ -14,6 +14,7 @@
 #include "fxnet/modules/fx_spectrum.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -26,7 +27,7 @@ constexpr double kDecibel = 0.2302585;  // of an energy, as a natural logarithm
 // some of them.
 class Bands {
  public:
-  Bands(std::size_t size, std::uint32_t seed) : size_(size), random_(seed) {}
+  Bands(std::size_t size, std::uint32_t seed) : size_(size), random_(testing::Seed(seed)) {}
 
   double NoiseOf(std::size_t band) const { return 12 + 2 * std::sin(static_cast<double>(band)); }
   double noiseLevel() const {
@@ -317,7 +318,7 @@ TEST(FxNoiseEstimatorTest, ComparesNoUtteranceWithTheLastOne) {
 }
 
 TEST(FxNoiseEstimatorTest, BearsAnyBands) {
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   FxNoiseEstimator estimator(FxRate::Hz16000, FxNoiseEstimator::Role::Main);
   testing::ModuleHarness harness(estimator);
   for (int i = 0; i < 3000; ++i) {

@@ -11,6 +11,7 @@
 #include "platform/error.h"
 #include "testing/model_sections.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -107,7 +108,7 @@ Ref<const FmmiData> Read(const authoring::FmmiSpec& model) {
 }
 
 TEST(FxPosteriorOffsetTransformTest, MovesFeaturesAsTheModelSays) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   double moved = 0;
   for (const std::uint16_t nbrLevels : {2, 4}) {
     // Matrices whose rows end within a byte, and with it.
@@ -148,7 +149,7 @@ TEST(FxPosteriorOffsetTransformTest, MovesFeaturesAsTheModelSays) {
 }
 
 TEST(FxPosteriorOffsetTransformTest, RefusesTablesThatDoNotFit) {
-  std::mt19937 random(2);
+  std::mt19937 random(testing::Seed(2));
   FxPosteriorOffsetTransform transform;
   authoring::FmmiSpec model = MakeModel(5, 3, 2, random);
   EXPECT_THROW(transform.SetModel(Read(model), 6), DataError);

@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -26,7 +28,7 @@ std::vector<std::int16_t> MakeVoice(FxRate rate, double pitch, double seconds) {
   const double hz = HzOf(rate);
   const double pole = std::exp(-std::numbers::pi * 100 / hz);
   const double turn = 2 * pole * std::cos(2 * std::numbers::pi * 700 / hz);
-  std::mt19937 random(7);
+  std::mt19937 random(testing::Seed(7));
   std::normal_distribution<double> noise(0, 1);
   std::vector<double> sound;
   double energy = 0, phase = 0, last = 0, before = 0;
@@ -49,7 +51,7 @@ std::vector<std::int16_t> MakeVoice(FxRate rate, double pitch, double seconds) {
 }
 
 std::vector<std::int16_t> MakeNoise(FxRate rate, double seconds) {
-  std::mt19937 random(11);
+  std::mt19937 random(testing::Seed(11));
   std::normal_distribution<double> noise(0, 2000);
   std::vector<std::int16_t> samples(static_cast<std::size_t>(seconds * HzOf(rate)));
   for (std::int16_t& sample : samples) sample = static_cast<std::int16_t>(noise(random));

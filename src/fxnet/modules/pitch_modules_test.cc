@@ -14,6 +14,7 @@
 #include "fxnet/modules/fx_relative_pitch.h"
 #include "platform/error.h"
 #include "testing/module_harness.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -38,7 +39,7 @@ double SamplesPerSecond(FxRate rate) { return rate == FxRate::Hz11000 ? 11000 : 
 // Pulses through two resonances, whose distance follows `pitchAt` (seconds), with some noise.
 std::vector<std::int16_t> MakeVowel(double hz, double seconds,
                                     const std::function<double(double)>& pitchAt) {
-  std::mt19937 random(12);
+  std::mt19937 random(testing::Seed(12));
   std::normal_distribution<double> noise(0, 30);
   double phase = 0;
   double state[2][2] = {};
@@ -196,7 +197,7 @@ double CostOf(const PitchCandidate& candidate) {
 
 // The first output is that of the best path through the eight frames known by then.
 TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
-  std::mt19937 random(13);
+  std::mt19937 random(testing::Seed(13));
   int nbrVoiced = 0;
   for (int trial = 0; trial < 60; ++trial) {
     const std::vector<Candidates> lattice = MakeLattice(8, 2, random);
@@ -243,7 +244,7 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
 
 // The pitch of a frame in the middle of a block lies on the parabola through the best path.
 TEST(FxPitchContourTest, FitsTheBestOfAllPaths) {
-  std::mt19937 random(14);
+  std::mt19937 random(testing::Seed(14));
   int nbrPitches = 0;
   for (int trial = 0; trial < 200; ++trial) {
     const std::vector<Candidates> lattice = MakeLattice(13, 2, random);
@@ -343,7 +344,7 @@ TEST(FxRelativePitchTest, ComparesWithTheAverage) {
   EXPECT_EQ(relative.Run(0xffffffff, 0xffffffff), (Bytes{255, 255}));
   EXPECT_EQ(relative.Run(12800), (Bytes{100, 7}));
   // The mean of the first frames, then a slow average; the oracle has no integers.
-  std::mt19937 random(15);
+  std::mt19937 random(testing::Seed(15));
   double average = 12800;
   for (int i = 2; i < 500; ++i) {
     const std::uint32_t pitch = 5000 + random() % 20000;

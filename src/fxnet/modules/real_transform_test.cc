@@ -5,6 +5,7 @@
 #include <random>
 
 #include "platform/system.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -13,7 +14,7 @@ namespace {
 TEST(RealTransformTest, AllVersionsGiveTheSame) {
   const RealTransform plain = ChooseRealTransform(0);
   const RealTransform fast = ChooseRealTransform(SimdSupport());
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (int i = 0; i < 2000; ++i) {
     std::int16_t values[kRealTransformSize];
     for (std::int16_t& value : values) {

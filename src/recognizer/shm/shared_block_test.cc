@@ -17,6 +17,7 @@
 #include "platform/error.h"
 #include "recognizer/shm/mthread_buf_reader.h"
 #include "recognizer/shm/mthread_buf_writer.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -100,7 +101,8 @@ AudioType MakeType(std::uint16_t nbrBytes) {
 // Does the same to the writer and to a list of what should be heard.
 class Talker {
  public:
-  explicit Talker(MThreadBufWriter& writer, std::uint32_t seed) : writer_(writer), random_(seed) {}
+  explicit Talker(MThreadBufWriter& writer, std::uint32_t seed)
+      : writer_(writer), random_(testing::Seed(seed)) {}
 
   bool changesFrames = false;  // after a stop: their size
 
@@ -231,7 +233,7 @@ TEST(SharedBlockTest, WorksBetweenThreads) {
   std::vector<bool> isWhole(kNbrUtterances);
   std::uint32_t nbrOversleeps = 0, nbrEnded = 0;
   std::thread reading([&] {
-    std::mt19937 random(2);
+    std::mt19937 random(testing::Seed(2));
     std::uint64_t nbrSeen = 0;
     while (true) {
       pair.consumer.endsAtFrame =

@@ -7,12 +7,14 @@
 #include <random>
 #include <set>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
 // Used again and again, with other limits. Numbers lead to smaller ones, as in a lattice.
 TEST(FallingSetTest, VisitsWhatAnOrderedSetHas) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   FallingSet numbers;
   for (int round = 0; round < 500; ++round) {
     const std::uint32_t last = random() % 400;

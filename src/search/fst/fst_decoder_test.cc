@@ -27,6 +27,7 @@
 #include "testing/full_grammar.h"
 #include "testing/matrix_scores.h"
 #include "testing/phrases.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -348,7 +349,7 @@ std::int64_t FindLeastCost(const LatticeResult& lattice) {
 
 TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
   const std::vector<std::string> phrases = {"one cat", "two cat", "ten tall", "cat"};
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::set<std::uint32_t> confidences;
   for (int round = 0; round < 50; ++round) {
     MatrixScores::Matrix matrix = Say(round % 2 == 0 ? "##to#kat#" : "ten##tal", 3);
@@ -393,7 +394,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
 // With two frames a step, both are in the row of their step.
 TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
   constexpr std::uint32_t kNbrFrames = 12;
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   MatrixScores::Matrix matrix;
   while (matrix.size() < kNbrFrames) {
     std::vector<Score> row;

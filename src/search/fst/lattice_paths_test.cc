@@ -6,6 +6,8 @@
 #include <map>
 #include <random>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -30,7 +32,7 @@ void Enumerate(const SearchLattice& lattice, SearchLattice::StateId state, std::
 
 // Words end in one or two states of each step.
 SearchLattice MakeLattice(std::uint32_t seed, bool keepsTimes) {
-  std::mt19937 random(seed);
+  std::mt19937 random(testing::Seed(seed));
   SearchLattice lattice;
   lattice.SetOptions({.beam = 100000, .keepsTimes = keepsTimes});
   std::vector<SearchLattice::StateId> states = {lattice.AddState(fst::FSTFlagStateIsTagged)};

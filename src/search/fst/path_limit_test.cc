@@ -7,13 +7,14 @@
 #include <vector>
 
 #include "search/fst/cost_bins.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
 
 // Whether costs differ, or thousands are equal and others aren't.
 TEST(PathLimitTest, KeepsAboutAsManyPathsAsWanted) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (int round = 0; round != 2000; ++round) {
     SCOPED_TRACE(round);
     const auto below = [&](std::uint32_t limit) {

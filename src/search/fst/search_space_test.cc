@@ -13,6 +13,7 @@
 #include "testing/allocation_counter.h"
 #include "testing/matrix_scores.h"
 #include "testing/reference_search.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -31,7 +32,7 @@ struct Task {
 
 class Random {
  public:
-  explicit Random(std::uint32_t seed) : generator_(seed) {}
+  explicit Random(std::uint32_t seed) : generator_(testing::Seed(seed)) {}
   int Between(int low, int high) {
     return std::uniform_int_distribution<int>(low, high)(generator_);
   }

@@ -6,13 +6,15 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
 // Also when there are more questions than answers can be remembered.
 TEST(KnownFollowersTest, AnswersAsAWalkDoes) {
   constexpr WordNetwork::NodeId kNbrWords = 500;
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   WordNetwork network(false, false);
   for (WordNetwork::NodeId word = 0; word != kNbrWords; ++word) {
     network.AddNode(0, 0);

@@ -14,6 +14,7 @@
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
 #include "testing/reference_search.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -56,7 +57,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
   for (std::uint32_t seed = 0; seed < 300 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random),
                                             static_cast<std::uint16_t>(seed % 7));
     ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
@@ -118,7 +119,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
   int nbrHeard = 0;
   for (std::uint32_t seed = 0; seed < 50 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random));
     ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
     ctx->Params().SetParam(kLexTreeFixedQuota, 1);
@@ -176,7 +177,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
 
 TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   const auto ctx = authoring::MakeLexTree(model, MakeRandomGrammar(random));
   MatrixScores::Matrix matrix(30);
   for (auto& row : matrix) {
@@ -216,7 +217,7 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
 // Damaged grammars load with any word penalty, of which 16 bits count.
 TEST(LexTreeSearchTest, SurvivesAnyWordPenalty) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   GrammarSpec spec = MakeRandomGrammar(random);
   spec.isLoop = true;
   const auto ctx = authoring::MakeLexTree(model, spec);
@@ -250,7 +251,7 @@ void Say(const ILexTreeCtx& grammar, WordNetwork::NodeId word, std::mt19937& ran
 // said.
 TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   GrammarSpec spec{.words = {{"play", {"ha"}}}, .phrases = {}};
   while (spec.phrases.size() < 5000) {
     std::string song;
@@ -287,7 +288,7 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   constexpr std::uint32_t kLimit = 500;
   constexpr std::size_t kNbrWords = 100;
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   GrammarSpec spec{.words = {}, .phrases = {}, .isLoop = true};
   while (spec.words.size() < kNbrWords) {
     std::string word;
@@ -328,7 +329,7 @@ TEST(LexTreeSearchTest, HearsOneOfTooManyPhrasesThatSoundAlike) {
   const WordNetwork& network = ctx->GetNetwork();
   std::vector<WordNetwork::NodeId> words = {network.GetStartNode()};
   NetworkWalk(network).FetchAllFollowers(words[0], words);
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   MatrixScores::Matrix matrix;
   for (const auto word : {words[0], words[1], words[0]}) {
     Say(*ctx, word, random, model->GetHeader().NbrStates(), matrix);

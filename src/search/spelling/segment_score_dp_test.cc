@@ -18,6 +18,7 @@
 #include "testing/letter_double.h"
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -70,7 +71,7 @@ class SegmentScoreTest : public ::testing::Test {
 TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
   for (std::uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     // Also letters that cost more than 16 bits hold.
     const std::uint32_t highest = seed % 4 == 0 ? 20000 : 150;
     matrix_.assign(4 + random() % 20, {});

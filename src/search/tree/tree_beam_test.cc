@@ -6,12 +6,14 @@
 #include <random>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
 // A search that keeps what costs less than the threshold, with far more nodes than it may have.
 TEST(TreeBeamTest, KeepsTheNumberOfNodesNearTheLimit) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (const bool isSpread : {true, false}) {
     SCOPED_TRACE(isSpread);
     constexpr std::uint32_t kLimit = 1000;

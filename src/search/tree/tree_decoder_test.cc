@@ -16,6 +16,7 @@
 #include "testing/ctx_double.h"
 #include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -113,7 +114,7 @@ class TreeSearchTest : public ::testing::Test {
 TEST_F(TreeSearchTest, EveryWordCostsWhatItCostsAlone) {
   for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto below = [&](std::size_t limit) { return random() % limit; };
     const auto unitsOf = [&](std::size_t limit, std::size_t most) {
       Units units(1 + below(most));
@@ -275,7 +276,7 @@ TEST_F(TreeSearchTest, HearsAShortWordEachTime) {
 // While nobody speaks, only the beginnings of words are searched.
 TEST_F(TreeSearchTest, IsNarrowInPauses) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (std::uint32_t word = 0; word < 500; ++word) {
     std::vector<Units> phones;
     for (int i = 0; i < 6; ++i) phones.push_back({static_cast<UnitId>(1 + random() % 9)});
@@ -306,7 +307,7 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
 // forgets that a word may still come.
 TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   std::vector<std::vector<Units>> words(3000);
   for (std::uint32_t word = 0; word < words.size(); ++word) {
     for (int i = 0; i < 6; ++i) words[word].push_back({static_cast<UnitId>(1 + random() % 9)});
@@ -336,7 +337,7 @@ TEST_F(TreeSearchTest, HearsOneOfTooManyWordsThatSoundAlike) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   for (std::uint32_t word = 0; word < 3000; ++word) list->Add(word, {{1}, {2}, {3}});
   list->params().SetParam(ZR_CTX_PARAM_MAXACTIVE, 500);
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   Matrix matrix;
   for (const UnitId unit : {0, 0, 1, 1, 2, 2, 3, 3, 0, 0, 0, 0}) {
     for (int i = 0; i < 3; ++i) {

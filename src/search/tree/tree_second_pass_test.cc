@@ -17,6 +17,7 @@
 #include "testing/hear.h"
 #include "testing/matrix_scores.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -67,7 +68,7 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
   mixtures.FillIn(spec);
   const Ref<AcMod> model = authoring::LoadModel(spec);
 
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   const auto grammar = NewRef<ListContext>(model, ListIds::Spellings, 32u);
   authoring::GrammarSpec words;
   while (words.words.size() < 1000) {

@@ -7,6 +7,7 @@
 
 #include "search/userword/user_word_result_builder.h"
 #include "testing/matrix_scores.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -59,7 +60,7 @@ std::int64_t FindLeastCost(const MatrixScores::Matrix& matrix, bool isSpeech) {
 TEST(UnitLoopTest, FindsTheBestPath) {
   for (std::uint32_t seed = 0; seed < 200; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const bool isSpeech = seed % 2 != 0;
     MatrixScores::Matrix matrix(5 + seed % 50, std::vector<Score>(8));
     // Some stretches belong to a unit clearly, others to none.

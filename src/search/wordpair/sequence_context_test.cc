@@ -10,6 +10,7 @@
 #include "search/wordpair/expanded_graph.h"
 #include "testing/ctx_double.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -68,7 +69,7 @@ TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
   const auto parent = NewRef<CtxDouble>(CTXKIND_TREE, model);
   for (std::uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto below = [&](std::uint32_t limit) {
       return static_cast<std::uint32_t>(random() % limit);
     };

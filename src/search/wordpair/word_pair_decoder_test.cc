@@ -14,6 +14,7 @@
 #include "testing/decoder_setup.h"
 #include "testing/matrix_scores.h"
 #include "testing/reference_search.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -111,7 +112,7 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
   int nbrAlternatives = 0;
   for (std::uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto below = [&](std::uint32_t limit) {
       return static_cast<std::uint32_t>(random() % limit);
     };
@@ -186,7 +187,7 @@ TEST_F(WordPairSearchTest, SearchesAllOfASmallGrammar) {
   MakeModel(false);
   for (std::uint32_t seed = 0; seed != 5; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const auto context = NewRef<WordPairContext>(model_, kNbrSentences);
     context->AddWord({0, 1, 0, {{static_cast<UnitId>(firstUnit_ + 7)}}, {1, 11, 21, 31, 41}});
     for (std::uint32_t w = 1; w <= kNbrSentences * kNbrWords; ++w) {
@@ -355,7 +356,7 @@ TEST_F(WordPairSearchTest, WhatIsNotListedLeavesNoTrace) {
   context->AddWord({12, kShown, 0, {{unit(1)}}, {4}});
   context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
   for (std::uint32_t seed = 0; seed < 20; ++seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     MatrixScores::Matrix matrix(30);
     for (auto& row : matrix) {
       for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {

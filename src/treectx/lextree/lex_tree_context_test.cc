@@ -19,6 +19,7 @@
 #include "testing/fst_probes.h"
 #include "testing/icf_writer.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 #include "treectx/icf/icf_compiler.h"
 #include "treectx/lextree/network_walk.h"
 
@@ -194,7 +195,7 @@ class LexTreeLanguageTest : public ::testing::TestWithParam<bool> {};
 TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
   for (std::uint32_t seed = 0; seed != 60; ++seed) {
     SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     Ref<LexTreeContext> ctx = MakeTwoPlaces("mine", GetParam());
     std::map<std::string, Phrases> expected{{"mine", {}}};
     for (int step = 0; step != 150; ++step) {
@@ -412,7 +413,7 @@ std::vector<std::byte> WithFullDictionary(std::span<const std::byte> stored) {
 TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
   const Ref<AcMod> model = LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
   const RuleDef def{"g", "r"};
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   using Words = std::vector<LexTreePhrase>;
   const auto learn = [&](LexTreeContext& ctx, const RuleDef& rule, Words& words) {
     std::vector<std::uint16_t> units(4000);
@@ -606,7 +607,7 @@ TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
     return text.find_first_of("xy") != std::string::npos;
   };
   for (std::uint32_t seed = 0; seed != 1000; ++seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const bool hasCircles = seed % 2 != 0;
     Ref<LexTreeContext> ctx = CompileShared(random, hasCircles);
     const bool hasOtherRules = ctx->FetchRuleDefs(RULEDEF_SELECT_RULES).size() != 1;
@@ -672,7 +673,7 @@ TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
 TEST(LexTreeContextTest, AnEditThatFailsChangesNothing) {
   const RuleDef def{"g", "<phrases>"};
   for (std::uint32_t seed = 0; seed != 50; ++seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     const Ref<LexTreeContext> ctx = CompileShared(random, false);
     const std::vector<Word> phrase = Letters(*TextsOf(*ctx, "<phrases>").rbegin());
     const auto add = [&] { Add(*ctx, def, {kWords[6], kWords[7]}); };

@@ -7,6 +7,8 @@
 #include <set>
 #include <vector>
 
+#include "testing/seed.h"
+
 namespace tessal {
 namespace {
 
@@ -34,7 +36,7 @@ struct PlainReach {
 
 // Rules lead to rules, also back to themselves; some are off.
 TEST(NetworkWalkTest, FindsWhatFollowsThroughRules) {
-  std::mt19937 random(11);
+  std::mt19937 random(testing::Seed(11));
   for (int run = 0; run != 200; ++run) {
     WordNetwork network(false, false);
     constexpr NodeId kNbrNodes = 12;

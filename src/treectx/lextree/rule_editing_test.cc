@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 #include "treectx/lextree/phrase_removal.h"
 
 namespace tessal {
@@ -159,7 +160,7 @@ std::string Edit(LexTreeParts& parts, std::mt19937& random) {
 
 TEST(RuleEditingTest, ChangesOnlySentencesWithThePhrase) {
   for (std::uint32_t seed = 0; seed != 5000; ++seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     LexTreeParts parts = MakeRandomGrammar(random, false);
     for (int step = 0; step != 10; ++step) {
       SCOPED_TRACE(std::to_string(seed) + ' ' + std::to_string(step));
@@ -178,7 +179,7 @@ TEST(RuleEditingTest, ChangesOnlySentencesWithThePhrase) {
 
 TEST(RuleEditingTest, KeepsTreeAndNetworkSoundInAnyGrammar) {
   for (std::uint32_t seed = 0; seed != 5000; ++seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(testing::Seed(seed));
     LexTreeParts parts = MakeRandomGrammar(random, true);
     for (int step = 0; step != 20; ++step) {
       SCOPED_TRACE(std::to_string(seed) + ' ' + std::to_string(step));

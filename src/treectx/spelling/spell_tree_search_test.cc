@@ -11,6 +11,7 @@
 
 #include "platform/error.h"
 #include "testing/allocation_counter.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -98,7 +99,7 @@ class SpellTreeSearchTest : public ::testing::Test {
 
   static constexpr std::uint32_t kNotHeard = 3000;
   const std::string letters_ = "abcd";
-  std::mt19937 random_;
+  std::mt19937 random_{testing::Seed(1)};
   std::vector<Said> said_;
   std::vector<SpellTreeSearch::Position> positions_;
   std::int64_t lost_ = 0;  // with any name

@@ -10,6 +10,7 @@
 
 #include "authoring/word_list_builder.h"
 #include "platform/error.h"
+#include "testing/seed.h"
 #include "treectx/spelling/spell_tree_search.h"
 
 namespace tessal {
@@ -37,7 +38,7 @@ using Key = std::vector<int>;
 
 class NameSource {
  public:
-  explicit NameSource(std::uint32_t seed) : random_(seed) {}
+  explicit NameSource(std::uint32_t seed) : random_(testing::Seed(seed)) {}
   std::uint32_t Below(std::size_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
   std::pair<Key, std::string> Next(std::size_t maxLength) {
     std::pair<Key, std::string> name;

@@ -11,6 +11,7 @@
 #include "authoring/word_list_builder.h"
 #include "testing/allocation_counter.h"
 #include "testing/neighbour_model.h"
+#include "testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -139,7 +140,7 @@ Ref<TreeContext> Load(std::span<const std::byte> bytes) {
 }
 
 TEST(TreeContextTest, HasEveryWayToSayItsPhrasesAndNoOther) {
-  std::mt19937 random(1);
+  std::mt19937 random(testing::Seed(1));
   for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
     SCOPED_TRACE(treeType);
     const GrammarSpec grammar = RandomGrammar(random, 100, 3);
@@ -325,7 +326,7 @@ void MergeStream(TreeContext& list, TreeContext& other) {
 }
 
 TEST(TreeContextTest, TakesInStoredLists) {
-  std::mt19937 random(2);
+  std::mt19937 random(testing::Seed(2));
   for (std::uint32_t treeType = 0; treeType < 3; ++treeType) {
     SCOPED_TRACE(treeType);
     const auto list =
@@ -374,7 +375,7 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
 }
 
 TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
-  std::mt19937 random(3);
+  std::mt19937 random(testing::Seed(3));
   const GrammarSpec grammar = RandomGrammar(random, 20, 1);
   GrammarSpec more = grammar;
   for (authoring::GrammarWord& word : more.words) {
