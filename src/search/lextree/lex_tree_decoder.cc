@@ -245,7 +245,7 @@ void LexTreeDP::Drop(MustGo mustGo) {
     std::uint32_t place = kNone;
     for (std::uint32_t i = group.firstPhone; i != kNone; i = dropped_.phones[i].next) {
       const Phone& phone = dropped_.phones[i];
-      if (mustGo(phone)) continue;
+      if (mustGo(group, phone)) continue;
       if (place == kNone) place = AddGroup(group.node, group.depth);
       Phone& kept = AddPhone(next_.groups[place], phone.before, phone.branch);
       kept.best = phone.best;
@@ -274,12 +274,16 @@ void LexTreeDP::Narrow(std::size_t nbrExpected, bool isWithWaiting) {
   if (isWithWaiting) waiting_.AppendCosts(costs_);
   const std::size_t nbrAllowed = beam_.Narrow(costs_, best_, nbrExpected);
   if (isWithWaiting) waiting_.Cut(beam_.threshold());
-  Drop([threshold = beam_.threshold()](const Phone& phone) { return phone.best >= threshold; });
+  Drop([threshold = beam_.threshold()](const Group&, const Phone& phone) {
+    return phone.best >= threshold;
+  });
   if (next_.phones.size() <= nbrAllowed) return;
-  // Those stay that are nearest to the root, and wait for a word.
+  // Those stay that are nearest to the root, and wait for a word. So do those of the best node,
+  // which keeps the beam open in the next frame.
   std::size_t nbrTooMany = next_.phones.size() - nbrAllowed;
-  Drop([&nbrTooMany, most = beam_.threshold() - 1](const Phone& phone) {
-    return phone.best == most && nbrTooMany != 0 && nbrTooMany-- != 0;
+  Drop([&, most = beam_.threshold() - 1](const Group& group, const Phone& phone) {
+    const bool mayGo = phone.best == most && group.node != bestNode_;
+    return mayGo && nbrTooMany != 0 && nbrTooMany-- != 0;
   });
 }
 

@@ -302,19 +302,28 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   std::vector<WordNetwork::NodeId> words;
   NetworkWalk(network).FetchAllFollowers(network.GetStartNode(), words);
   const std::uint32_t nbrStates = model->GetHeader().NbrStates();
-  MatrixScores::Matrix matrix(50, std::vector<Score>(nbrStates, 1000));
-  Say(*ctx, words[70], random, nbrStates, matrix);
-  MatrixScores scores(matrix);
-  LexTreeDP search(SetupFor(ctx, scores));
-  search.Start(0);
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
-    if (::testing::Test::HasFailure()) return;
-    search.ProcessFrame();
-    // Words that wait cost little.
-    EXPECT_LE(search.GetNbrLive(), kLimit + 5 * kNbrWords) << frame;
-  });
-  ASSERT_FALSE(search.FetchBest(1).empty());
-  EXPECT_EQ(search.FetchBest(1)[0].words.back().node, words[70]);
+  for (const bool isSteady : {true, false}) {
+    SCOPED_TRACE(isSteady);
+    MatrixScores::Matrix matrix(50, std::vector<Score>(nbrStates, 1000));
+    for (std::vector<Score>& row : matrix) {
+      if (isSteady) continue;
+      // Now louder and now softer, and unlike silence.
+      row.assign(nbrStates, static_cast<Score>(random() % 800));
+      row[model->GetHeader().silenceState] += 100;
+    }
+    Say(*ctx, words[70], random, nbrStates, matrix);
+    MatrixScores scores(matrix);
+    LexTreeDP search(SetupFor(ctx, scores));
+    search.Start(0);
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      if (::testing::Test::HasFailure()) return;
+      search.ProcessFrame();
+      // Words that wait cost little.
+      EXPECT_LE(search.GetNbrLive(), kLimit + 5 * kNbrWords) << frame;
+    });
+    ASSERT_FALSE(search.FetchBest(1).empty());
+    EXPECT_EQ(search.FetchBest(1)[0].words.back().node, words[70]);
+  }
 }
 
 TEST(LexTreeSearchTest, HearsOneOfTooManyPhrasesThatSoundAlike) {

@@ -176,10 +176,12 @@ inline void TreeDP::KeepLimit(std::size_t nbrSeen) {
     const std::size_t nbrAllowed = beam_.Narrow(costs_, best_, nbrExpected);
     Drop([threshold = beam_.threshold()](const Live& live) { return live.best >= threshold; });
     if (next_.nodes.size() > nbrAllowed) {
-      // Those stay that are nearest to the root, and wait for a word.
+      // Those stay that are nearest to the root, and wait for a word. So does the best one, which
+      // keeps the beam open in the next frame.
       std::size_t nbrTooMany = next_.nodes.size() - nbrAllowed;
-      Drop([&nbrTooMany, most = beam_.threshold() - 1](const Live& live) {
-        return live.best == most && nbrTooMany != 0 && nbrTooMany-- != 0;
+      Drop([&, most = beam_.threshold() - 1](const Live& live) {
+        const bool mayGo = live.best == most && live.node != bestNode_;
+        return mayGo && nbrTooMany != 0 && nbrTooMany-- != 0;
       });
     }
   }

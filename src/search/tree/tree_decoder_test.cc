@@ -315,22 +315,29 @@ TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
   }
   constexpr std::uint32_t kLimit = 500;
   list->params().SetParam(ZR_CTX_PARAM_MAXACTIVE, kLimit);
-  Matrix matrix(30, std::vector<Score>(kNbrStates, 1000));
-  const auto say = [&](UnitId unit) {
-    for (int i = 0; i < 3; ++i) matrix.emplace_back(kNbrStates, Score{300})[unit] = 10;
-  };
-  say(0);
-  for (const Units& units : words[1234]) say(units[0]);
-  say(0);
-  MatrixScores scores(matrix);
-  TreeDP search(SetupFor(list, scores));
-  search.Start(0);
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
-    search.ProcessFrame();
-    EXPECT_LE(search.GetNbrLive(), 2 * kLimit) << frame;
-  });
-  ASSERT_FALSE(search.FetchBest(1).empty());
-  EXPECT_EQ(search.FetchBest(1)[0].value, 1234u);
+  for (const std::uint32_t spread : {1, 800}) {  // of the loudness
+    SCOPED_TRACE(spread);
+    Matrix matrix;
+    while (matrix.size() != 30) {
+      matrix.emplace_back(kNbrStates, static_cast<Score>(1000 + random() % spread));
+    }
+    const auto say = [&](UnitId unit) {
+      for (int i = 0; i < 3; ++i) matrix.emplace_back(kNbrStates, Score{300})[unit] = 10;
+    };
+    say(0);
+    for (const Units& units : words[1234]) say(units[0]);
+    say(0);
+    MatrixScores scores(matrix);
+    TreeDP search(SetupFor(list, scores));
+    search.Start(0);
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      search.ProcessFrame();
+      EXPECT_LE(search.GetNbrLive(), 2 * kLimit) << frame;
+    });
+    ASSERT_FALSE(search.FetchBest(1).empty());
+    // Others may sound the same.
+    EXPECT_EQ(words[search.FetchBest(1)[0].value], words[1234]);
+  }
 }
 
 TEST_F(TreeSearchTest, HearsOneOfTooManyWordsThatSoundAlike) {
