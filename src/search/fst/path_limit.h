@@ -23,7 +23,9 @@ class PathLimit {
   template <class Bins, class ForEach>
   PathLimit(const Bins& bins, std::uint32_t wanted, Cost best, ForEach forEach) {
     const auto place = bins.Find(wanted);
-    most_ = place.CostOf(wanted);
+    // When exactly the paths of the bin are wanted, that is where the next one begins. All paths
+    // there would stay, too.
+    most_ = std::min(place.CostOf(wanted), place.end() - 1);
     // Twice or half as many as wanted do no harm. To be more exact, most frames would count them.
     const std::uint64_t tooMany = 2 * std::uint64_t{wanted};
     const std::uint64_t tooFew = wanted / 2;
