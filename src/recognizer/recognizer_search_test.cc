@@ -231,6 +231,36 @@ TEST_F(RecognizerSearchTest, HearsSpelledLetters) {
   }
 }
 
+TEST_F(RecognizerSearchTest, GivesTheResultsThatItHasWhateverTypeIsWanted) {
+  spec_.AddWakeUpSymbols();
+  model_ = authoring::LoadModel(spec_);
+  const authoring::GrammarSpec names{.words = {{"K", {"ka"}}, {"L", {"el"}}},
+                                     .phrases = {"K", "L"}};
+  const Ref<ICtx> words = authoring::MakeWordList(model_, names);
+  words->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  const Ref<ICtx> letters = NewRef<WrappedLexTreeContext>(authoring::MakeLexTree(model_, names));
+  for (const Ref<ICtx>& grammar : {words, letters}) {
+    Recognizer recognizer(searches_);
+    recognizer.AddCtx(grammar);
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    for (const ResultType wanted :
+         {ResultType::NBest, ResultType::SpelledLetters, ResultType::Lattice}) {
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(wanted));
+      result_ = nullptr;
+      Recognise(recognizer, Say("##eell##"));
+      ASSERT_TRUE(result_) << (grammar == words) << static_cast<ParamValue>(wanted);
+      if (grammar == words) {
+        ASSERT_NE(result_->As<NBestResult>(), nullptr);
+        EXPECT_EQ(result_->As<NBestResult>()->FetchHypothesisText(0), "L");
+      } else {
+        ASSERT_NE(result_->As<SpelledLettersResult>(), nullptr);
+        EXPECT_EQ(result_->As<SpelledLettersResult>()->BorrowSegments().size(), 1u);
+      }
+    }
+  }
+}
+
 // Somebody keeps talking. The only moment to change the grammar is when a result has come.
 TEST_F(RecognizerSearchTest, HearsPhrasesThatCameBetweenTwoUtterances) {
   spec_.AddWakeUpSymbols();

@@ -170,7 +170,11 @@ Ref<IResult> DecoderNode::BuildResult(ICtx* parameters, bool completes) {
   IConfig& config = (parameters != nullptr ? parameters : own)->Config();
   const auto type = static_cast<ResultType>(
       ParamOr(config, ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest)));
-  const std::unique_ptr<IResultBuilder> builder = setup_.services->CreateResultBuilder(kind_, type);
+  std::unique_ptr<IResultBuilder> builder = setup_.services->CreateResultBuilder(kind_, type);
+  // A search that doesn't have the type gives the one that it has.
+  for (const ResultType other : {ResultType::NBest, ResultType::SpelledLetters}) {
+    if (!builder) builder = setup_.services->CreateResultBuilder(kind_, other);
+  }
   Ref<IResult> result;
   if (builder) {
     result = builder->Build(*decoder_, ParamOr(config, ZR_CTX_PARAM_MAXNBEST, 0), silenceStart_);
