@@ -6,6 +6,7 @@
 
 #include "platform/error.h"
 #include "search/fst/entered_states.h"
+#include "search/fst/give_back.h"
 
 namespace tessal {
 namespace {
@@ -13,12 +14,6 @@ namespace {
 // So many words may end at once, or five for each sentence that is wanted. Nobody will read the
 // others, but the lattice would remember them all.
 constexpr std::uint32_t kLeastWordEnds = 100;
-
-// A container that is cleared would keep its memory.
-template <class... Containers>
-void GiveBack(Containers&... containers) noexcept {
-  ((containers = Containers()), ...);
-}
 
 }  // namespace
 

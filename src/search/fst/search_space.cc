@@ -9,6 +9,7 @@
 #include "platform/vector_clones.h"
 #include "search/fst/cost_list.h"
 #include "search/fst/entered_states.h"
+#include "search/fst/give_back.h"
 
 namespace tessal {
 namespace {
@@ -23,7 +24,7 @@ FstSearchSpace<N>::FstSearchSpace() = default;
 
 template <std::uint32_t N>
 FstSearchSpace<N>::~FstSearchSpace() {
-  FreeAll();
+  Release();
 }
 
 // Nodes.
@@ -106,20 +107,6 @@ template <std::uint32_t N>
 void FstSearchSpace<N>::Free(Node* node) noexcept {
   nodeBytes_ -= node->blockSize;
   memory_.deallocate(node, node->blockSize, kAlignment);
-}
-
-template <std::uint32_t N>
-void FstSearchSpace<N>::FreeAll() noexcept {
-  for (const auto& [state, node] : nodes_) Free(node);
-  nodes_.clear();
-  mostNodeBytes_ = kFewNodeBytes;
-  live_.Clear();
-  wordEnds_.Clear();
-  lateEnds_.Clear();
-  simpleEnds_.Clear();
-  entered_.Clear();
-  branched_.clear();
-  sorted_.clear();
 }
 
 template <std::uint32_t N>
@@ -442,9 +429,12 @@ bool FstSearchSpace<N>::Close() {
 
 template <std::uint32_t N>
 void FstSearchSpace<N>::Release() noexcept {
-  FreeAll();
+  for (const auto& [state, node] : nodes_) Free(node);
   memory_.Release();
-  lattice_ = SearchLattice();
+  mostNodeBytes_ = kFewNodeBytes;
+  mostSlots_ = 0;
+  GiveBack(nodes_, live_, costs_, wordEnds_, simpleEnds_, lateEnds_, entered_, branched_, sorted_,
+           lattice_);
   settings_.network = SearchFst();
 }
 

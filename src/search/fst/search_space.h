@@ -170,7 +170,6 @@ class FstSearchSpace final : public IFstSearchSpace {
   }
   void Free(Node* node) noexcept;
   void FreeIdle();
-  void FreeAll() noexcept;
 
   void Enter(Node& node, Cost cost);
   // Where a good path goes on without a unit; null when the path isn't good enough there.

@@ -360,7 +360,7 @@ TEST(FstSearchSpace, GivesItsMemoryBack) {
       return testing::GlobalBytes() - before - ofScores;
     };
     const std::size_t first = search();
-    EXPECT_GE(search(), first * 9 / 10);
+    EXPECT_EQ(search(), first);
   }
 }
 
