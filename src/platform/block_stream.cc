@@ -21,6 +21,11 @@ void CheckRange(std::uint64_t position, std::uint64_t count, std::uint64_t size)
   if (position > size || count > size - position) throw DataError("Read beyond the end");
 }
 
+DataError MissingSection(std::string_view name) {
+  return DataError("Buffer is missing section " + std::string(name) +
+                   " or section occurs more than once");
+}
+
 class MemoryReader final : public RandomReader {
  public:
   explicit MemoryReader(std::span<const std::byte> bytes) : bytes_(bytes) {}
@@ -197,15 +202,20 @@ std::optional<Buffer> BlockStreamReader::FetchSection(SectionId id, std::uint32_
 }
 
 void BlockStreamReader::RequireOne(SectionId id, std::string_view name) const {
-  if (NbrSections(id) == 1) return;
-  throw DataError("Buffer is missing section " + std::string(name) +
-                  " or section occurs more than once");
+  if (NbrSections(id) != 1) throw MissingSection(name);
 }
 
 Buffer BlockStreamReader::FetchOnly(SectionId id, StreamVersion accepted,
                                     std::string_view name) const {
   RequireOne(id, name);
   return std::move(*FetchSection(id, 0, accepted));
+}
+
+Buffer BlockStreamReader::FetchFilled(SectionId id, StreamVersion accepted,
+                                      std::string_view name) const {
+  Buffer section = FetchOnly(id, accepted, name);
+  if (section.empty()) throw MissingSection(name);
+  return section;
 }
 
 Section BlockStreamReader::Open(const Entry& entry) const {

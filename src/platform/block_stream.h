@@ -121,6 +121,8 @@ class BlockStreamReader {
 
   // The only section of `id`. Throws a DataError that tells `name` when there is none or more.
   Buffer FetchOnly(SectionId id, StreamVersion accepted, std::string_view name) const;
+  // The same, and an empty one counts as none.
+  Buffer FetchFilled(SectionId id, StreamVersion accepted, std::string_view name) const;
   void RequireOne(SectionId id, std::string_view name) const;
 
   // Section `index` of whatever version, in place when the stream lies in memory. What it hands

@@ -66,8 +66,8 @@ ListContext::ListContext(const CtxFactory::Source& source)
   AddListParams(0);
   LoadParams(source.stream);
   if (source.stream.HasSection(kPronunciations)) {
-    const Buffer section = source.stream.FetchOnly(kPronunciations, kVersion,
-                                                   "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS");
+    const Buffer section = source.stream.FetchFilled(
+        kPronunciations, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS");
     pronunciations_ = NewRef<FstTranscriptionTable>(section.bytes());
   }
   ReadWords(source.stream);
@@ -106,8 +106,8 @@ void ListContext::ReadWords(const BlockStreamReader& stream) {
         "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
   }
   const Buffer words =
-      hasShortIds ? stream.FetchOnly(kShortIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP")
-                  : stream.FetchOnly(kLongIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
+      hasShortIds ? stream.FetchFilled(kShortIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP")
+                  : stream.FetchFilled(kLongIds, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64");
   // A list that was stored as a network can't get new words.
   const bool hasPhrases = stream.HasSection(kPhrases);
   const std::uint32_t flags = table_.Read(words.bytes(), hasLongIds, [&](std::uint32_t word) {
@@ -130,13 +130,13 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
           "Buffer contains neither section BINBLOCKLISTCONTEXT_SECTIONID_FST nor "
           "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
     }
-    Buffer section = stream.FetchOnly(kNetwork, kVersion, "BINBLOCKFSTCONTEXT_SECTIONID_FST");
+    Buffer section = stream.FetchFilled(kNetwork, kVersion, "BINBLOCKFSTCONTEXT_SECTIONID_FST");
     SetFst(fst::FSTCreateFromRandomReader(fst::MakeBufferReader(std::move(section)), pool));
     committedLevel_ = params_.GetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL);
     isModified_ = false;
     return;
   }
-  Buffer section = stream.FetchOnly(kPhrases, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
+  Buffer section = stream.FetchFilled(kPhrases, kVersion, "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX");
   if (stream.HasSection(kNetwork)) {
     throw DataError(
         "Buffer contains both sections BINBLOCKFSTCONTEXT_SECTIONID_FST and "

@@ -751,6 +751,37 @@ TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
             ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
 }
 
+TEST(ListContextEditingTest, TellsWhichSectionIsEmpty) {
+  struct Case {
+    std::uint32_t idBits;
+    ParamValue level;
+    SectionId emptied;
+    const char* name;
+  };
+  for (const auto& [idBits, level, emptied, name] :
+       {Case{32, 0, 0x3a892af8, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP"},
+        {64, 0, kWords, "BINBLOCKLISTCONTEXT_SECTIONID_IDMAP64"},
+        {64, 0, BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS,
+         "BINBLOCKLISTCONTEXT_SECTIONID_TRANSCRIPTIONS"},
+        {64, 0, BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX, "BINBLOCKLISTCONTEXT_SECTIONID_SYNTAX"},
+        {64, 2, BINBLOCKFSTCONTEXT_SECTIONID_FST, "BINBLOCKFSTCONTEXT_SECTIONID_FST"}}) {
+    const auto list = MakeList(ListIds::Both, idBits);
+    const Element word{"word", {0, 1}, {"a"}};
+    WithEntries({word}, true, [&](const auto& entries) { return list->AddEntries(entries); });
+    list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+    list->Commit();
+    Sections sections = SectionsOf(Save(*list));
+    sections.at(emptied).clear();
+    try {
+      Load(Store(sections));
+      ADD_FAILURE() << name;
+    } catch (const DataError& error) {
+      EXPECT_EQ(error.what(), "Buffer is missing section " + std::string(name) +
+                                  " or section occurs more than once");
+    }
+  }
+}
+
 TEST(ListContextEditingTest, WordTablesHaveTheStatedBytes) {
   const auto list = MakeList(ListIds::Both, 32);
   // Some hosts give the size of a buffer for the length of the text in it.

@@ -1,7 +1,5 @@
 #include "treectx/spelling/letter_penalty_map.h"
 
-#include <string>
-
 #include "platform/error.h"
 #include "treectx/spelling/spell_alphabet.h"
 
@@ -13,13 +11,7 @@ LetterPenaltyMap::LetterPenaltyMap(std::string_view letters,
   for (const std::uint32_t penalty : penalties) {
     if (letters.empty()) throw ArgError("penalties : There are more than letters");
     const std::size_t offset = text.size() - letters.size();
-    const std::optional<char32_t> letter = TakeUtf8Character(letters);
-    if (!letter) {
-      throw DataError("letters in penalty map: byte " +
-                      std::to_string(static_cast<unsigned char>(text[offset])) + " at " +
-                      std::to_string(offset));
-    }
-    penalties_[*letter] = penalty;
+    penalties_[TakeLetter(letters, "letters in penalty map", offset)] = penalty;
   }
 }
 

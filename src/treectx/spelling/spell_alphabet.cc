@@ -51,6 +51,13 @@ std::optional<char32_t> TakeUtf8Character(std::string_view& text) noexcept {
   return letter;
 }
 
+char32_t TakeLetter(std::string_view& text, const char* what, std::size_t place) {
+  if (const std::optional<char32_t> letter = TakeUtf8Character(text)) return *letter;
+  const int byte = text.empty() ? 0 : static_cast<unsigned char>(text[0]);
+  throw DataError(std::string(what) + ": byte " + std::to_string(byte) + " at " +
+                  std::to_string(place));
+}
+
 SpellAlphabet::SpellAlphabet(std::span<const std::byte> stored) {
   ByteReader reader(stored, kDamagedLetters);
   reader.Check(stored.size() % 2 == 0);

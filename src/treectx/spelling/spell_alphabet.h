@@ -51,5 +51,7 @@ class SpellAlphabet {
 
 // Takes the character with which `text` begins from it. Nothing when it begins with none.
 std::optional<char32_t> TakeUtf8Character(std::string_view& text) noexcept;
+// The same, but when it begins with none, a DataError tells which one it is: `what` at `place`.
+char32_t TakeLetter(std::string_view& text, const char* what, std::size_t place);
 
 }  // namespace tessal

@@ -139,13 +139,13 @@ void SpellTreeSearch::AddPosition(std::span<const Candidate> candidates) {
   char32_t best = alphabet.GetLetter(0);
   for (const Candidate& candidate : candidates) {
     std::string_view text = candidate.letter;
-    const std::optional<char32_t> letter = TakeUtf8Character(text);
-    if (!letter) throw DataError("spell letter");
-    const std::optional<LetterNumber> number = alphabet.FindLetter(*letter);
+    const char32_t letter =
+        TakeLetter(text, "spell letter", static_cast<std::size_t>(&candidate - candidates.data()));
+    const std::optional<LetterNumber> number = alphabet.FindLetter(letter);
     if (number && candidate.cost < kNotHeard) costs[*number] = candidate.cost;
     if (candidate.cost >= lowest) continue;
     lowest = candidate.cost;
-    best = *letter;
+    best = letter;
   }
   const std::uint32_t at = step_.nbrPositions++;
   for (std::size_t i = 0; i < costs.size(); ++i) {

@@ -240,6 +240,27 @@ TEST_F(SpellTreeSearchTest, GoesOnBehindAPrefix) {
   other.SetSpellTree(tree);
 }
 
+TEST_F(SpellTreeSearchTest, TellsWhichLetterIsNone) {
+  SpellTreeSearch search;
+  const auto refusalOf = [](const auto& call) -> std::string {
+    try {
+      call();
+    } catch (const DataError& error) {
+      return error.what();
+    }
+    return "";
+  };
+  const std::uint32_t penalties[] = {1, 2};
+  EXPECT_EQ(refusalOf([&] { search.SetDeletionPenalties("a\xC3", penalties); }),
+            "letters in penalty map: byte 195 at 1");
+  search.SetSpellTree(MakeTree({"anna"}));
+  const SpellTreeSearch::Position heard = {{10, "a"}, {20, "n"}, {30, "\xC3"}, {40, "b"}};
+  EXPECT_EQ(refusalOf([&] {
+              search.AddLetterHypotheses({&heard, 1});
+            }),
+            "spell letter: byte 195 at 2");
+}
+
 TEST(LetterCostTest, FollowsTheLogarithm) {
   for (std::uint32_t part = 0; part <= 10000; ++part) {
     const double share = part / 10000.0;
