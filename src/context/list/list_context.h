@@ -85,9 +85,10 @@ class IListCtx {
   // which nothing was changed. A word that is on a phrase already keeps its pronunciations.
   // StateError when the list can't be edited.
   virtual TranscriptionStatus AddEntries(std::span<const ListCtxEntry> phrase) = 0;
-  // Removes the phrases that consist of these entries, or begin with them. A word is known by both
-  // its spelling and its user id, so give the id that it was added with; words without spelling
-  // stand for all with their user id. Returns how many phrases there were: 0 is no failure.
+  // Removes the phrases that consist of these entries, or begin with them: without entries,
+  // Match::Beginning removes every phrase. A word is known by both its spelling and its user id, so
+  // give the id that it was added with; words without spelling stand for all with their user id.
+  // Returns how many phrases there were: 0 is no failure.
   virtual std::uint64_t RemoveEntries(std::span<const ListCtxEntry> phrase,
                                       fst::FSTIncrementalMinimization::Match match) = 0;
   // Makes the network for searches, at the level of ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL.
