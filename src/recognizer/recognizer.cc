@@ -359,16 +359,7 @@ void Recognizer::Start() {
 
 Ref<IResult> Recognizer::FetchResult() {
   if (state_ != RECSTATE_RESULTREADY) throw StateError(state_, "No result is ready");
-  const Ref<IResult>& result = ready_.front();
-  if (NBestResult* const nBest = result->As<NBestResult>()) {
-    if (utterance_.endCode == EndCode::Timeout) {
-      nBest->SetTimeoutState(utterance_.timeout);
-    } else if (utterance_.hasPhoneLoop) {
-      nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
-    }
-    if (params_.GetParam(REC_PRIVPARAM_MARKRESULTS) != 0) nBest->SetLoggedFlag(true);
-  }
-  return result;
+  return ready_.front();
 }
 
 void Recognizer::ReturnResult(NBestResult* result, std::size_t hypothesis) {

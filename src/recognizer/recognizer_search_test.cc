@@ -485,8 +485,18 @@ TEST_F(RecognizerSearchTest, CancelsPluginsThatHearNothing) {
   EXPECT_EQ(plugin.calls, "cancel ");
 }
 
-// What any phones explain much better than the grammar was something else.
+// What any phones explain much better than the grammar was something else. Who takes results as they
+// come reads the same in them as who fetches them, and may do so first.
 TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
+  struct Reader final : IResultConsumer {
+    std::string json;
+    void BeginResults() override {}
+    void PushResult(Ref<IResult> result) override {
+      json = result->As<NBestResult>()->BorrowJSONString();
+    }
+    void EndResults() override {}
+    Status PollStatus() override { return Status::Busy; }
+  } reader;
   spec_.phoneLoop = {.boundaryState = 1,  // silence
                      .entryPenalty = 100,
                      .startScore = 1000,
@@ -499,6 +509,7 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
   recognizer.AddCtx(grammar);
   recognizer.Open();
   recognizer.SetAudioType(type_);
+  recognizer.SetResultConsumer(reader);
   for (const bool isOn : {true, false}) {
     recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, isOn ? 1 : 0);
     for (const auto& [said, isSpeech] : {std::pair("#tokat#", true), {"#nelson", false}}) {
@@ -507,6 +518,9 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
       ASSERT_TRUE(result);
       EXPECT_EQ(result->GetIsSpeech(),
                 isSpeech || !isOn ? NBestResult::IsSpeech::Yes : NBestResult::IsSpeech::No);
+      const char* const verdict =
+          isSpeech || !isOn ? R"("_isSpeech":"yes")" : R"("_isSpeech":"no")";
+      EXPECT_NE(reader.json.find(verdict), std::string::npos) << reader.json;
     }
   }
   // Switched on while an utterance runs, it counts from the next one on.
@@ -514,6 +528,7 @@ TEST_F(RecognizerSearchTest, TellsSpeechFromOtherSounds) {
     recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 1);
   });
   EXPECT_EQ(result->GetIsSpeech(), NBestResult::IsSpeech::Yes);
+  recognizer.ReleaseResultConsumer();
 }
 
 // However coarse the scores of the model are, and whichever search gives the result.

@@ -29,7 +29,10 @@ class Consumer final : public IResultConsumer {
 
   void BeginResults() override { log += "begin "; }
   void PushResult(Ref<IResult> result) override {
-    log += result->As<NBestResult>()->FetchHypothesisText(0).value_or("-") + " ";
+    const NBestResult& nBest = *result->As<NBestResult>();
+    log += nBest.FetchHypothesisText(0).value_or("-");
+    const auto timeout = static_cast<int>(nBest.GetTimeoutState());
+    log += (timeout != 0 ? "/" + std::to_string(timeout) : "") + " ";
   }
   void EndResults() override { log += "end "; }
   void Stop() override { log += "stop "; }
@@ -599,6 +602,15 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
        },
        "plugins@60 searched@60 searched@60 result@60 2nd[0,60) searched@60 - end of speech | begin "
        "2nd end "},
+      {"and hears that nobody spoke", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         d.recognizer->Notify(Notice::NoSpeech, 0);
+         trace += d.Push(0);
+         return trace + " | " + std::exchange(d.consumer.log, "");
+       },
+       "plugins@40 searched@40 searched@40 result@40 2nd[0,40)/1 searched@40 - time is up | begin "
+       "2nd/1 end "},
       {"one of two grammars is enough",
        [](Driver& d) {
          d.recognizer->ReleaseResultConsumer();

@@ -221,7 +221,20 @@ void Recognizer::ChooseBest(const Ref<NBestResult>& result) {
   choice_ = Choice{result, 0};
 }
 
+// Whether anybody spoke is told once, before the result is read: its JSON form stays as it was then.
+void Recognizer::JudgeResult(IResult& result) const {
+  NBestResult* const nBest = result.As<NBestResult>();
+  if (nBest == nullptr) return;
+  if (utterance_.endCode == EndCode::Timeout) {
+    nBest->SetTimeoutState(utterance_.timeout);
+  } else if (utterance_.hasPhoneLoop) {
+    nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
+  }
+  if (params_.GetParam(REC_PRIVPARAM_MARKRESULTS) != 0) nBest->SetLoggedFlag(true);
+}
+
 void Recognizer::DeliverResult() {
+  JudgeResult(*ready_.front());
   if (!consumer_ || !consumer_->TakesPart()) return;
   consumer_->PushResult(ready_.front());
   if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) {
