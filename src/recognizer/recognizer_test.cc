@@ -570,6 +570,18 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
        },
        "decoded@30 searched@30 result+restarting@30 a[0,30) again@30 decoded@60 searched@60 "
        "result+restarting@60 a[30,60) again@60 searched@70 result@70 a[60,70) - end of audio"},
+      {"speech is withdrawn that had an answer", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 5);
+         d.recognizer->Notify(Notice::Withdrawn, 0);
+         d.recognizer->SetFrameOffset(50);  // other speech begins there
+         trace += d.Push(4);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "decoded@30 searched@30 result+restarting@30 a[0,30) again@30 decoded@530 searched@530 "
+       "result+restarting@530 a[500,530) again@530 searched@540 result@540 a[530,540) - end of "
+       "audio"},
       {"one is enough", setParam(REC_PARAM_AUTORESTART, 0), [&](Driver& d) { return say(d, 9); },
        "decoded@30 searched@30 result@30 a[0,30) over@30 - end of speech"},
       {"longer frames",

@@ -137,8 +137,8 @@ void Recognizer::Notify(Notice notice, std::uint32_t value) {
       BeginAnew([&] {
         EndUtteranceNow({.beginsAnew = true});
         // The stream goes on as if it began here.
-        frameOffset_ += utterance_.nbrFrames;
-        utterance_.nbrFrames = 0;
+        frameOffset_ = Base() + utterance_.nbrFrames;
+        earlierFrames_ = utterance_.nbrFrames = 0;
         StartUtterance();
       });
       return;
