@@ -209,15 +209,17 @@ void SingleThreadRec::PollContexts(Run& run) {
     }
     return;
   }
-  for (ICtx* const context : std::span(contexts, count)) {
+  const std::span polled(contexts, count);
+  for (ICtx* const context : polled) {
+    if (context == nullptr) throw ArgError("hCtx : There is no context");
     if (context->BorrowAcMod() == nullptr && Has(kStrHasPlugins)) {
       throw NotSupportedError(
           "Plugin Contexts can only be added using zr_RecAddCtx or "
           "zr_SingleThreadRecProcessPollCtx, "
           "not both.");
     }
-    Load(Ref<ICtx>(context), true);
   }
+  for (ICtx* const context : polled) Load(Ref<ICtx>(context), true);
   AttachRecording(run);
   Set(kStrIsPolling, false);
   readingSplitter_.SetEndMode(GetEndMode());
