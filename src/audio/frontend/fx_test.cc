@@ -365,30 +365,39 @@ TEST_F(FxTest, ListensOnBehindAnUtterance) {
   EXPECT_NE(TimeOf(heard, kEventUtteranceEnd), 0xFFFFFFFF);
 }
 
-// Ends its first utterance by itself, with a given frame, and wants another one.
+// Ends utterances by itself, with a given frame.
 class Decider final : public AudioConsumer {
  public:
   explicit Decider(std::size_t frame) : frame_(frame) {}
   std::string log;
+  std::vector<std::size_t> begins;  // of the utterances with features
+  bool saysWhere = true;            // or only that it ended
+  bool endsAll = false;             // or only the first one, and wants another
 
   void SetAudioType(const AudioType&) override {}
   void Start() override {
     log += "Start ";
     hasEnded_ = false;
+    if (endsAll) nbrFrames_ = 0;
   }
   PushResult PushData(std::span<const std::byte> frame) override {
     if (hasEnded_) return {.ended = EndCode::EndOfSpeech};
-    if (frame.empty() || ++nbrFrames_ != frame_) return {};
+    if (frame.empty()) return {};
+    if (++nbrFrames_ == 1) begins.push_back(offset_);
+    if (nbrFrames_ != frame_) return {};
     hasEnded_ = true;
-    return {.more = true, .event = {kEventUtteranceEnd | kEventAnotherFollows, 0, nullptr}};
+    if (!saysWhere) return {.ended = EndCode::EndOfSpeech};
+    const std::uint32_t bits = kEventUtteranceEnd | (endsAll ? 0u : kEventAnotherFollows);
+    const auto end = static_cast<std::uint32_t>(offset_ + nbrFrames_);
+    return {.more = true, .event = {bits, end * kMsPerFrame, nullptr}};
   }
   void Stop() override { log += "Stop "; }
-  void SetFrameOffset(std::uint32_t) override {}
+  void SetFrameOffset(std::uint32_t offset) override { offset_ = offset; }
   void Open() override {}
   void Close() override {}
   void Notify(Notice notice, std::uint32_t) override {
     log += "Notice" + std::to_string(static_cast<std::uint32_t>(notice)) + " ";
-    hasEnded_ = true;
+    hasEnded_ = hasEnded_ || IsEnd(notice);
   }
   void ReportEvent(Observation, std::uint32_t, std::uint32_t) override {}
   void PassParam(ParamId, ParamValue) override {}
@@ -396,8 +405,45 @@ class Decider final : public AudioConsumer {
  private:
   const std::size_t frame_;
   std::size_t nbrFrames_ = 0;
+  std::size_t offset_ = 0;
   bool hasEnded_ = false;
 };
+
+// A search may say where the utterance ended, or only that it did. The next one begins where it would
+// have begun anyway.
+TEST_F(FxTest, ListensOnBehindASearchThatEndsByItself) {
+  TestSound sound(16000, 1);
+  for (const std::uint32_t pauseMs : {1000u, 500u, 1000u}) {
+    sound.Pause(pauseMs);
+    sound.Vowel(400, 120);
+  }
+  sound.Pause(1000);
+  std::vector<std::size_t> expected;
+  for (const bool saysWhere : {true, false}) {
+    Make(16000);
+    fx_->SetParam(kFxEndpointing, 1);
+    fx_->SetParam(kFxContinuous, 1);
+    Decider decider(60);
+    decider.endsAll = true;
+    decider.saysWhere = saysWhere;
+    fx_->ReleaseConsumer();
+    fx_->SetConsumer(decider);
+    fx_->Start();
+    bool isEndless = false;
+    for (auto rest = sound.samples(); rest.size() >= 192 && !isEndless; rest = rest.subspan(192)) {
+      PushResult answer = fx_->PushData(std::as_bytes(rest.first(192)));
+      for (int i = 0; i != 1000 && answer.more; ++i) answer = fx_->PushData({});
+      isEndless = answer.more;
+    }
+    EXPECT_FALSE(isEndless);
+    fx_->Stop();
+    fx_->ReleaseConsumer();
+    fx_->SetConsumer(consumer_);
+    if (expected.empty()) expected = decider.begins;
+    EXPECT_EQ(decider.begins, expected);
+  }
+  EXPECT_EQ(expected.size(), 3u);
+}
 
 // The audio has ended, but its last frames are still on their way when the consumer decides.
 TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {

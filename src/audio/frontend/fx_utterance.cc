@@ -446,6 +446,8 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
         if (isEnd) {
           const std::uint32_t frame = config_.outputType.Timing().MsToFrames(event.timeMs);
           graph_->EndAt(frame - std::min(frame, frameOffset_));
+        } else if (IsListening()) {
+          graph_->EndAt(u.nbrPushed);  // it doesn't say where
         }
       } else {
         graph_->Stop();
