@@ -329,11 +329,13 @@ bool FxNetworkDetector::HasEnoughPeaks(std::int32_t score, const FrameInfo& info
   return peaks_.size() >= tuning_.peaksNeeded;
 }
 
-// Speech begins some frames before its onset, but not before `earliest`, nor long ago.
+// Speech begins some frames before its onset, but not before `earliest`, nor long ago. An onset that
+// was there even earlier belongs to this speech as a whole.
 void FxNetworkDetector::ConfirmSpeech(std::uint32_t earliest) {
   if (lateBegin_ > 0) {
-    std::uint32_t begin = std::min(earliest, frame_);
-    if (onsetStart_ > earliest) begin = onsetStart_ - std::min(onsetStart_ - earliest, backOff_);
+    const std::uint32_t room =
+        onsetStart_ < earliest ? backOff_ : std::min(onsetStart_ - earliest, backOff_);
+    const std::uint32_t begin = onsetStart_ - std::min(onsetStart_, room);
     Report(SpeechEvent::Begin, std::max(begin, frame_ - std::min(frame_, lateBegin_)));
   }
   Report(SpeechEvent::Confirmed, frame_);

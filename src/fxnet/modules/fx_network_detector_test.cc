@@ -159,11 +159,12 @@ TEST(FxNetworkDetectorTest, AnUtteranceBeginsWhereTheLastOneEnded) {
       // In silence it waits for the next sound.
       {true, Repeat('v', 10) + Repeat('.', 40), "...." + Repeat('v', 20),
        "begin 46, confirmed 57, "},
-      // An onset after silence must prove itself.
+      // An onset after silence must prove itself. Then nothing of it is missing, though the last
+      // utterance ended behind it.
       {true, Repeat('v', 10) + Repeat('.', 20) + Repeat('w', 12), Repeat('w', 4) + Repeat('.', 20),
        ""},
       {true, Repeat('v', 10) + Repeat('.', 20) + Repeat('w', 12), Repeat('v', 20),
-       "begin 34, confirmed 44, "},
+       "begin 22, confirmed 44, "},
   };
   for (const auto& c : kCases) {
     Script script;
