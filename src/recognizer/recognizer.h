@@ -50,6 +50,8 @@ inline constexpr ParamId REC_PARAM_FIRSTRESULT_ACTION = 0x23d0316d;
 enum FirstResultAction : ParamValue {
   kOthersGoOn = 0,
   kOthersStopThere = 1,  // and tell what they have heard up to there
+  // Where speech ends for all grammars at once and they have a second search, only the one that was
+  // added first answers, whatever was said. With kOthersStopThere all do, and as early.
   kOthersAreDropped = 2,
 };
 // Whether the model learns the speaker's voice, and whether what it has learnt is used.
