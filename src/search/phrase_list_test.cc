@@ -237,10 +237,8 @@ void CheckList(std::uint32_t seed) {
       }
     }
     const auto costs = plain.FindCosts(sound);
-    std::int64_t best = -1;
-    for (const auto& [text, cost] : costs) {
-      if (cost >= 0 && (best < 0 || cost < best)) best = cost;
-    }
+    std::int64_t best = testing::kNoWay;
+    for (const auto& [text, cost] : costs) best = std::min(best, cost);
     for (ParamValue level = 0; level != 4; ++level) {
       const Ref<ListContext> judged = level == 0 ? list : CopyAt(*list, level);
       for (const std::uint32_t space : {FSTSEARCH_DEFAULT, FSTSEARCH_HASH}) {

@@ -1,15 +1,12 @@
 #include "testing/reference_search.h"
 
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <optional>
 #include <utility>
 
 namespace tessal::testing {
 namespace {
-
-constexpr std::int64_t kFar = std::numeric_limits<std::int64_t>::max() / 4;
 
 class Reference {
  public:
@@ -22,7 +19,7 @@ class Reference {
 
   ReferencePath Best() const {
     const auto nbrFrames = static_cast<std::uint32_t>(scores_.size());
-    ReferencePath best{-1, {}};
+    ReferencePath best;
     const std::uint32_t allWords =
         words_ != nullptr ? static_cast<std::uint32_t>(words_->size()) : 0;
     const Place* at = nullptr;
@@ -31,7 +28,7 @@ class Reference {
       if (!state.IsFinal()) continue;
       const auto found = places_.find({nbrFrames, id, allWords});
       if (found == places_.end()) continue;
-      if (best.cost >= 0 && found->second.cost >= best.cost) continue;
+      if (found->second.cost >= best.cost) continue;
       best.cost = found->second.cost;
       place = found->second;
       at = &place;
@@ -50,7 +47,7 @@ class Reference {
   // When, where, and how many words were said.
   using Key = std::tuple<std::uint32_t, fst::StateId, std::uint32_t>;
   struct Place {
-    std::int64_t cost = kFar;
+    std::int64_t cost = kNoWay;
     std::uint32_t frame = 0;
     Key from{};
     const fst::FSTArc* arc = nullptr;
@@ -111,16 +108,16 @@ class Reference {
   // All ways to say the units of an arc from a frame on.
   void Say(const Key& from, std::uint32_t begin, const fst::FSTArc& arc) {
     const auto units = dictionary_[arc.input].units();
-    std::vector<std::int64_t> costs(units.size() + 1, kFar);  // by the number of units begun
+    std::vector<std::int64_t> costs(units.size() + 1, kNoWay);  // by the number of units begun
     costs[0] = places_.at(from).cost + arc.weight;
     for (std::uint32_t frame = begin; frame < scores_.size(); ++frame) {
       const auto& row = scores_[frame - frame % framesPerStep_];
       for (std::size_t k = units.size(); k > 0; --k) {
-        const std::int64_t before = k > 1 || frame == begin ? costs[k - 1] : kFar;
+        const std::int64_t before = k > 1 || frame == begin ? costs[k - 1] : kNoWay;
         costs[k] = std::min(before, costs[k]);
-        if (costs[k] < kFar) costs[k] += static_cast<std::int16_t>(row[units[k - 1]]);
+        if (costs[k] < kNoWay) costs[k] += static_cast<std::int16_t>(row[units[k - 1]]);
       }
-      if ((frame + 1) % framesPerStep_ == 0 && costs.back() < kFar) {
+      if ((frame + 1) % framesPerStep_ == 0 && costs.back() < kNoWay) {
         Improve(from, frame + 1, arc, costs.back());
       }
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <vector>
 
 #include "distance/lexicon/hmm_dict.h"
@@ -16,8 +17,11 @@ struct ReferenceWord {
   friend bool operator==(const ReferenceWord&, const ReferenceWord&) = default;
 };
 
+// What costs so much can't be said. Ways may cost less than nothing.
+inline constexpr std::int64_t kNoWay = std::numeric_limits<std::int64_t>::max() / 4;
+
 struct ReferencePath {
-  std::int64_t cost;  // -1: no way
+  std::int64_t cost = kNoWay;
   std::vector<ReferenceWord> words;
 };
 
@@ -26,8 +30,7 @@ struct ReferencePath {
 ReferencePath FindBestPath(fst::FST& network, const HMMDict& dictionary,
                            const MatrixScores::Matrix& scores, std::uint32_t framesPerStep = 1);
 
-// What the sentence costs at least when it must say exactly these words, at these times; -1: it
-// can't.
+// What the sentence costs at least when it must say exactly these words, at these times.
 std::int64_t FindCostOf(fst::FST& network, const HMMDict& dictionary,
                         const MatrixScores::Matrix& scores, const std::vector<ReferenceWord>& words,
                         std::uint32_t framesPerStep = 1);

@@ -136,7 +136,7 @@ void CompareWithReference(IFstSearchSpace& space, std::uint32_t seed, bool isBac
     EXPECT_GE(paths[0].cost, best.cost);
   }
   const bool isComplete = search(30000, 10000);
-  ASSERT_EQ(isComplete, best.cost >= 0);
+  ASSERT_EQ(isComplete, best.cost != testing::kNoWay);
   if (!isComplete) return;
   const auto paths = FindLatticePaths(
       space.lattice(), {.count = 5, .isBackward = isBackward, .keepsWordless = true});
@@ -150,7 +150,7 @@ void CompareWithReference(IFstSearchSpace& space, std::uint32_t seed, bool isBac
     for (const LatticeElement& element : path.elements) words.push_back({element.label});
     if (isBackward) std::ranges::reverse(words);
     const std::int64_t least = costOf(words);
-    EXPECT_GE(least, 0);
+    EXPECT_NE(least, testing::kNoWay);
     EXPECT_GE(path.cost, least);
     CheckAlignment(space.lattice(), path, task.scores);
   }

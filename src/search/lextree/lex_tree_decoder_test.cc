@@ -80,7 +80,7 @@ TEST(LexTreeSearchTest, FindsTheBestSentence) {
     for (int round = 0; round < 2; ++round) {
       testing::Decode(search, scores);
       const std::vector<LexTreeSentence> heard = search.FetchBest(10);
-      ASSERT_EQ(heard.empty(), best.cost < 0);
+      ASSERT_EQ(heard.empty(), best.cost == testing::kNoWay);
       if (heard.empty()) continue;
       const auto costOf = [&](const LexTreeSentence& sentence) {
         return sentence.score + penalty * (std::int64_t(heard[0].words.size()) - 1);
@@ -164,7 +164,7 @@ TEST(LexTreeSearchTest, HearsWhatChangedSinceTheLastUtterance) {
       const authoring::LexTreeFst fst = authoring::WriteAsFst(*ctx, *model, penalty);
       const std::int64_t best = testing::FindBestPath(*fst.network, *fst.dictionary, matrix).cost;
       const std::vector<LexTreeSentence> heard = search.FetchBest(1);
-      ASSERT_EQ(heard.empty(), best < 0) << utterance;
+      ASSERT_EQ(heard.empty(), best == testing::kNoWay) << utterance;
       EXPECT_THROW(ctx->ActivateAllRules(), StateError);
       search.ReleaseSearchData();
       if (heard.empty()) continue;

@@ -154,7 +154,7 @@ TEST_F(WordPairSearchTest, FindsWhatAnExactSearchFinds) {
     // What was searched before must not matter.
     for (int round = 0; round < 2; ++round) testing::Decode(search, scores);
     const auto paths = search.FetchNBest().Fetch(10);
-    ASSERT_EQ(paths.empty(), best < 0);
+    ASSERT_EQ(paths.empty(), best == testing::kNoWay);
     if (paths.empty()) continue;
     EXPECT_EQ(paths[0].score, best);
     for (const HistoryPath& path : paths) {
