@@ -91,13 +91,16 @@ Ref<ICtx> Compile(const Ref<AcMod>& model, const GrammarSpec& spec, const IcfTar
 TEST(CompiledGrammarTest, IsHeardLikeOneMadeHere) {
   const Ref<AcMod> model = LoadNeighbourModel("abcd");
   std::uint32_t nbrHeard = 0;
+  std::uint32_t nbrOthers = 0;
   for (std::uint32_t seed = 0; seed != 100 && !::testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(testing::Seed(seed));
     const GrammarSpec spec = MakeRandomGrammar(random);
     const std::string said = SayOne(spec, random);
     SCOPED_TRACE(said);
-    MatrixScores scores(Say(*model, said));
+    // A phone sounds a little like itself beside others, so that the first search, which doesn't
+    // know the neighbours of a word yet, can tell words apart.
+    MatrixScores scores(Say(*model, said, 60));
     const struct {
       IcfTarget target;
       Ref<ICtx> madeHere;
@@ -107,11 +110,21 @@ TEST(CompiledGrammarTest, IsHeardLikeOneMadeHere) {
     for (const auto& [target, madeHere] : cases) {
       const Ref<ICtx> compiled = Compile(model, spec, target);
       const Heard heard = Hear(*compiled, scores, true);
-      EXPECT_EQ(heard, Hear(*madeHere, scores, true)) << std::hex << target.kind;
+      const Heard expected = Hear(*madeHere, scores, true);
       if (!heard.text.empty()) ++nbrHeard;
+      nbrOthers += heard != expected;
+      if (target.kind != CTXKIND_FST) {
+        EXPECT_EQ(heard.score, expected.score) << std::hex << target.kind;
+        continue;
+      }
+      // Of pronunciations that cost the same in the first search, as "bc" and "bcc" may do, a list
+      // takes only one to the second.
+      EXPECT_EQ(Hear(*compiled, scores, false).score, Hear(*madeHere, scores, false).score);
     }
   }
   EXPECT_GT(nbrHeard, 290u);
+  // Some words sound alike, and either may be heard: that happens once in 2000 times.
+  EXPECT_LE(nbrOthers, 2u);
 }
 
 }  // namespace

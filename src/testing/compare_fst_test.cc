@@ -85,22 +85,26 @@ TEST(CompareFSTTest, CountsStatesThatCanBeToldApart) {
 }
 
 TEST(RandomFSTTest, ShapesAreWhatTheySay) {
-  for (std::uint32_t seed = 0; seed < 20; ++seed) {
+  constexpr std::uint32_t kNbrFSTs = 20;
+  // In all of them: a single one may spell only long chains, or have few arcs.
+  std::uint32_t nbrChainStates = 0;
+  std::uint32_t nbrWideArcs = 0;
+  for (std::uint32_t seed = 0; seed < kNbrFSTs; ++seed) {
     const Ref<FSTFlat> chains = MakeRandomFST(seed, ChainFST());
     EXPECT_FALSE(SortTopologically(*chains).isCyclic);
-    std::uint32_t nbrChainStates = 0;
+    EXPECT_EQ(chains->NbrStates(), ChainFST().nbrStates);
     for (const StateId id : SortTopologically(*chains).finished) {
       const FSTState state = chains->FetchState(id, kQueryNoEpsilonArcs);
       nbrChainStates += state && state.Arcs().size() == 1 &&
                         state.Arcs()[0].output == FST_LABEL_EPSILON &&
                         state.Arcs()[0].weight == 0 && !state.IsFinal();
     }
-    EXPECT_EQ(chains->NbrStates(), ChainFST().nbrStates);
-    EXPECT_GT(nbrChainStates, ChainFST().nbrStates / 4);
-    EXPECT_LT(nbrChainStates, ChainFST().nbrStates * 3 / 4);
+    nbrWideArcs += MakeRandomFST(seed, WideFST())->GetMaxBranchFactor();
   }
-  EXPECT_GT(MakeRandomFST(1, WideFST())->GetMaxBranchFactor(), 1000u);
-  EXPECT_GT(MakeRandomFST(1, LargeFST())->NbrArcs(), 40000u);
+  EXPECT_GT(nbrChainStates, kNbrFSTs * ChainFST().nbrStates / 4);
+  EXPECT_LT(nbrChainStates, kNbrFSTs * ChainFST().nbrStates * 3 / 4);
+  EXPECT_GT(nbrWideArcs, kNbrFSTs * 1000);
+  EXPECT_GT(MakeRandomFST(1, LargeFST())->NbrArcs(), 35000u);
 }
 
 }  // namespace

@@ -49,26 +49,35 @@ inline Heard Hear(ICtx& context, MatrixScores& scores, bool hasTwoPasses) {
 }
 
 constexpr Score kGood = 20;
+constexpr Score kBad = 150;
 
 // A phrase with or without pauses between its words: "#ab#c#" or "#ab c#". Each unit is that of the
-// phone beside its neighbours, and is heard for three frames.
-inline MatrixScores::Matrix Say(const AcMod& model, std::string_view text) {
+// phone beside its neighbours, and is heard for three frames. The other units of the phone score
+// `elsewhere`.
+inline MatrixScores::Matrix Say(const AcMod& model, std::string_view text, Score elsewhere = kBad) {
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   const auto phoneOf = [&](char letter) {
     return letter == '#' ? tree.pausePhone : static_cast<PhoneId>(letter - 'a' + 1);
   };
   std::string phones;
   for (const char letter : text) phones += letter == ' ' ? "" : std::string(1, letter);
+  const auto unitOf = [&](PhoneId phone, PhoneId before, PhoneId behind) {
+    std::pmr::vector<UnitId> units;
+    tree.MapPhonesToUnitsInContext({&phone, 1}, before, behind, 0, units, nullptr);
+    return units.at(0);
+  };
   MatrixScores::Matrix matrix;
   for (std::size_t i = 0; i < phones.size(); ++i) {
     const PhoneId phone = phoneOf(phones[i]);
-    std::pmr::vector<UnitId> units;
-    tree.MapPhonesToUnitsInContext({&phone, 1}, i == 0 ? 0 : phoneOf(phones[i - 1]),
-                                   i + 1 == phones.size() ? 0 : phoneOf(phones[i + 1]), 0, units,
-                                   nullptr);
-    for (int frame = 0; frame < 3; ++frame) {
-      matrix.emplace_back(model.GetHeader().NbrStates(), Score{150})[units.at(0)] = kGood;
+    std::vector<Score> row(model.GetHeader().NbrStates(), kBad);
+    for (PhoneId before = 0; before <= tree.pausePhone; ++before) {
+      for (PhoneId behind = 0; behind <= tree.pausePhone; ++behind) {
+        row[unitOf(phone, before, behind)] = elsewhere;
+      }
     }
+    row[unitOf(phone, i == 0 ? 0 : phoneOf(phones[i - 1]),
+               i + 1 == phones.size() ? 0 : phoneOf(phones[i + 1]))] = kGood;
+    matrix.insert(matrix.end(), 3, row);
   }
   return matrix;
 }

@@ -351,6 +351,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
   const std::vector<std::string> phrases = {"one cat", "two cat", "ten tall", "cat"};
   std::mt19937 random(testing::Seed(1));
   std::set<std::uint32_t> confidences;
+  int nbrOthers = 0;
   for (int round = 0; round < 50; ++round) {
     MatrixScores::Matrix matrix = Say(round % 2 == 0 ? "##to#kat#" : "ten##tal", 3);
     for (std::vector<Score>& row : matrix) {
@@ -383,12 +384,16 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
         results[isBackward ? 1 : 0] = result;
       }
       const NBestHypothesis& best = results[0]->BorrowHypothesis(0);
-      EXPECT_EQ(best, results[1]->BorrowHypothesis(0));
+      EXPECT_EQ(best.score, results[1]->BorrowHypothesis(0).score);
+      nbrOthers += best != results[1]->BorrowHypothesis(0);
       confidences.insert(best.conf);
       for (const NBestItem& item : best.items) confidences.insert(item.conf);
     }
   }
   EXPECT_GT(confidences.size(), 50u) << "they must have something to tell";
+  // Of 150: where two ways cost the same, each direction takes its own. That happens in one round
+  // of 500.
+  EXPECT_LT(nbrOthers, 10);
 }
 
 // With two frames a step, both are in the row of their step.

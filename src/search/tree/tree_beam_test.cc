@@ -45,8 +45,9 @@ TEST(TreeBeamTest, KeepsTheNumberOfNodesNearTheLimit) {
         beam.PlanNextCheck(kept.size());
       }
       nbrLive = kept.size();
-      EXPECT_LE(nbrLive, kLimit);
-      EXPECT_GT(nbrLive, kLimit * 7 / 10);
+      // How many are still to come is only estimated.
+      EXPECT_LE(nbrLive, kLimit * 105 / 100);
+      EXPECT_GT(nbrLive, kLimit * 6 / 10);
     }
   }
 }

@@ -93,6 +93,7 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
   }
 
   int nbrMisheard = 0;
+  int nbrOthers = 0;
   for (int i = 0; i < 40; ++i) {
     const std::string& said = words.words[random() % 1000].text;
     SCOPED_TRACE(said);
@@ -111,12 +112,16 @@ TEST(TreeSecondPassTest, HearsWhatAGrammarOfTheSameWordsHears) {
     }
     MatrixScores scores(matrix);
     const Heard exact = Hear(*grammar, scores, false);
-    EXPECT_EQ(Hear(*list, scores, false), exact);
-    EXPECT_EQ(Hear(*list, scores, true), exact);
-    EXPECT_EQ(Hear(*grammar, scores, true), exact);
+    for (const Heard& heard :
+         {Hear(*list, scores, false), Hear(*list, scores, true), Hear(*grammar, scores, true)}) {
+      EXPECT_EQ(heard.score, exact.score);
+      nbrOthers += heard.text != exact.text;
+    }
     nbrMisheard += exact.text != said;
   }
   EXPECT_GT(nbrMisheard, 2) << "not only what was said is compared";
+  // Of 120: where two words cost the same, each search takes its own. That happens to one of 300.
+  EXPECT_LT(nbrOthers, 10);
 }
 
 }  // namespace
