@@ -287,6 +287,7 @@ TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
 TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   constexpr std::uint32_t kLimit = 500;
   constexpr std::size_t kNbrWords = 100;
+  constexpr std::uint32_t kNbrNoise = 50;
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
   std::mt19937 random(testing::Seed(1));
   GrammarSpec spec{.words = {}, .phrases = {}, .isLoop = true};
@@ -304,7 +305,7 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   const std::uint32_t nbrStates = model->GetHeader().NbrStates();
   for (const bool isSteady : {true, false}) {
     SCOPED_TRACE(isSteady);
-    MatrixScores::Matrix matrix(50, std::vector<Score>(nbrStates, 1000));
+    MatrixScores::Matrix matrix(kNbrNoise, std::vector<Score>(nbrStates, 1000));
     for (std::vector<Score>& row : matrix) {
       if (isSteady) continue;
       // Now louder and now softer, and unlike silence.
@@ -318,8 +319,10 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
     testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
       if (::testing::Test::HasFailure()) return;
       search.ProcessFrame();
-      // Words that wait cost little.
-      EXPECT_LE(search.GetNbrLive(), kLimit + 5 * kNbrWords) << frame;
+      // Words that wait cost little. When one of them is said, others begin behind all of them, of
+      // which half may stay for a frame.
+      EXPECT_LE(search.GetNbrLive(), frame < kNbrNoise ? kLimit + 5 * kNbrWords : 4 * kLimit)
+          << frame;
     });
     ASSERT_FALSE(search.FetchBest(1).empty());
     EXPECT_EQ(search.FetchBest(1)[0].words.back().node, words[70]);

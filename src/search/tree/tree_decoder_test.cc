@@ -310,7 +310,12 @@ TEST_F(TreeSearchTest, WaitsForTheWordInNoise) {
   std::mt19937 random(testing::Seed(1));
   std::vector<std::vector<Units>> words(3000);
   for (std::uint32_t word = 0; word < words.size(); ++word) {
-    for (int i = 0; i < 6; ++i) words[word].push_back({static_cast<UnitId>(1 + random() % 9)});
+    // None follows itself: "112" would sound like "122".
+    UnitId unit = 1;
+    for (int i = 0; i < 6; ++i) {
+      unit = static_cast<UnitId>(1 + (unit + random() % 8) % 9);
+      words[word].push_back({unit});
+    }
     list->Add(word, words[word]);
   }
   constexpr std::uint32_t kLimit = 500;
