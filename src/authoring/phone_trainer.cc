@@ -441,10 +441,11 @@ void PhoneTrainer::FillIn(ModelSpec& spec) {
   // Any speech stands beside words, and must be worse than a word that was said. But tables weigh
   // each of their words against it: the worse it is, the more often a longer or wrong word wins,
   // which takes the sound beside it. With 35, a fifth of the names were wrong that people say
-  // without a pause before them. It also takes the silence behind a word, which would else make the
-  // word longer, or another one: so in a pause it is better than the pause, also in noise.
-  constexpr std::int16_t kAnySpeechMargin = 20;
-  constexpr std::int16_t kAnySpeechInPause = -5;
+  // without a pause before them; with less than 24, more sentences of unusual voices fit worse than
+  // it, and are lost. It also takes the silence behind a word, which would else make the word longer,
+  // or another one: so in a pause it is better than the pause, also in noise.
+  constexpr std::int16_t kAnySpeechMargin = 24;
+  constexpr std::int16_t kAnySpeechInPause = -10;
   const auto nbrStates = static_cast<std::uint16_t>(spec.nbrDirectStates);
   const std::uint16_t pauseState = kNbrGroupStates;
   // The states of phones anywhere stand for all others, which are too many to be scored each time.

@@ -71,7 +71,6 @@ IndexedTable::Spec MakeSpec(TestRandom& random) {
 }
 
 constexpr std::int64_t kFrameBonus = 20;
-constexpr std::int64_t kSentenceBonus = 15;  // more, for the sentences of a host as a whole
 
 // An utterance of some words, with other words over and beside them.
 struct Utterance {
@@ -102,7 +101,7 @@ struct Utterance {
       const std::int64_t length = item.endFrame - item.beginFrame;
       const std::int64_t evidence =
           CostOf(item.beginFrame, item.endFrame) + length * kFrameBonus - item.score;
-      sum += evidence + (isOfHost ? length * kSentenceBonus : 0);
+      sum += evidence;
       words.push_back(
           {item.label, item.beginFrame + 1, item.endFrame, length, evidence, isOfHost, item.label});
     }

@@ -13,10 +13,6 @@ namespace {
 using enum FuzzyWordKind;
 
 constexpr std::uint32_t kMinTreeFrames = 5;  // shorter words of word lists are noise
-// What a sentence around a table may cost more in each frame than the words of a row. It isn't
-// chosen for how well it fits, as rows are. Without this, 1 of 14 sentences was lost that unusual
-// voices said; with twice as much, more answers are given to other talk.
-constexpr std::int32_t kSentenceBonus = 15;
 
 // What any speech would have cost in the frames of a word.
 std::int64_t AnySpeechOf(const FirstPassEntry& entry, std::uint32_t start, std::uint32_t end) {
@@ -53,7 +49,7 @@ class HeardWords::Hypothesis {
         table_(table),
         firstPass_(table.BorrowFirstPass()),
         isTree_(entry.contextKind == CTXKIND_TREE),
-        frameBonus_(frameBonus + (entry.passFlag == PassFlag::Grammar ? kSentenceBonus : 0)),
+        frameBonus_(frameBonus),
         nbrRowWords_(words.rowWords.size()),
         nbrExtraWords_(words.extraWords.size()),
         nbrParts_(words.parts.size()),

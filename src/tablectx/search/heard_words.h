@@ -36,7 +36,7 @@ class HeardWords {
 
   // The entry must stay where it is as long as the words. A word that was heard before with the
   // same frames and score isn't taken again; a hypothesis that fits worse than any speech gives no
-  // words, nor does a sentence around the table that fits much worse.
+  // words.
   void AddFirstPassResult(const FirstPassEntry& entry, IFuzzySearchCtx& table,
                           std::int32_t frameBonus);
   // Says how well the words fit, joins values to words, and drops words of the table that fit worse

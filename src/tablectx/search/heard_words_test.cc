@@ -104,12 +104,6 @@ TEST_F(HeardWordsTest, TakesBackSentencesThatFitWorseThanAnySpeech) {
   EXPECT_EQ(words.rowWords[0].evidence, 10 * kBonus);
   EXPECT_EQ(words.earliestStart, 11u);
   EXPECT_EQ(words.largestOwnEndFrame, 40u);
-  // Sentences around a table may fit a little worse.
-  const auto hearAround = [&](std::uint32_t score) {
-    return Hear({{Word(1, 0, 10, score, "one")}}, PassFlag::Grammar, CTXKIND_FST).extraWords.size();
-  };
-  EXPECT_EQ(hearAround(10 * (10 + kBonus + 15)), 1u);
-  EXPECT_EQ(hearAround(10 * (10 + kBonus + 15) + 1), 0u);
 }
 
 TEST_F(HeardWordsTest, JoinsWhatATagEnclosesToAValue) {
