@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <map>
@@ -29,6 +30,7 @@ TEST_P(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
     };
     std::vector<Block> blocks;
     std::mt19937 random(testing::Seed(1));
+    std::size_t held = 0;
     std::size_t most = 0;
     std::size_t nbrFailures = 0;
     for (int i = 0; i < 50000; ++i) {
@@ -42,6 +44,8 @@ TEST_P(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
           ASSERT_EQ(reinterpret_cast<std::uintptr_t>(bytes) % alignment, 0u);
           std::memset(bytes, i & 255, wanted);
           blocks.push_back({bytes, wanted, static_cast<std::uint8_t>(i)});
+          held += wanted;
+          most = std::max(most, held);
         } catch (const std::bad_alloc&) {
           ++nbrFailures;
         }
@@ -51,11 +55,12 @@ TEST_P(BlockPoolTest, BlocksNeverOverlapWhateverComesAndGoes) {
         blocks.pop_back();
         for (std::size_t at = 0; at < block.size; ++at) ASSERT_EQ(block.bytes[at], block.mark);
         pool.deallocate(block.bytes, block.size, alignment);
+        held -= block.size;
       }
-      if (i == 25000) most = upstream.bytesInUse();
     }
     EXPECT_GT(nbrFailures, 100u);
-    EXPECT_LT(upstream.bytesInUse(), 2 * most) << "blocks aren't used again";
+    // Each size keeps what it once needed. If no block were used again, it would be forty times.
+    EXPECT_LT(upstream.peakBytes(), 4 * most);
     for (const Block& block : blocks) pool.deallocate(block.bytes, block.size, alignment);
     pool.Release();
     EXPECT_EQ(upstream.bytesInUse(), 0u);

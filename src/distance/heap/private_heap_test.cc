@@ -264,7 +264,7 @@ TEST(PrivateHeapTest, StaysInsideTheBlockOfItsOwner) {
       EXPECT_TRUE(block.Contains(heap));
       EXPECT_EQ(FakeSystem::Calls(), 0);
       RandomUser user(heap, 7);
-      user.Run(1500);
+      user.Run(3000);
       ASSERT_FALSE(HasFatalFailure());
       user.FreeAll();
       const std::size_t bytes = FakeSystem::BytesOut();

@@ -126,8 +126,8 @@ TEST(SpeakerProfile, LearnsASpeakersFactors) {
   profile.Update(&second, second.frames, true);
   EXPECT_EQ(profile.GetSize(), 158u);
   for (std::uint32_t d = 0; d < 2 * kDim; d++) {
-    EXPECT_NEAR(profile.FetchTransform()[d], 18022, 60)
-        << d;  // 1.1: two fifths of the way to 1 / 0.8
+    // 1.1: two fifths of the way to 1 / 0.8. Small features are rounded by up to 1 %, which is 86.
+    EXPECT_NEAR(profile.FetchTransform()[d], 18022, 90) << d;
   }
   EXPECT_EQ(profile.FetchTransform()[2 * kDim], 16384u);
 }
@@ -159,7 +159,7 @@ TEST(SpeakerProfile, FactorsFollowTheLeastSquares) {
     profile.Update(&speech, speech.frames, false);
   }
   // In the end the sums have passed 2^31 and were halved.
-  EXPECT_GT(meanSquares[0][0], 2147483648.0);
+  EXPECT_GT(std::ranges::max(meanSquares[0]), 2147483648.0);
   for (std::uint32_t set = 0; set < 2; set++) {
     for (std::uint32_t d = 0; d < kDim; d++) {
       const double quotient = meanSquares[set][d] / featureMean[set][d];

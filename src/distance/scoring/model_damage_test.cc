@@ -197,7 +197,10 @@ TEST_P(AcModDamageTest, EndsInAnErrorOrInAValidModel) {
     HostFile file{bad};
     try {
       const Ref<AcMod> model = AcMod::FromStream(HostFile::Callbacks(), &file, &memory);
-      ASSERT_LT(memory.peakBytes(), kLargeAllocation);
+      // What is learnt of speakers takes 28 bytes for each dimension in each set of states.
+      const std::size_t nbrFactors =
+          (model->BorrowSpaClasses().NbrSets() + 1) * model->GetHeader().featureDim;
+      ASSERT_LT(memory.peakBytes(), kLargeAllocation + 28 * nbrFactors);
       loaded++;
       Use(model, &memory);
     } catch (const Error&) {

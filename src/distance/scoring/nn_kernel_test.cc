@@ -105,14 +105,14 @@ struct Case {
 // the whole range, near the means, and where the sums of the kernels are largest.
 TEST(NNKernelTest, KernelsEqualTheDefinition) {
   const Case cases[] = {
-      {"usual", {0}, 39, 20, 400, 25},
-      {"one dimension", {0}, 1, 17, 30000, 5},
-      {"long vectors", {0}, 300, 3, 50, 5},
-      {"many components", {0}, 24, 80, 200, 25},
-      {"sets", {0, 13, 14, 40}, 47, 18, 300, 25},
-      {"sums that may exceed 32 bits", {0}, 39, 4, 3000, 1},
+      {"usual", {0}, 39, 20, 400, 10},
+      {"one dimension, the largest stored precisions", {0}, 1, 32, 32767, 1},
+      {"long vectors", {0}, 300, 3, 50, 1},
+      {"many components", {0}, 24, 80, 200, 15},
+      {"sets", {0, 13, 14, 40}, 47, 18, 300, 15},
+      {"sums that may exceed 32 bits", {0}, 39, 4, 2500, 1},
       {"sums that do exceed 32 bits", {0}, 39, 4, 8000, 0},
-      {"the largest stored precisions", {0}, 2, 40, 32767, 1},
+      {"two of the largest precisions may exceed 32 bits", {0}, 2, 16, 32767, 0},
       {"precisions with a top bit", {0}, 5, 2, 65535, 0},
   };
   const std::uint32_t kernels[] = {0, kSimdSse | kSimdAvx2, kSimdSse | kSimdAvx2 | kSimdVnni};
@@ -130,7 +130,7 @@ TEST(NNKernelTest, KernelsEqualTheDefinition) {
       NNMixtures mixtures(tables.header, kMemory, simd);
       std::uint32_t withBlocks = 0;
       for (std::uint32_t j = 0; j < tables.header.nbrDirectStates; j++) {
-        withBlocks += mixtures.HasBlocks(j);
+        withBlocks += mixtures.HasBlocks(j) && tables.header.ComponentCount(j, 0) != 0;
         const std::uint32_t n = 1 + random() % 24;
         for (std::size_t i = 0; i < features.size(); i++) {
           const std::size_t at = tables.meanOffsets[j] + i % stride;
@@ -150,8 +150,8 @@ TEST(NNKernelTest, KernelsEqualTheDefinition) {
           std::uint32_t component = tables.componentOffsets[j];
           for (std::uint32_t b = 0; b < test.setStarts.size(); b++) {
             const NNMixture mixture{tables.header.SetSize(b), tables.header.ComponentCount(j, b),
-                                    &tables.means[mean], &tables.precisions[mean],
-                                    &tables.constants[component]};
+                                    tables.means.data() + mean, tables.precisions.data() + mean,
+                                    tables.constants.data() + component};
             const int weight = tables.header.hasParamSetData ? tables.setWeights[b] : 1;
             expected += std::int64_t{weight} *
                         ComputeDistance(mixture, &features[k * stride + test.setStarts[b]]);
