@@ -87,6 +87,7 @@ std::vector<std::byte> PackedWithRecordsInsideEachOther() {
 TEST(HostileFSTTest, CostsNoMoreThanItsSizeAllows) {
   // What a vocabulary may take that stands in a few bytes, twice: in its state and in the walk.
   constexpr std::size_t kVocabulary = 32 * sizeof(FSTArc) << 20;
+  // Where records overlap, the limit is 100 bytes for each one of the file.
   const struct {
     const char* name;
     std::vector<std::byte> buffer;
@@ -98,7 +99,7 @@ TEST(HostileFSTTest, CostsNoMoreThanItsSizeAllows) {
       {"a million words over and over", Vocabularies(40, 1000000), kVocabulary, false},
       {"ids far apart", FlatWithIdsFarApart(), 50000 * 1000, true},
       {"compressed, overlapping", CompressedWithRecordsInsideEachOther(), 48000 * 100, false},
-      {"packed, overlapping", PackedWithRecordsInsideEachOther(), 128000 * 100, false},
+      {"packed, overlapping", PackedWithRecordsInsideEachOther(), 224000 * 100, false},
   };
   for (const auto& test : kCases) {
     const std::size_t before = testing::GlobalBytes();

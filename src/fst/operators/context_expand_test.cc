@@ -291,6 +291,8 @@ TEST(FSTContextExpandTest, PathsSayTheContextOfEveryUnit) {
       Ref<FST> network = MakeNetwork(grammar, units);
       if (shape.isMinimal) network = FSTMinimize(*network);
       const ExpectedPaths expected(grammar, units, kMaxLength);
+      // One grammar in thousands has so many cycles that its paths can't be listed.
+      if (expected.paths().size() > 3000) continue;
       for (std::uint32_t order = 0; order < 3; ++order) {
         FSTContextExpand expanded(network, units, kNeutral, kBoth);
         for (const bool isReset : {false, true}) {

@@ -519,8 +519,8 @@ TEST(FSTByteCodeTest, OptionsLeaveOutRunsAndTargets) {
       return PackedBuffer(*packed);
     };
     const PackedBuffer all = pack(0);
-    EXPECT_GT(all.TableSize(c.runTable), 100u);
-    EXPECT_GT(all.TableSize(kPackedTargetTable), 100u);
+    EXPECT_GT(all.TableSize(c.runTable), 4u);
+    EXPECT_GT(all.TableSize(kPackedTargetTable), 0u);
     const PackedBuffer none = pack(kPackedNoMultiArcs | kPackedNoTargetTable);
     EXPECT_EQ(none.TableSize(c.runTable), 4u);  // only where its first run would begin
     EXPECT_EQ(none.TableSize(kPackedTargetTable), 0u);

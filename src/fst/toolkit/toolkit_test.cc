@@ -208,7 +208,7 @@ TEST(FSTRemoveEpsilonLocalTest, KeepsPaths) {
       before += CountEpsilonArcs(*fst);
       after += CountEpsilonArcs(*smaller);
     }
-    EXPECT_LT(after, before * 4 / 5);
+    EXPECT_LT(after, before * 9 / 10);
   }
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <new>
 
+#include "fst/depth_first.h"
 #include "fst/stored_reader.h"
 #include "fst/views/compact2.h"
 #include "platform/error.h"
@@ -114,7 +115,7 @@ TEST(FSTCompact2Test, TakesTwoEqualPasses) {
 
   FSTCompact2 changed(nullptr);
   walk(changed, 0, kNoState);
-  walk(changed, 1, source->GetMaxStateId());
+  walk(changed, 1, SortTopologically(*source).finished.front());  // the initial one comes last
   EXPECT_THROW(changed.AddStateFinish(), InconsistentError);
 }
 

@@ -128,11 +128,12 @@ TEST(FSTCacheTest, LetsTheSourceNumberItsStatesAnewAfterAChange) {
   const auto host = MakeRandomFST(6, AcyclicFST());
   const auto inject = NewRef<FSTInject>(host, 1, 0);
   const StateId initial = host->GetInitialStateId();
+  const StateId next = host->FetchState(initial, kQueryAny).Arcs()[0].target;
   inject->InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
-  inject->InitializeGroupInstance(0, 0, initial, host->GetMaxStateId(), 0);
+  inject->InitializeGroupInstance(0, 0, initial, next, 0);
   const auto partial = NewRef<FSTPartial>(inject);
   partial->SetKeepsInitialState(true);
-  partial->AddInitialStates(std::vector{host->GetMaxStateId()});
+  partial->AddInitialStates(std::vector{next});
   FSTCache cache(partial, 1000, true);
   ASSERT_EQ(DifferenceOf(*partial, cache), "");
 
