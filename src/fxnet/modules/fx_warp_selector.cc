@@ -38,6 +38,9 @@ FxWarpSelector::FxWarpSelector(FxRate rate, Ref<const WarpSelectorSection> secti
   SetOutputSize(0, 1);
   LoadSection();
   UpdateMasks();
+  // Speakers are forgotten also when memory has run out. More changes than these are rare.
+  changes_.reserve(4);
+  taken_.reserve(4);
   Reset();
   changes_.clear();
 }

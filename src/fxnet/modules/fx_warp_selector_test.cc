@@ -6,6 +6,7 @@
 
 #include "authoring/fx_config_builder.h"
 #include "platform/error.h"
+#include "testing/allocation_counter.h"
 #include "testing/module_harness.h"
 
 namespace tessal {
@@ -88,6 +89,19 @@ TEST(FxWarpSelectorMemoryTest, KeepsTheSpeakerOverAShortNoise) {
   EXPECT_EQ(m.Run(50, 1000), Layouts{1});
   m.module.Start();
   EXPECT_EQ(m.Run(11, -1000), Layouts{});
+}
+
+TEST(FxWarpSelectorMemoryTest, ForgetsASpeakerWhenMemoryHasRunOut) {
+  // Lists change places whenever somebody asks for changes.
+  for (const int nbrFrames : {4, 5}) {
+    Module m;
+    EXPECT_EQ(m.Run(nbrFrames, 1000), Layouts{});  // too few to decide by
+    testing::FailGlobalAfter(0);
+    m.module.Forget();
+    testing::FailGlobalAfter(SIZE_MAX);
+    const auto changes = m.module.TakeChanges();
+    EXPECT_EQ(Layouts(changes.begin(), changes.end()), Layouts{1});
+  }
 }
 
 TEST(FxWarpSelectorMemoryTest, GoesOnInTheNextSession) {
