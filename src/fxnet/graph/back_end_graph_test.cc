@@ -13,6 +13,7 @@
 #include "platform/error.h"
 #include "testing/model_sections.h"
 #include "testing/seed.h"
+#include "testing/speech_features.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -81,9 +82,7 @@ Frames RunFrontEnd(const Model& model, std::uint32_t mask, std::span<const std::
       graph.MarkEnded();
     }
     isRunning = graph.Run() || !samples.empty();
-    while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
-      frames.emplace_back(frame, frame + graph.GetFeatureBytes());
-    }
+    testing::TakeFeatures(graph, frames);
   }
   return frames;
 }

@@ -16,6 +16,7 @@
 #include "testing/allocation_counter.h"
 #include "testing/model_sections.h"
 #include "testing/seed.h"
+#include "testing/speech_features.h"
 #include "testing/test_sound.h"
 
 namespace tessal {
@@ -123,10 +124,15 @@ class Listener {
     for (const FrontEndReport& report : graph.reports()) {
       if (report.kind != Kind::Silence) reports.push_back(report);
     }
-    while (const std::byte* const frame = graph.Pull(HostOutput::Features)) {
-      features.emplace_back(frame, frame + graph.GetFeatureBytes());
-    }
+    testing::TakeFeatures(graph, features);
     return hasRun;
+  }
+  // What was reported since the last onset that was withdrawn, as any noise may be.
+  std::vector<FrontEndReport> GetSpeechReports() const {
+    const auto withdrawn = std::find_if(reports.rbegin(), reports.rend(), [](const auto& report) {
+      return report.kind == Kind::OnsetWithdrawn;
+    });
+    return {withdrawn.base(), reports.end()};
   }
 
   double SecondsOf(std::uint32_t frame) const {
@@ -160,7 +166,7 @@ TEST(FrontEndGraphTest, FindsPhrasesAndMakesFeatures) {
       sound.Phrase(phrase);
       sound.Pause(1500);
       listener.Listen(sound.samples());
-      std::vector<FrontEndReport> reports = listener.reports;
+      std::vector<FrontEndReport> reports = listener.GetSpeechReports();
       std::erase_if(reports, [](const auto& report) { return report.kind == Kind::SpeechResumed; });
       ASSERT_EQ(reports.size(), 4u);
       const auto [begin, end] = FindSound(sound);
@@ -218,7 +224,8 @@ TEST(FrontEndGraphTest, GivesAllFeaturesOfEveryFrame) {
       listener.Listen(sound.samples());
       EXPECT_EQ(listener.reports, simple.reports);
       // Some come later than others, but all come.
-      const std::uint32_t length = simple.reports.back().frame - simple.reports[0].frame;
+      const std::vector<FrontEndReport> reports = simple.GetSpeechReports();
+      const std::uint32_t length = reports.back().frame - reports[0].frame;
       EXPECT_GE(listener.features.size(), length);
       EXPECT_GE(simple.features.size(), length);
     }
@@ -465,6 +472,7 @@ TEST(FrontEndGraphTest, HearsOnePhraseAfterTheOther) {
     samples = samples.subspan(listener.Hear(samples));
     for (const FrontEndReport& report : listener.reports) {
       if (report.kind == Kind::SpeechStarted) found.push_back(listener.SecondsOf(report.frame));
+      if (report.kind == Kind::OnsetWithdrawn) found.pop_back();
       if (report.kind != Kind::SpeechEnded) continue;
       listener.graph.EndAt(report.frame);
       listener.graph.Continue();
@@ -488,9 +496,10 @@ TEST(FrontEndGraphTest, GivesThePitchOfAVoice) {
       }
       sound.Pause(800);
       listener.Listen(sound.samples());
+      const std::uint32_t first = listener.GetSpeechReports().at(0).frame;
       const auto pitchAt = [&](double seconds) {
         const double shift = static_cast<double>(FrameShiftOf(rate)) / HzOf(rate);
-        const auto frame = static_cast<std::size_t>(seconds / shift) - listener.reports[0].frame;
+        const auto frame = static_cast<std::size_t>(seconds / shift) - first;
         return std::to_integer<int>(listener.features.at(frame)[0]);
       };
       const double ratio = static_cast<double>(pitchAt(1.98)) / pitchAt(1.12);
@@ -539,11 +548,12 @@ TEST(FrontEndGraphTest, FindsSpeechWithANetwork) {
   sound.Vowel(700, 120);
   sound.Pause(1500);
   listener.Listen(sound.samples());
-  ASSERT_EQ(listener.reports.size(), 4u);
-  EXPECT_EQ(listener.reports[0].kind, Kind::SpeechStarted);
-  EXPECT_NEAR(listener.SecondsOf(listener.reports[0].frame), 0.75, 0.12);
-  EXPECT_EQ(listener.reports[3].kind, Kind::SpeechEnded);
-  EXPECT_NEAR(listener.SecondsOf(listener.reports[3].frame), 1.6, 0.15);
+  const std::vector<FrontEndReport> reports = listener.GetSpeechReports();
+  ASSERT_EQ(reports.size(), 4u);
+  EXPECT_EQ(reports[0].kind, Kind::SpeechStarted);
+  EXPECT_NEAR(listener.SecondsOf(reports[0].frame), 0.75, 0.12);
+  EXPECT_EQ(reports[3].kind, Kind::SpeechEnded);
+  EXPECT_NEAR(listener.SecondsOf(reports[3].frame), 1.6, 0.15);
   EXPECT_GE(listener.features.size(), 60u);
 }
 
@@ -570,7 +580,8 @@ TEST(FrontEndGraphTest, HeedsWhatTheHostKnowsOfSpeech) {
   }
 }
 
-// Tables of which nobody knows whether they make sense.
+// Tables of which nobody knows whether they make sense. But every voice makes them change their
+// mind: the class with which they begin never fits.
 authoring::FxConfigSpec MakeAnyTables() {
   std::mt19937 random(testing::Seed(1));
   const auto fill = [&random](auto& values, std::size_t size, int spread) {
@@ -591,7 +602,8 @@ authoring::FxConfigSpec MakeAnyTables() {
     for (const std::uint16_t kind : {1, 2, 4, 8}) {
       warp.scores.push_back({input, kind, {}});
       for (int i = 0; i < 24; ++i) {
-        warp.scores.back().values.push_back(static_cast<std::uint8_t>(random()));
+        const auto score = static_cast<std::uint8_t>(random());
+        warp.scores.back().values.push_back(kind == warp.defaultClass ? 255 : score);
       }
     }
   }
@@ -609,8 +621,9 @@ authoring::FxConfigSpec MakeAnyTables() {
 TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
   const authoring::FxConfigSpec tables = MakeAnyTables();
   const FrontEndGraph::FeatureOptions options{.choosesBands = true};
-  constexpr std::uint32_t kAlways = 1u << 13 | 1u << 19;  // the choice, and the relative pitch
-  constexpr std::uint32_t kOne = 1u << 6 | kAlways, kSeveral = 0x780 | kAlways;
+  // With the choice. Not with the relative pitch: sessions don't know that the last utterance had
+  // another speaker, whose average begins with the next one.
+  constexpr std::uint32_t kOne = 1u << 6 | 1u << 13, kSeveral = 0x780 | 1u << 13;
   for (const std::uint32_t mask : {kOne, kSeveral}) {
     Listener used(tables, ModelOf(tables.rate), mask, options);
     Listener fresh(tables, ModelOf(tables.rate), mask, options);
@@ -621,7 +634,7 @@ TEST(FrontEndGraphTest, AdaptsToSpeakersWithAnyTables) {
     std::set<std::byte> classes;
     for (std::size_t phrase = 0; phrase < 12; ++phrase) {
       used.Listen(MakeSpeech(tables.rate, phrase).samples());
-      for (const auto& frame : used.features) classes.insert(frame[frame.size() - 3]);
+      for (const auto& frame : used.features) classes.insert(frame.back());
     }
     EXPECT_GT(classes.size(), 1u);
     ByteWriter state;

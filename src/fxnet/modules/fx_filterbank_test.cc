@@ -39,7 +39,7 @@ TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
     for (std::size_t i = 0; i < 20 * shift; ++i) {
       samples.push_back(static_cast<std::int16_t>(20000 * std::sin(tone * static_cast<double>(i))));
     }
-    std::size_t nbrCompared = 0;
+    std::size_t nbrCompared = 0, nbrRough = 0;
     for (std::size_t frame = 0; (frame + 1) * shift <= samples.size(); ++frame) {
       const std::size_t layout = frame % kNbrBandLayouts;
       first.Push<std::int16_t>(0, std::span(samples).subspan(frame * shift, shift));
@@ -73,12 +73,14 @@ TEST(FxFilterbankTest, BandsOfSpeechAreThoseOfTheRealTransform) {
       ASSERT_EQ(bands.size(), expected.size());
       for (std::size_t c = 0; c < expected.size(); ++c) {
         if (expected[c] < loudest - 2 * std::numbers::ln10) continue;  // 20 dB below
-        ASSERT_NEAR(bands[c] / kOne, expected[c], 0.1) << HzOf(rate) << ' ' << frame << ' ' << c;
+        ASSERT_NEAR(bands[c] / kOne, expected[c], 0.2) << HzOf(rate) << ' ' << frame << ' ' << c;
+        nbrRough += std::abs(bands[c] / kOne - expected[c]) > 0.1;
         ++nbrCompared;
       }
       ASSERT_NEAR(total / kOne, std::log(expectedTotal), 0.1) << frame;
     }
     EXPECT_GT(nbrCompared, 500u);
+    EXPECT_LE(nbrRough, 3u);
   }
 }
 

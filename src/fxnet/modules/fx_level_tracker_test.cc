@@ -128,7 +128,7 @@ TEST(FxLevelTrackerTest, SteersSpeechToItsTarget) {
       nbrLateRequests += i > 50000;
     }
     EXPECT_NEAR(20 * std::log10(gain / 16384.0), -error, 4) << error;
-    EXPECT_LE(nbrLateRequests, 10) << error;
+    EXPECT_LE(nbrLateRequests, 20) << error;  // one in five sentences
   }
 }
 

@@ -256,7 +256,7 @@ TEST(FxPitchContourTest, FitsTheBestOfAllPaths) {
     const std::vector<std::uint32_t>& middle = output[6];  // of the block 3 to 9
     if (middle[2] == 0) continue;
 
-    double least = std::numeric_limits<double>::max(), pitch = 0, slope = 0;
+    double least = std::numeric_limits<double>::max(), second = least, pitch = 0, slope = 0;
     ForEachPath(
         7, [](std::size_t) { return 3; },
         [&](const std::vector<std::size_t>& path) {
@@ -279,12 +279,14 @@ TEST(FxPitchContourTest, FitsTheBestOfAllPaths) {
             ty += t * lag;
             tty += t * t * lag;
           }
+          second = std::min(second, std::max(cost, least));
           if (cost >= least) return;
           least = cost;
           const double fitted = (7 * y - tty) / 21;  // of seven points, at t = 0
           pitch = 8000 / fitted;
           slope = 128 - 1594 * ty / 28 / fitted;
         });
+    if (second - least < 0.01) continue;  // the modules round
     EXPECT_NEAR(middle[0] / 64.0, pitch, 0.002 * pitch) << trial;
     EXPECT_NEAR(middle[1], std::clamp(slope, 0.0, 255.0), 1.5) << trial;
     ++nbrPitches;
