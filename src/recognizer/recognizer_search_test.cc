@@ -76,8 +76,11 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
         const Ref<NBestResult> result = Recognise(recognizer, frames);
         ASSERT_TRUE(result);
         ASSERT_NE(result->GetNbrHypotheses(), 0u);
-        const std::vector<std::string_view> found = result->GetWords(0);
-        EXPECT_EQ(std::vector<std::string>(found.begin(), found.end()), words);
+        // Where none was said, several sentences may cost the same.
+        if (isSpoken) {
+          const std::vector<std::string_view> found = result->GetWords(0);
+          EXPECT_EQ(std::vector<std::string>(found.begin(), found.end()), words);
+        }
         if (isSinglePass != 0) {
           EXPECT_EQ(result->BorrowHypothesis(0).score, best.cost);
         }

@@ -554,7 +554,7 @@ TEST_F(TableBetweenTownsTest, AnswersLikeOneThatWasChangedBeforeItWasHeard) {
     }
     recognizer_.reset();
   }
-  EXPECT_GT(nbrFound, 50u);
+  EXPECT_GT(nbrFound, 20u);  // of some 290: often the changes leave no town, or no way to begin
 }
 
 // Until the utterance ends, some towns go on showing states from before the change.

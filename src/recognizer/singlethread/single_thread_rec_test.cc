@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <regex>
-
 #include "audio/time_logger.h"
 #include "authoring/in_parallel.h"
 #include "context/fst_ctx_params.h"
@@ -361,18 +359,19 @@ TEST_F(SingleThreadRecTest, EndsWithTheSearchUnlessThatIsIgnored) {
 TEST_F(SingleThreadRecTest, RecordsWhatItHearsWhileItListensOn) {
   const std::vector<std::size_t> begins = SayThreeTimes();
   Host host(task_);
-  Make(host);
+  const auto make = [&] {
+    Make(host);
+    // A recording ends where speech does, so the search must not hear more live.
+    grammar_->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 250);
+  };
+  make();
   ListenOn();
   RecordedAudio recording;
   recognizer_->ProcessAudio(host.audio, &host, &recording);
-  // Words and times; scores may differ a little.
-  const auto takeWords = [&host] {
-    return std::regex_replace(host.Take(), std::regex(":[0-9]+|nothing "), "");
-  };
-  const std::string live = takeWords();
-  Make(host);
+  const std::string live = host.Take();
+  make();
   recognizer_->ProcessRecording(recording);
-  EXPECT_EQ(takeWords(), live);
+  EXPECT_EQ(host.Take() + "nothing ", live);  // silence at the end is recorded for nobody
   const auto msOf = [](std::size_t sample) { return static_cast<std::uint32_t>(sample / 16); };
   recording.SelectRangeMs(msOf(begins[1]) - 500, msOf(begins[2]) - 500);
   recognizer_->ProcessRecording(recording);
@@ -851,7 +850,7 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
     recognizer_->ProcessAudio(host.audio, &host);
     const std::string results = host.Take();
     EXPECT_NE(results.find("other "), std::string::npos) << results;
-    EXPECT_NE(results.find("cat"), std::string::npos) << results << alone;
+    EXPECT_NE(results.find("one"), std::string::npos) << results << alone;  // is in all phrases
     EXPECT_EQ(plugin.calls, "audio/L16;rate=16000 end ");
     EXPECT_EQ(plugin.nbrBytes % 384, 0u);
     EXPECT_GT(plugin.nbrBytes, 384u * 50);

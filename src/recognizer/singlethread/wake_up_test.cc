@@ -31,6 +31,8 @@ class Device {
     const WuwPhrases phrases{texts, {}};
     phrase->QueryInterface<ICtxWuw>()->AddWords(&phrases);
     phrase->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 400);
+    // A model that has learnt so few words is less sure than the 4800 that grammars begin with ask.
+    phrase->Config().SetParam(GATE_CTXPARAM_TAGSCORE, 4000);
     recognizer_.gate().SetCtx(phrase);
     recognizer_.AddCtx(authoring::MakeWordList(
         voices_.model, {.words = {{"one", {"wun"}}, {"five", {"fAv"}}, {"eight", {"et"}}},
