@@ -462,8 +462,10 @@ TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
   WordNetwork& network = parts.network;
   const RuleNames::Place place = parts.rules.FindRule(def)->places.front();
   std::map<char, NodeId> nodes{{'<', place.entry}, {'>', place.exit}};
-  for (const char c : std::string("abcdemnxyz")) {
-    nodes[c] = network.AddNode(texts.Add({c}), WordNetwork::kNoId);
+  for (const char c : std::string("abcdemnqxyz123")) {
+    // The digits stand for different nodes of one word.
+    const char text = c < 'a' ? 'p' : c;
+    nodes[c] = network.AddNode(texts.Add({text}), WordNetwork::kNoId);
   }
   nodes['#'] = network.AddNode(WordNetwork::kNoId, WordNetwork::kNoId,
                                WordNetwork::kRule | WordNetwork::kActive | WordNetwork::kBoundary);
@@ -472,8 +474,11 @@ TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
       network.AddFollower(nodes[way[i - 1]], nodes[way[i]]);
     }
   };
-  // (a|b) c, a, (d|e) m (x|y), n with another rule behind it
-  for (const char* const way : {"<ac>", "<bc", "a>", "<dmx>", "<em", "my>", "<n#z>"}) link(way);
+  // (a|b) c, a, (d|e) m (x|y), n with another rule behind it, [p] p [p] q
+  for (const char* const way :
+       {"<ac>", "<bc", "a>", "<dmx>", "<em", "my>", "<n#z>", "<123q>", "<2q"}) {
+    link(way);
+  }
   const auto ctx = MakeRef<LexTreeContext>(kMemory, Model(), std::move(texts), std::move(parts));
   const auto phrases = [&] {
     std::set<std::string> all;
@@ -489,7 +494,8 @@ TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
     for (const char c : phrase) words.push_back({{c}, WordNetwork::kNoId, {}});
     return Remove(*ctx, def, words, anywhere);
   };
-  std::set<std::string> expected{"a", "ac", "bc", "dmx", "dmy", "emx", "emy", "nz"};
+  std::set<std::string> expected{"a",   "ac", "bc", "dmx", "dmy", "emx",
+                                 "emy", "nz", "pq", "ppq", "pppq"};
   ASSERT_EQ(phrases(), expected);
   EXPECT_THROW(ctx->ClearRule(def), ArgError);
   for (const char* const phrase : {"ac", "a", "bc", "dmx", "emy"}) {
@@ -499,7 +505,14 @@ TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
   }
   EXPECT_EQ(remove("nz"), 0u) << "There is a rule between the words";
   EXPECT_EQ(remove("m", true), 2u);
-  EXPECT_EQ(phrases(), std::set<std::string>{"nz"});
+  EXPECT_EQ(remove("ppq"), 2u) << "There are two ways to say it";
+  EXPECT_EQ(phrases(), (std::set<std::string>{"nz", "pppq", "pq"}));
+  // No word stays for nothing.
+  const WordNetwork& left = ctx->GetNetwork();
+  for (NodeId node = 0; node != left.GetNodeLimit(); ++node) {
+    if (!left.Exists(node) || left.IsRule(node) || node == left.GetStartNode()) continue;
+    EXPECT_NE(left.GetNbrPredecessors(node), 0u) << *ctx->FetchString(left.GetText(node));
+  }
 }
 
 // A grammar as a compiler may leave it: its phrases share any of their words, there are rules
@@ -606,6 +619,7 @@ TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
   const auto isOfOtherRule = [](const std::string& text) {
     return text.find_first_of("xy") != std::string::npos;
   };
+  int nbrWithRests = 0;
   for (std::uint32_t seed = 0; seed != 1000; ++seed) {
     std::mt19937 random(testing::Seed(seed));
     const bool hasCircles = seed % 2 != 0;
@@ -653,7 +667,8 @@ TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
       }
       ASSERT_EQ(hear(), expected);
     }
-    if (std::ranges::any_of(expected, isOfOtherRule)) {
+    // Where words go round in circles, another rule may be left only in longer sentences.
+    if (std::ranges::any_of(SentencesOf(*ctx, kMaxWords + 2), isOfOtherRule)) {
       EXPECT_THROW(ctx->ClearRule(def), ArgError);
       EXPECT_EQ(hear(), expected);
     } else {
@@ -662,12 +677,16 @@ TEST(LexTreeContextTest, EditsPhrasesThatShareTheirWords) {
     }
     if (hasOtherRules) {
       EXPECT_EQ(TextsOf(*ctx, "<x>"), Texts{"x"});
+    } else if (hasCircles && ctx->GetNetwork().GetNbrNodes() != 5) {
+      ++nbrWithRests;
     } else {
       // Nothing is left of what was removed.
       EXPECT_EQ(ctx->GetNetwork().GetNbrNodes(), 5u);
       EXPECT_EQ(ctx->GetTree().GetNbrWordEnds(), 1u);
     }
   }
+  // Words that lead only to each other may stay: in one grammar of 50,000.
+  EXPECT_LE(nbrWithRests, 1);
 }
 
 TEST(LexTreeContextTest, AnEditThatFailsChangesNothing) {

@@ -429,13 +429,18 @@ void PhraseRemoval::Run() {
   for (const auto& [id, node] : nodes_) {
     if (goes(node)) network_.ClearFollowers(id);
   }
-  for (const auto& [id, node] : nodes_) {
-    if (goes(node)) parts_.RemoveWord(id);
+  // What was shared may have lost all who led to it, too. In done_, each word stands behind those
+  // that follow it.
+  const auto removeIfAlone = [this](NodeId node) {
+    const bool isAlone = network_.Exists(node) && network_.GetNbrPredecessors(node) == 0;
+    if (isAlone) parts_.RemoveWord(node);
+  };
+  for (const std::uint32_t visit : done_ | std::views::reverse) {
+    const NodeId node = visits_[visit].node;
+    if (!nodes_.at(node).isFixed) removeIfAlone(node);
   }
   for (const Step& step : steps_) {
-    const bool isAlone = step.to == kLastWord && network_.Exists(step.follower) &&
-                         network_.GetNbrPredecessors(step.follower) == 0;
-    if (isAlone) parts_.RemoveWord(step.follower);
+    if (step.to == kLastWord) removeIfAlone(step.follower);
   }
 }
 
