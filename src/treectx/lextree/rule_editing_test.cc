@@ -36,11 +36,24 @@ PhraseWord MakeWord(LexTreeParts& parts, char letter) {
           {parts.tree.MakePath({TranscriptionType::Phones, {}, phones}, *parts.dictionary)}};
 }
 
+// The nodes of a place, where nothing leads back: what its entry leads to before the exit.
+std::set<NodeId> NodesWithin(const WordNetwork& network, const RuleNames::Place& place) {
+  std::set<NodeId> nodes{place.entry};
+  for (const NodeId node : nodes) {  // those that are added come later
+    if (node == place.exit) continue;
+    for (const auto followers : {network.RulesAfter(node), network.WordsAfter(node)}) {
+      nodes.insert(followers.begin(), followers.end());
+    }
+  }
+  nodes.erase(place.exit);
+  return nodes;
+}
+
 char RandomLetter(std::mt19937& random) { return static_cast<char>('a' + random() % 3); }
 
 // As a compiler may leave it: phrases share beginnings and ends and lead through other rules, and
 // the two rules "r" and "q" lie anywhere. Unless it is `wild`, nothing leads back, and no node is
-// the entry of one rule and the exit of another.
+// the entry of one place and the entry or exit of another.
 LexTreeParts MakeRandomGrammar(std::mt19937& random, bool wild) {
   LexTreeParts parts = LexTreeParts::MakeEmpty(Model(), 0, true, false);
   WordNetwork& network = parts.network;
@@ -69,9 +82,9 @@ LexTreeParts MakeRandomGrammar(std::mt19937& random, bool wild) {
       const std::size_t exit = entry + 1 + random() % (rules.size() - entry - 1) / 2 * 2;
       const RuleNames::Place place{rules[entry], rules[wild ? random() % rules.size() : exit]};
       const auto isSame = [&](const RuleNames::Place& other) {
-        return other.entry == place.entry && (!wild || other.exit == place.exit);
+        return other.entry == place.entry && other.exit == place.exit;
       };
-      if (std::ranges::any_of(places, isSame)) continue;
+      if (wild ? std::ranges::any_of(places, isSame) : entries.contains(place.entry)) continue;
       places.push_back(place);
       entries.insert(place.entry);
       network.SetFlags(place.entry, WordNetwork::kBoundary, true);
@@ -80,12 +93,24 @@ LexTreeParts MakeRandomGrammar(std::mt19937& random, bool wild) {
     grammar.rules.push_back({name, places});
   }
   parts.rules.AddGrammar(grammar);
+  // No sentence ends within a rule that stands in another one: compilers make no such rules, and
+  // what leads there goes when nothing is left behind them.
+  std::set<NodeId> inner;
+  for (std::size_t rule = 0; !wild && rule != 2; ++rule) {
+    for (const RuleNames::Place& outer : grammar.rules[rule].places) {
+      const std::set<NodeId> around = NodesWithin(network, outer);
+      for (const RuleNames::Place& place : grammar.rules[1 - rule].places) {
+        if (around.contains(place.entry)) inner.merge(NodesWithin(network, place));
+      }
+    }
+  }
   // Where a final rule follows, a node is final itself; but none before an entry for that.
   for (NodeId node = nbrNodes; node-- != 1;) {
     const auto rulesAfter = network.RulesAfter(node);
     const bool isFinal = std::ranges::any_of(
         rulesAfter, [&](NodeId rule) { return network.IsFinal(rule) && !entries.contains(rule); });
-    const bool isLast = rulesAfter.empty() && !entries.contains(node) && random() % 3 == 0;
+    const bool isLast =
+        rulesAfter.empty() && !entries.contains(node) && !inner.contains(node) && random() % 3 == 0;
     if (isFinal || isLast) network.SetFlags(node, WordNetwork::kFinal, true);
   }
   return parts;
