@@ -203,6 +203,11 @@ class RowJudge {
   void Extend(std::int64_t sum) {
     Finish(sum);
     for (const Item* next = After(); next != items_.data() + items_.size(); ++next) {
+      // To say a faint word again costs little, but one word doesn't fill two columns.
+      const auto isSame = [next](const Item* item) {
+        return item->word == next->word && item->indexedWord == next->indexedWord && item->isRow;
+      };
+      if (next->isRow && std::ranges::any_of(chain_, isSame)) continue;
       const std::int64_t gain = Gain(*next);
       chain_.push_back(next);
       Extend(sum + gain);

@@ -11,8 +11,8 @@
 
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
+#include "fst/depth_first.h"
 #include "testing/fst_probes.h"
-#include "testing/fst_workloads.h"
 #include "testing/full_grammar.h"
 #include "testing/neighbour_model.h"
 #include "testing/phrases.h"
@@ -541,7 +541,7 @@ TEST(ListContextEditingTest, WordsWithoutTextsKeepTheirIdsInOtherGrammars) {
   for (const Ref<ICtx>& grammar : {Ref<ICtx>(middle), Ref<ICtx>(outer)}) {
     const SearchFst network = grammar->QueryInterface<ICtxFst>()->FetchSearchFst();
     std::vector<std::uint32_t> outputs;
-    for (const fst::StateId id : fst::RecordFrontier(*network, 100)) {
+    for (const fst::StateId id : fst::SortTopologically(*network).finished) {
       const fst::FSTState state = network->FetchState(id, fst::kQueryAny);
       for (const fst::FSTArc& arc : state.Arcs()) outputs.push_back(arc.output);
     }

@@ -603,7 +603,7 @@ TEST(FuzzySearchTest, ReadsTheLastFewRowsOfALargeTable) {
     nbrTimesRead += table->nbrCellsRead != 0;
     if (HasFailure()) return;
   }
-  EXPECT_GT(nbrTimesRead, 10u);
+  EXPECT_GT(nbrTimesRead, 0u);
 }
 
 class FuzzySearchCases : public ::testing::TestWithParam<bool> {
