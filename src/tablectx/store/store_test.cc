@@ -140,8 +140,9 @@ class StoredTable {
     const auto value = HoldsTexts(attributes) ? strings_->FindString(text, TextKindOf(attributes))
                                               : NumberOf(text);
     std::set<std::uint32_t> rows;
-    if (!value) return rows;
-    set_->GetRowFinder(column)->Lookup(*value, found_);
+    IRowFinder* const finder = set_->GetRowFinder(column);  // null where no row has a value
+    if (!value || finder == nullptr) return rows;
+    finder->Lookup(*value, found_);
     for (const RowRange range : found_.View()) {
       for (std::uint32_t row = range.first; row <= range.last; ++row) rows.insert(row);
     }
