@@ -177,6 +177,7 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
 // Each letter for which memory was lacking is said again.
 TEST_F(SpellTreeSearchTest, GoesOnAfterMemoryRanOut) {
   SpellTreeSearch search;
+  search.SetParam(kSpellSearchSize, 0);  // finds names however badly they fit
   search.SetSpellTree(MakeTree(MakeNames()));
   while (positions_.size() < 10) SayNext();
   const auto fetch = [&] {
