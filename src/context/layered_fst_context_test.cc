@@ -106,7 +106,7 @@ TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
       ASSERT_EQ(TextsOf(*host), all.Phrases());
     }
   }
-  const CtxUserId unknown[] = {{0, 10}, {0, 99}};
+  const CtxUserId unknown[] = {{0, 10 + (*all.tuples.begin())[1]}, {0, 99}};
   EXPECT_EQ(fields.CheckUserIds("F2", "F1", unknown), 1u);
   EXPECT_THROW(fields.ActivateField("F9", {}, FieldStatus::Open), ArgError);
   EXPECT_THROW(fields.ActivateField("F1", "F9", FieldStatus::Open), ArgError);
