@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <memory_resource>
+#include <numeric>
 
 #include "context/layers/fields.h"
 #include "context/layers/fst_cache.h"
@@ -877,7 +878,11 @@ class SharedGuestsTest : public ::testing::Test {
 };
 
 TEST_F(SharedGuestsTest, AreTheSameEverywhere) {
-  for (std::uint32_t seed = 1; seed <= 600; ++seed) {
+  std::vector<std::uint32_t> seeds(600);
+  std::iota(seeds.begin(), seeds.end(), 1);
+  // Here a guest of a guest numbers its states anew while the grammar around both keeps its own.
+  seeds.push_back(2046235141u);
+  for (const std::uint32_t seed : seeds) {
     SCOPED_TRACE(seed);
     fst::TestRandom random(seed);
     // Those with guests go first.

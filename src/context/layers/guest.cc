@@ -203,14 +203,17 @@ CtxUserId CtxLayerGuests::GetUserId(std::uint32_t word) {
 }
 
 // Guests are in an update as long as they stand here: one of the host grammar's adds nothing to it.
+// This grammar comes first: it may have to let the guests number their states anew, which none does
+// once it is searched.
 void CtxLayerGuests::BeginUse(CtxUse use) {
+  CtxLayer::BeginUse(use);
   const bool reachesGuests = use == CtxUse::Recognizer || use == CtxUse::Search;
   std::size_t begun = 0;
   try {
     for (; reachesGuests && begun < guests_.size(); ++begun) guests_[begun].stay->BeginUse(use);
-    CtxLayer::BeginUse(use);
   } catch (...) {
     while (begun != 0) guests_[--begun].stay->EndUse(use);
+    CtxLayer::EndUse(use);
     throw;
   }
   if (use == CtxUse::Recognizer) ++nbrLoads_;
