@@ -136,6 +136,8 @@ void CombinePlain(const std::byte* block, std::uint32_t dims, const std::uint16_
         for (std::uint32_t i = 0; i < kLanes / 2; i += 2) std::memcpy(x + i, row, 2 * sizeof *x);
 #pragma GCC unroll 2
         for (std::uint32_t half = 0; half < kLanes; half += kLanes / 2) {
+          // -O3 would unroll this loop before it could make vector code of it.
+#pragma GCC unroll 1
           for (std::uint32_t i = 0; i < kLanes / 2; i++) {
             // In 16 bits, as they fit: a vector then holds more of them.
             const auto difference = static_cast<std::uint16_t>(means[half + i] - x[i]);
