@@ -467,20 +467,28 @@ std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
   if (phase_ != Phase::Reading) return std::nullopt;
   const std::optional<AudioType::Place> place = nativeType_.FindComponent(kDetectorState);
   if (!place) return std::nullopt;
-  const auto isMarked = [&](std::span<const std::byte> frame) {
+  // A silence is noticed late: its first frames still say that somebody speaks.
+  const auto isSilent = [this](std::uint32_t number) {
+    return std::ranges::any_of(savedSilences_, [number](const auto& silence) {
+      return number - silence.first < silence.second >> 16;
+    });
+  };
+  const auto isMarked = [&](std::uint32_t number, std::span<const std::byte> frame) {
     using State = FxEndpointer::State;
     const auto state = static_cast<State>(frame[place->offset]);
-    return state == State::Onset || state == State::Speech || state == State::OnsetInSilence;
+    const bool isSpeech =
+        state == State::Onset || state == State::Speech || state == State::OnsetInSilence;
+    return isSpeech && !isSilent(number);
   };
   const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
   replayPosition_ = std::max(replayPosition_, first);
   std::uint32_t next = replayPosition_;
   for (; next < nbrRead_; ++next) {
-    if (isMarked(history_.GetFrame(next))) return next + 1;
+    if (isMarked(next, history_.GetFrame(next))) return next + 1;
   }
   for (std::uint32_t i = 0; block_.CopyFrame(i, frame_.data()); ++i, ++next) {
     recordedType_.SwapFrameByteOrder({frame_.data(), frameSize_});
-    if (isMarked({frame_.data(), frameSize_})) return next + 1;
+    if (isMarked(next, {frame_.data(), frameSize_})) return next + 1;
   }
   return std::nullopt;
 }

@@ -462,8 +462,8 @@ TEST(SharedBlockTest, GoesOnBehindAnEnd) {
   EXPECT_EQ(pair.consumer.utterances.at(0).stream, expected);
 }
 
-// The consumer ends at frame 20, but the mark in frame 23 says that speech goes on. The same behind
-// a few frames that were withdrawn.
+// The consumer ends at frame 20, but the mark in frame 23 says that speech goes on. Those before it
+// lie in a silence that was told later. The same behind a few frames that were withdrawn.
 TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
   for (const std::uint32_t nbrWithdrawn : {0u, 5u}) {
     SCOPED_TRACE(nbrWithdrawn);
@@ -480,9 +480,10 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
       if (i != 0 && i == nbrWithdrawn) pair.writer.Notify(Notice::Withdrawn, 0);
       std::byte frame[5] = {};
       std::memcpy(frame, &i, 4);
-      frame[4] = std::byte(i == nbrWithdrawn + 23 ? 4 : 1);
+      frame[4] = std::byte(i <= nbrWithdrawn + 23 ? 4 : 1);
       pair.writer.PushData(frame);
     }
+    pair.writer.ReportEvent(Observation::TrailingSilence, nbrWithdrawn + 17, 6 << 16 | 4);
     pair.consumer.endsAtFrame = 21;
     pair.reader.Start();
     while (pair.consumer.utterances.size() < 2) ASSERT_FALSE(pair.reader.Process().ended);
