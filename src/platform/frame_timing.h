@@ -22,6 +22,12 @@ struct FrameTiming {
   std::uint32_t MsToFrames(std::uint32_t ms) const noexcept {
     return MulDivRound(ms, samplingFrequency, frameShift * 1000);
   }
+  // Times begin anew after 49 days: of all frames with this time, the one nearest to `current`.
+  std::uint32_t MsToNearestFrame(std::uint32_t ms, std::uint32_t current) const noexcept {
+    const std::uint32_t now = FramesToMs(current);
+    const std::uint32_t passed = now - ms;
+    return passed <= 0x80000000 ? current - MsToFrames(passed) : current + MsToFrames(ms - now);
+  }
   std::uint32_t SamplesToMs(std::uint32_t samples) const noexcept {
     return MulDivRound(samples, 1000, samplingFrequency);
   }

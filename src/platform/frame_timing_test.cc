@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <random>
@@ -27,6 +28,20 @@ TEST(MulDivRoundTest, FollowsTheExactQuotient) {
                                   (std::uint64_t{timing.frameShift} * 1000);
       const std::int64_t error = std::int64_t{timing.MsToFrames(ms)} - std::int64_t(exact);
       ASSERT_LE(std::abs(error), ms < 60'000 ? 0 : 1) << rate << " Hz, " << ms << " ms";
+    }
+  }
+}
+
+// Of a time that lies less than a minute away, also in the 50th day.
+TEST(FrameTimingTest, FindsTheFrameNearby) {
+  std::mt19937 random(testing::Seed(2));
+  for (const std::uint32_t rate : {8000u, 11025u, 16000u, 44100u, 48000u}) {
+    const FrameTiming timing{rate, rate / 100};
+    for (int i = 0; i < 20000; ++i) {
+      const std::uint32_t frame = i % 2 == 0 ? random() % 10000 : random() % 4'000'000'000u;
+      const std::uint32_t current = frame + random() % 10000 - std::min(frame, 5000u);
+      ASSERT_EQ(timing.MsToNearestFrame(timing.FramesToMs(frame), current), frame)
+          << rate << " Hz, at frame " << current;
     }
   }
 }

@@ -240,7 +240,7 @@ PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
   }
   AudioEvent& event = result.event;
   if ((event.bits & kEventAutoRestarted) != 0) {
-    DropBefore(type_.Timing().MsToFrames(event.timeMs));
+    DropBefore(type_.Timing().MsToNearestFrame(event.timeMs, firstFrame_));
     event.bits &= ~static_cast<std::uint32_t>(kEventAutoRestarted);
   }
   if (!event) {

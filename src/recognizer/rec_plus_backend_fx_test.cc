@@ -152,7 +152,7 @@ TEST(RecPlusBackendFXFrames, AreThoseOfTheUtterance) {
   type.SetPCM16(8000, 10);
   recognizer.SetAudioType(type);
   recognizer.Start();
-  recognizer.SetFrameOffset(1000);
+  recognizer.SetFrameOffset(0xFFFFFFFF / 10 - 500);  // after 49 days, times begin anew
   std::vector<std::byte> frame(160);
   for (std::uint32_t i = 0; i < 1000; ++i) {
     frame[0] = static_cast<std::byte>(i);

@@ -421,17 +421,18 @@ TEST_F(FxTest, ListensOnBehindASearchThatEndsByItself) {
     sound.Vowel(400, 120);
   }
   sound.Pause(1000);
-  std::vector<std::size_t> expected;
-  for (const bool saysWhere : {true, false}) {
+  // Returns where utterances begin when each is ended behind so many frames.
+  const auto listen = [&](std::size_t nbrFrames, bool saysWhere, std::uint32_t firstFrame) {
     Make(16000);
     fx_->SetParam(kFxEndpointing, 1);
     fx_->SetParam(kFxContinuous, 1);
-    Decider decider(60);
+    Decider decider(nbrFrames);
     decider.endsAll = true;
     decider.saysWhere = saysWhere;
     fx_->ReleaseConsumer();
     fx_->SetConsumer(decider);
     fx_->Start();
+    fx_->SetFrameOffset(firstFrame);
     bool isEndless = false;
     for (auto rest = sound.samples(); rest.size() >= 192 && !isEndless; rest = rest.subspan(192)) {
       PushResult answer = fx_->PushData(std::as_bytes(rest.first(192)));
@@ -442,10 +443,14 @@ TEST_F(FxTest, ListensOnBehindASearchThatEndsByItself) {
     fx_->Stop();
     fx_->ReleaseConsumer();
     fx_->SetConsumer(consumer_);
-    if (expected.empty()) expected = decider.begins;
-    EXPECT_EQ(decider.begins, expected);
-  }
+    for (std::size_t& begin : decider.begins) begin -= firstFrame;
+    return decider.begins;
+  };
+  const std::vector<std::size_t> expected = listen(60, true, 0);
   EXPECT_EQ(expected.size(), 3u);
+  EXPECT_EQ(listen(60, false, 0), expected);
+  // In the middle of a sound, and after 50 days, when times have begun anew.
+  EXPECT_EQ(listen(20, true, 360'000'000), listen(20, true, 0));
 }
 
 // The audio has ended, but its last frames are still on their way when the consumer decides.

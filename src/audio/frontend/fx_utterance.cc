@@ -444,7 +444,8 @@ void Fx::ServeConsumer(std::span<const std::byte> features) {
       if (u.isContinuous || u.consumer.wantsAnother) {
         Finish(std::nullopt);
         if (isEnd) {
-          const std::uint32_t frame = config_.outputType.Timing().MsToFrames(event.timeMs);
+          const std::uint32_t frame = config_.outputType.Timing().MsToNearestFrame(
+              event.timeMs, frameOffset_ + u.nbrPushed);
           graph_->EndAt(frame - std::min(frame, frameOffset_));
         } else if (IsListening()) {
           graph_->EndAt(u.nbrPushed);  // it doesn't say where

@@ -361,7 +361,7 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
       std::optional<std::uint32_t> next;
       if (keepsHistory) {
         const SharedBlockReader::Hold hold(block_);
-        replayPosition_ = nativeType_.Timing().MsToFrames(event.timeMs);
+        replayPosition_ = nativeType_.Timing().MsToNearestFrame(event.timeMs, nbrRead_);
         next = LookAhead();
         if (!next) FinishUtterance();
       } else {

@@ -51,7 +51,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   void Start() override {
     utterances.emplace_back();
     hasEnded_ = false;
-    nbrFrames_ = 0;
+    nbrFrames_ = offset_ = 0;
   }
   PushResult PushData(std::span<const std::byte> frame) override {
     if (!frame.empty()) {
@@ -62,10 +62,14 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     }
     PushResult result;
     if (hasEnded_) result.ended = endCode;
+    if (nbrFrames_ >= endsAtFrame) {
+      result.event = {kEventUtteranceEnd, type.Timing().FramesToMs(offset_ + nbrFrames_), this};
+    }
     return result;
   }
   void Stop() override { utterances.back().stream.push_back("stop"); }
   void SetFrameOffset(std::uint32_t frames) override {
+    offset_ = frames;
     utterances.back().stream.push_back(Text("offset", frames));
   }
   void Open() override {}
@@ -85,6 +89,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
  private:
   bool hasEnded_ = false;
   std::uint32_t nbrFrames_ = 0;
+  std::uint32_t offset_ = 0;
 };
 
 AudioType MakeType(std::uint16_t nbrBytes) {
@@ -463,8 +468,10 @@ TEST(SharedBlockTest, GoesOnBehindAnEnd) {
 }
 
 // The consumer ends at frame 20, but the mark in frame 23 says that speech goes on. Those before it
-// lie in a silence that was told later. The same behind a few frames that were withdrawn.
+// lie in a silence that was told later. The same behind a few frames that were withdrawn, and when
+// times begin anew there, as they do after 49 days.
 TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
+  constexpr std::uint32_t kFirst = 0xFFFFFFFF / 10 - 10;
   for (const std::uint32_t nbrWithdrawn : {0u, 5u}) {
     SCOPED_TRACE(nbrWithdrawn);
     Pair pair(60);
@@ -476,26 +483,30 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
     pair.writer.SetAudioType(type);
     pair.writer.Start();
     pair.writer.PassParam(1, 2);
+    const std::uint32_t begin = kFirst + nbrWithdrawn;
     for (std::uint32_t i = 0; i < nbrWithdrawn + 35; ++i) {
       if (i != 0 && i == nbrWithdrawn) pair.writer.Notify(Notice::Withdrawn, 0);
+      if (i == nbrWithdrawn) pair.writer.SetFrameOffset(begin);
       std::byte frame[5] = {};
       std::memcpy(frame, &i, 4);
       frame[4] = std::byte(i <= nbrWithdrawn + 23 ? 4 : 1);
       pair.writer.PushData(frame);
     }
-    pair.writer.ReportEvent(Observation::TrailingSilence, nbrWithdrawn + 17, 6 << 16 | 4);
+    pair.writer.ReportEvent(Observation::TrailingSilence, begin + 17, 6 << 16 | 4);
     pair.consumer.endsAtFrame = 21;
     pair.reader.Start();
-    while (pair.consumer.utterances.size() < 2) ASSERT_FALSE(pair.reader.Process().ended);
+    for (int i = 0; pair.consumer.utterances.size() < 2; ++i) {
+      ASSERT_FALSE(pair.reader.Process().ended || i == 100);
+    }
     pair.consumer.endsAtFrame = 1000;
     pair.writer.Notify(Notice::Ended, 0);
     while (!pair.reader.Process().ended) {
     }
     const Calls& second = pair.consumer.utterances[1];
     EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});
-    EXPECT_EQ(second.observations, std::vector<std::string>{Text("confirmed", nbrWithdrawn + 24)});
+    EXPECT_EQ(second.observations, std::vector<std::string>{Text("confirmed", begin + 24)});
     ASSERT_GT(second.stream.size(), 3u);
-    EXPECT_EQ(second.stream[0], Text("offset", nbrWithdrawn + 16));
+    EXPECT_EQ(second.stream[0], Text("offset", begin + 16));
     EXPECT_EQ(second.stream[1], Text("frame", nbrWithdrawn + 16));
     EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
   }
