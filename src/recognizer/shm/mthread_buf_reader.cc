@@ -257,9 +257,13 @@ void MThreadBufReader::ReplayForwards() {
   while (const std::optional<Entry> entry = block_.TakeEntry(SharedBlock::kForwards)) {
     const auto& [kind, a, b] = *entry;
     consumer_->ReportEvent(static_cast<Observation>(kind), a, b);
-    if (kind == static_cast<std::uint32_t>(Observation::TrailingSilence)) {
-      savedSilences_.emplace_back(a, b);
-    }
+    const bool isSilence = kind == static_cast<std::uint32_t>(Observation::TrailingSilence);
+    if (!isSilence || history_.capacity() == 0) continue;
+    // Those that ended before the history begins concern no restart, and streams may be endless.
+    std::erase_if(savedSilences_, [this](const auto& silence) {
+      return silence.first + (silence.second >> 16) <= history_.GetFirstKept();
+    });
+    savedSilences_.emplace_back(a, b);
   }
 }
 

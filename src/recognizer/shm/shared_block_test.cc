@@ -17,6 +17,8 @@
 #include "platform/error.h"
 #include "recognizer/shm/mthread_buf_reader.h"
 #include "recognizer/shm/mthread_buf_writer.h"
+#include "recognizer/singlethread/single_thread_rec.h"
+#include "testing/allocation_counter.h"
 #include "testing/seed.h"
 
 namespace tessal {
@@ -544,6 +546,31 @@ TEST(SharedBlockTest, RepeatsNothingThatWasWithdrawn) {
                                              "frame30/0",  "frame31/0", "frame32/0",
                                              "frame33/0",  "frame34/0", "notice3/0"};
   EXPECT_EQ(pair.consumer.utterances[1].stream, expected);
+}
+
+// Of an endless stream.
+TEST(SharedBlockTest, KeepsOnlySilencesThatARestartNeeds) {
+  for (const ParamValue keepsHistory : {0u, 1u}) {
+    EndConsumer nobody;
+    Pair pair(60);
+    pair.reader.SetParam(kReaderKeepsHistory, keepsHistory);
+    pair.reader.ReleaseConsumer();
+    pair.reader.SetConsumer(nobody);
+    pair.writer.Start();
+    pair.reader.Start();
+    const std::vector<std::byte> frame(5);
+    const auto listen = [&](std::uint32_t begin, std::uint32_t end) {
+      for (std::uint32_t i = begin; i != end; ++i) {
+        pair.writer.PushData(frame);
+        pair.writer.ReportEvent(Observation::TrailingSilence, i, 1 << 16 | 1);
+        pair.reader.Process();
+      }
+    };
+    listen(0, 100);
+    const std::size_t before = testing::GlobalAllocations();
+    listen(100, 10000);
+    EXPECT_EQ(testing::GlobalAllocations(), before);
+  }
 }
 
 // While speech goes on all the time. Whoever ends within five frames would begin there again.
