@@ -584,6 +584,17 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
        "audio"},
       {"one is enough", setParam(REC_PARAM_AUTORESTART, 0), [&](Driver& d) { return say(d, 9); },
        "decoded@30 searched@30 result@30 a[0,30) over@30 - end of speech"},
+      {"speech is withdrawn whose end wasn't told yet", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         trace += d.Describe(d.recognizer->PushData(std::vector<std::byte>(d.frameBytes)).event);
+         d.recognizer->Notify(Notice::Withdrawn, 0);
+         trace += " " + d.Push(0);
+         trace += d.Push(2);
+         d.recognizer->Notify(Notice::Ended, 0);
+         return trace + d.Push(0);
+       },
+       "decoded@30 searched@30 searched@50 result@50 a[30,50) - end of audio"},
       {"longer frames",
        [](Driver& d) {
          AudioType type;

@@ -190,9 +190,11 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
   ready_.clear();
   kept_.clear();
   choice_.reset();
-  // Nobody can fetch the results any more of which they tell.
-  std::erase_if(events_,
-                [](const AudioEvent& event) { return (event.bits & kEventResultReady) != 0; });
+  // Nobody can fetch the results any more of which they tell, and what follows has its own end.
+  std::erase_if(events_, [](const AudioEvent& event) {
+    return (event.bits & (kEventResultReady | kEventUtteranceEnd | kEventOnlyModelFreeLeft |
+                          kEventAllSearchesDone)) != 0;
+  });
   utterance_.restarts = false;
   state_ = RECSTATE_READY;
   failure.Try([&] { notifier_.Exit(command.beginsAnew ? RECSTATE_RUNNING : RECSTATE_READY); });
