@@ -152,8 +152,8 @@ class Recognizer final : public AudioConsumer,
     std::vector<std::byte> savedState;   // of the calculator, while second passes run
     NodeReports reports;
     std::optional<SearchNet> net;
-    std::vector<Ref<ICtx>> contexts;            // that are searched
-    std::vector<Ref<SearchNode>> contextNodes;  // by context
+    std::vector<Ref<ICtx>> contexts;             // that are searched
+    std::vector<Ref<DecoderNode>> contextNodes;  // by context
     Ref<PhoneLoopNode> phoneLoop;
   };
   struct Marker {

@@ -681,7 +681,8 @@ TEST(RecognizerTest, RecoversFromFailures) {
     return trace + driver.Push(0) + " " + driver.searches.TakeLog();
   };
   std::string expected;
-  for (std::uint32_t call = 0;; ++call) {
+  for (std::uint32_t run = 0;; ++run) {
+    const std::uint32_t call = run / 2;
     Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {}}});
     driver.searches.hasSecondPass = true;
     if (call == 0) expected = say(driver);
@@ -697,10 +698,14 @@ TEST(RecognizerTest, RecoversFromFailures) {
     // A host may look for a result, or go on as if nothing had happened.
     const bool hasResult = driver.recognizer->GetState() == RECSTATE_RESULTREADY;
     EXPECT_EQ(hasResult, GetsResult(*driver.recognizer));
-    if (driver.recognizer->GetState() == RECSTATE_RUNNING) driver.recognizer->PushData({});
+    const bool goesOn = run % 2 == 0 && driver.recognizer->GetState() == RECSTATE_RUNNING;
+    if (goesOn) driver.recognizer->PushData({});
     driver.recognizer->Stop();
     EXPECT_EQ(driver.recognizer->GetState(), RECSTATE_READY);
-    driver.searches.TakeLog();
+    const std::string calls = driver.searches.TakeLog();
+    const auto findLast = [&](const char* what) { return static_cast<int>(calls.rfind(what)); };
+    EXPECT_GE(findLast("a.Release"), findLast("a.Start")) << "its grammar would stay locked";
+    EXPECT_GE(findLast("b.Release"), findLast("b.Start"));
     ASSERT_EQ(say(driver), expected);
   }
 }

@@ -47,7 +47,7 @@ void Recognizer::StartUtterance() {
   nodes_ = SearchNodeList();
   utterance_.hasPhoneLoop = network_->phoneLoop && UsesPhoneLoop();
   if (utterance_.hasPhoneLoop) nodes_.Add(network_->phoneLoop);
-  for (const Ref<SearchNode>& node : network_->contextNodes) nodes_.Add(node);
+  for (const Ref<DecoderNode>& node : network_->contextNodes) nodes_.Add(node);
 }
 
 // What the chain says during the utterance.
@@ -184,6 +184,10 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
   failure.Try([&] { notifier_.Enter(state_, IsSecondPassPending()); });
   failure.Try([&] { nodes_.Broadcast(command); });
   failure.Try([&] { nodes_.FinishAll(); });
+  // Also what was kept for a second search that hasn't begun: it locks the grammar.
+  for (const Ref<DecoderNode>& node : network_->contextNodes) {
+    failure.Try([&] { node->decoder().ReleaseSearchData(); });
+  }
   extraNodes_.clear();
   network_->reports.clear();
   collected_.clear();

@@ -22,7 +22,7 @@ DecoderSetup SearchNet::SetupFor(Ref<ICtx> context) const {
   return decoder;
 }
 
-Ref<SearchNode> SearchNet::MakeContextNode(Ref<ICtx> context) {
+Ref<DecoderNode> SearchNet::MakeContextNode(Ref<ICtx> context) {
   std::unique_ptr<IDecoder> decoder = setup_.services->CreateDecoder(SetupFor(context));
   if (context->UsesKindNetwork()) return Make<PluginNode>(std::move(decoder));
   if (context->GetDecodingStrategy() != 0) return Make<BackwardNode>(std::move(decoder));

@@ -16,7 +16,7 @@ class SearchNet {
   SearchNet& operator=(const SearchNet&) = delete;
 
   // The first search of a grammar.
-  Ref<SearchNode> MakeContextNode(Ref<ICtx> context);
+  Ref<DecoderNode> MakeContextNode(Ref<ICtx> context);
   // Null when the searches have none for the model.
   Ref<PhoneLoopNode> MakePhoneLoopNode(AcMod& model);
   Ref<SearchNode> MakeResultNode(const SecondPassWanted& wanted, std::uint32_t frame);
