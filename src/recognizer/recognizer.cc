@@ -359,6 +359,7 @@ void Recognizer::Start() {
 
 Ref<IResult> Recognizer::FetchResult() {
   if (state_ != RECSTATE_RESULTREADY) throw StateError(state_, "No result is ready");
+  MarkResult(*ready_.front());  // hosts may ask for that when they hear of it
   return ready_.front();
 }
 

@@ -245,6 +245,7 @@ class Recognizer final : public AudioConsumer,
   void TakeResult(Ref<IResult> result, std::uint32_t index);
   void ChooseBest(const Ref<NBestResult>& result);
   void JudgeResult(IResult& result) const;
+  void MarkResult(IResult& result) const;
   void DeliverResult();
   void AfterResult();
   void EndAllSearches();

@@ -664,6 +664,15 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
   }
 }
 
+TEST(RecognizerTest, TellsAllThatIsKnownWhenAskedOnceTheResultIsReady) {
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
+  driver.stopsIn = RECSTATE_RESULTREADY;
+  driver.recognizer->Start();
+  driver.Push(3);
+  driver.recognizer->Config().SetParam(REC_PRIVPARAM_MARKRESULTS, 1);
+  EXPECT_TRUE(driver.recognizer->FetchResult()->As<NBestResult>()->GetLoggedFlag());
+}
+
 bool GetsResult(Recognizer& recognizer) {
   try {
     return recognizer.FetchResult() != nullptr;

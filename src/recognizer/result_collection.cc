@@ -230,11 +230,17 @@ void Recognizer::JudgeResult(IResult& result) const {
   } else if (utterance_.hasPhoneLoop) {
     nBest->UpdateIsSpeech(network_->phoneLoop->GetLoopScore());
   }
-  if (params_.GetParam(REC_PRIVPARAM_MARKRESULTS) != 0) nBest->SetLoggedFlag(true);
+}
+
+void Recognizer::MarkResult(IResult& result) const {
+  NBestResult* const nBest = result.As<NBestResult>();
+  if (nBest == nullptr || params_.GetParam(REC_PRIVPARAM_MARKRESULTS) == 0) return;
+  nBest->SetLoggedFlag(true);
 }
 
 void Recognizer::DeliverResult() {
   JudgeResult(*ready_.front());
+  MarkResult(*ready_.front());
   if (!consumer_ || !consumer_->TakesPart()) return;
   consumer_->PushResult(ready_.front());
   if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) {
