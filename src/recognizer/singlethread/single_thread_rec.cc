@@ -36,11 +36,7 @@ SingleThreadRec::SingleThreadRec(const Setup& setup)
 SingleThreadRec::~SingleThreadRec() {
   FirstFailure ignored;
   if (consumer_) ignored.Try([&] { ReleaseResultConsumer(); });
-  while (!contexts_.empty()) {
-    const Loaded loaded = contexts_.back();
-    contexts_.pop_back();
-    ignored.Try([&] { Unload(loaded); });
-  }
+  UnloadFrom(0);
   if (gateContext_) ignored.Try([&] { gate_.RemoveCtx(); });
   ignored.Try([&] { tap_.ReleaseConsumer(); });
   ignored.Try([&] { gate_.ReleaseConsumer(); });
@@ -215,6 +211,16 @@ void SingleThreadRec::Load(Ref<ICtx> context, bool isPolled) {
 void SingleThreadRec::Unload(const Loaded& loaded) {
   loaded.record->recognizer->RemoveCtx(*loaded.context);
   if (loaded.record->recognizer->GetNbrCtx() == 0) DeleteRecord(*loaded.record);
+}
+
+void SingleThreadRec::UnloadFrom(std::size_t first) noexcept {
+  FirstFailure ignored;
+  while (contexts_.size() > first) {
+    const Loaded loaded = contexts_.back();
+    contexts_.pop_back();
+    ignored.Try([&] { Unload(loaded); });
+  }
+  UpdateFlags();
 }
 
 void SingleThreadRec::UpdateFlags() {

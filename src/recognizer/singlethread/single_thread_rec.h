@@ -218,6 +218,8 @@ class SingleThreadRec final : public IRecognizer,
   void DeleteRecord(Record& record);
   void Load(Ref<ICtx> context, bool isPolled);
   void Unload(const Loaded& loaded);
+  // The grammar with this place, and those behind it.
+  void UnloadFrom(std::size_t first) noexcept;
   void UpdateFlags();
   bool HasUserWords() const;
   Ref<FxNNSections> GetCommonSections();

@@ -678,10 +678,12 @@ TEST_F(SingleThreadRecTest, AsksForGrammars) {
         *count = static_cast<std::uint32_t>(asked.contexts.size());
         return 0;
       }};
-  // An answer with one that is missing leaves nothing behind.
-  Poll missing{{grammar_.get(), nullptr}, 1};
-  EXPECT_THROW(recognizer_->ProcessPollCtx(host.audio, &host, functions, &missing), ArgError);
-  EXPECT_EQ(recognizer_->GetNbrCtx(), 0u);
+  // An answer with one that is missing, or refused, leaves nothing behind.
+  for (ICtx* const second : {static_cast<ICtx*>(nullptr), static_cast<ICtx*>(grammar_.get())}) {
+    Poll wrong{{grammar_.get(), second}, 1};
+    EXPECT_THROW(recognizer_->ProcessPollCtx(host.audio, &host, functions, &wrong), Error);
+    EXPECT_EQ(recognizer_->GetNbrCtx(), 0u);
+  }
   recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
   EXPECT_EQ(host.Take(), expectedOfAll);
 }

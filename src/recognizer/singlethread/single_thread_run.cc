@@ -219,7 +219,13 @@ void SingleThreadRec::PollContexts(Run& run) {
           "not both.");
     }
   }
-  for (ICtx* const context : polled) Load(Ref<ICtx>(context), true);
+  const std::size_t nbrBefore = contexts_.size();
+  try {
+    for (ICtx* const context : polled) Load(Ref<ICtx>(context), true);
+  } catch (...) {
+    UnloadFrom(nbrBefore);
+    throw;
+  }
   AttachRecording(run);
   Set(kStrIsPolling, false);
   readingSplitter_.SetEndMode(GetEndMode());
