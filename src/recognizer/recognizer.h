@@ -41,7 +41,9 @@ namespace tessal {
 
 inline constexpr ParamId REC_PARAM_DISTCALC_UNITOFFSET = 0x195aaf04;
 inline constexpr ParamId REC_PARAM_DISTCALC_LIMIT = 0x195d6d2a;
-// The next utterance begins by itself.
+// The next utterance begins by itself. In a quiet room its search goes on, and remembers all of that,
+// 40 MB an hour, unless the grammar's kMaxSearchMs ends it. Hosts that listen on with kFxContinuous
+// need neither.
 inline constexpr ParamId REC_PARAM_AUTORESTART = 0x2705bf4d;
 // Whether a search tells speech from other sounds: 0 no, 1 yes, 2 where the model can.
 inline constexpr ParamId ZR_REC_PARAM_EXTRAEVENT_ENABLE = 0x1944ed08;
