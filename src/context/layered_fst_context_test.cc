@@ -460,13 +460,14 @@ TEST_P(LayersTest, ChangesThatFailChangeNothing) {
 
 TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
   fst::TestRandom random(7);
-  const auto host = Make(FullGrammar(RandomTuples(random)));
+  GrammarData data = FullGrammar(RandomTuples(random));
+  data.extInfo->AddSlot(0x40000009, "unused", {});  // nothing leads there
+  const auto host = Make(std::move(data));
   const auto guest = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
   const auto other = LoadGrammar(StoreGrammar(ListGrammar(random, "other"), Form::Compiled));
   guest->QueryInterface<ICtxGuestMerge>()->AddGuest(other, ICtxGuestMerge::kStoredGuests);
   auto& slots = *host->QueryInterface<ICtxHostSlots>();
-  slots.AddGuest("name", guest, false);
-  slots.AddGuest("town", guest, false);
+  for (const char* const slot : {"name", "town", "unused"}) slots.AddGuest(slot, guest, false);
   host->QueryInterface<ICtxGuestMerge>()->AddGuest(other, ICtxGuestMerge::kStoredGuests);
   host->Config().SetParam(ZR_CTX_PARAM_BEAM, 1234);
 

@@ -95,7 +95,8 @@ void ReadLists(ByteReader& in, Table& table) {
   }
 }
 
-// Records with an empty list are left out: readers take them for damage, and they mean nothing.
+// Only the last record may have an empty list: a slot that stands nowhere, but can be filled.
+// Readers take others for damage, so they are left out.
 template <class Table>
 ByteWriter WriteLists(const Table& table) {
   std::uint32_t count = 0;
@@ -103,7 +104,8 @@ ByteWriter WriteLists(const Table& table) {
   ByteWriter heads;
   ByteWriter values;
   for (const auto& record : table) {
-    if (record.value.empty()) continue;
+    const bool isLast = &record == &table[table.size() - 1];
+    if (record.value.empty() && !isLast) continue;
     heads.U32(record.label);
     heads.U32(total);
     values.Array(std::span(record.value));

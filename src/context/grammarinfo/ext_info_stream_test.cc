@@ -73,7 +73,7 @@ TEST(ExtInfoStreamTest, SectionsHaveTheStatedBytes) {
                                                   0x40000002, 0x746f6c73, 0xAAAAAA00,    // "slot"
                                                   0x40000003, 0xAAAAAA00,                // ""
                                                   0x40000004, 0x656c7572, 0xAAAAAA00));  // "rule"
-  // A slot without places would make the section unreadable.
+  // A slot without places would make the section unreadable, unless it is the last one.
   EXPECT_THAT(WordsOf(owner, kSlots),
               ElementsAre(2, 3, 0x40000001, 0, 0x40000002, 1, 3, 7, 50, 4, 8, 0, 5, 9, 0));
   EXPECT_THAT(WordsOf(owner, kActivatables), ElementsAre(1, 2, 0x40000003, 0, 7, 9));
