@@ -271,6 +271,7 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
   simple->SetFst(GrammarWithOneWord().fst.Finish());
   slots.AddGuest("town", simple, false);
   EXPECT_THROW(simple->SetFst(GrammarWithOneWord().fst.Finish()), StateError);
+  EXPECT_THROW(SaveGrammar(*host), StateError) << "it has no dictionary of its own";
   slots.RemoveGuest("town");
   simple->SetFst(GrammarWithOneWord().fst.Finish());
   LineLog log;

@@ -1,5 +1,7 @@
 #include "context/simple_fst_context.h"
 
+#include "platform/error.h"
+
 namespace tessal {
 
 CtxView SimpleFstContext::DescribeGrammar() const {
@@ -16,6 +18,8 @@ void* SimpleFstContext::QueryInterfaceById(InterfaceId id) {
 }
 
 void SimpleFstContext::Archive(BlockStreamWriter& writer) {
+  // Guests may be heard with the dictionary of their host grammar, but aren't stored with it.
+  if (!IsReadyToArchive()) throw StateError(GetState(), "The grammar lacks network or dictionary");
   if (!writer.IsTypeSet()) writer.SetStreamType(BINBLOCKFSTCONTEXT_TYPE, 0x20000);
   ArchiveGrammar(writer);
   if (extInfo_) extInfo_->Archive(writer);

@@ -37,7 +37,7 @@ class SimpleFstContext final : public FstContext, public IArchivable {
   bool HasRules() const override { return extInfo_ && extInfo_->GetNbrRules() != 0; }
 
   bool IsReadyToArchive() const override { return hmmDict_ && (fst_ || syntaxFst_); }
-  // Writes a stream that is read back as a layered context. REQUIRES: IsReadyToArchive().
+  // Writes a stream that is read back as a layered context. StateError unless IsReadyToArchive().
   void Archive(BlockStreamWriter& writer) override;
   void ArchiveGuest(BlockStreamWriter& writer) override { Archive(writer); }
 
