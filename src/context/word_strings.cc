@@ -97,7 +97,11 @@ WordStrings::WordStrings(const BlockStreamReader& stream,
     hasKeyMap_ = true;
     keys_ = ReadIdArray(keys->bytes());
   }
-  if (pool_ != nullptr) CheckSignature(stream);
+  if (pool_ != nullptr) {
+    CheckSignature(stream);
+  } else if (const auto signature = stream.FetchDependency(BINBLOCKCTX_SECTIONID_STRINGPOOL)) {
+    storedSignature_ = *signature;  // the texts are in a pool that isn't here
+  }
 }
 
 void WordStrings::CheckSignature(const BlockStreamReader& stream) {

@@ -126,7 +126,7 @@ class WordStrings {
   bool ownsPool_ = false;
   bool hasKeyMap_ = false;  // else the word is its key
   std::vector<std::uint32_t> keys_;
-  // Of the stream: a pool of the host need not tell its own unless that changes.
+  // Of the stream: a pool of the host may be missing, and need not tell its own unless that changes.
   std::optional<std::string> storedSignature_;
 };
 

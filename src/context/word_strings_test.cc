@@ -190,6 +190,11 @@ TEST(WordStringsTest, KeepTheSignatureOfTheirStream) {
   const WordStrings strings(again.Read(), pool);
   EXPECT_EQ(strings.Fetch(0), "a");
   EXPECT_EQ(strings.Fetch(1), std::nullopt);
+
+  // Also when the pool isn't there, as long as words are their keys.
+  const Stream keys([&](BlockStreamWriter& writer) { writer.WriteDependencies({&dependency, 1}); });
+  const Stream passedOn = Store(WordStrings(keys.Read(), nullptr));
+  EXPECT_EQ(WordStrings(passedOn.Read(), pool).Fetch(100), "a");
   EXPECT_EQ(host.lent, 0);
 }
 
