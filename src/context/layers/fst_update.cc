@@ -180,9 +180,10 @@ class FstUpdate::Merger {
   std::vector<FSTPatched::Replacement> TakeMap() { return std::move(map_); }
   const StateIdMap& ids() const noexcept { return ids_; }
   Ref<fst::FST> Finish() {
+    if (states_.empty()) Put({});  // a network without states can't be stored
     fst::FSTFlatBuilder builder(former_.fst_->statePool());
     for (const fst::FSTState& state : states_) builder.AddState(state);
-    if (!states_.empty()) builder.SetInitialState(0);
+    builder.SetInitialState(0);
     return builder.Finish(fst::FSTKIND_COMPACT2);
   }
 

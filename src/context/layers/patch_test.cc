@@ -122,6 +122,19 @@ std::vector<std::byte> Edit(Graph& graph, fst::TestRandom& random, const std::st
   return WriteUpdate(update);
 }
 
+// What both updates do one after the other, as one for the grammar "grammar".
+std::vector<std::byte> Merge(std::span<const std::byte> former,
+                             std::span<const std::byte> further) {
+  const auto update = FstUpdate::Open(OpenBytes(former), "grammar", LetterModel().get(),
+                                      fst::FSTStatePool::Create(), false, nullptr);
+  update->ApplyUpdate(OpenBytes(further), nullptr);
+  MemoryOutputStream merged;
+  BlockStreamWriter writer(merged, kMemory);
+  update->Archive(writer);
+  writer.Close();
+  return {merged.bytes().begin(), merged.bytes().end()};
+}
+
 TEST(PatchTest, UpdatesAreEditsOfTheNetwork) {
   int nbrDifferent = 0;
   for (std::uint32_t seed = 1; seed <= 200; ++seed) {
@@ -166,14 +179,8 @@ TEST(PatchTest, UpdatesAreEditsOfTheNetwork) {
     EXPECT_THROW(patchable.ApplyUpdate(OpenBytes(further), nullptr), DataError);
     patchable.ApplyUpdate(OpenBytes(stored), &refusal);
     EXPECT_EQ(refusal, UpdateRefusal::WrongType);
-    const auto update = FstUpdate::Open(OpenBytes(former), "grammar", LetterModel().get(),
-                                        fst::FSTStatePool::Create(), false, nullptr);
-    update->ApplyUpdate(OpenBytes(further), nullptr);
-    MemoryOutputStream merged;
-    BlockStreamWriter writer(merged, kMemory);
-    update->Archive(writer);
-    writer.Close();
-    patchable.ApplyUpdate(OpenBytes(merged.bytes()), nullptr);
+    const auto merged = Merge(former, further);
+    patchable.ApplyUpdate(OpenBytes(merged), nullptr);
     check(*grammar);
 
     // What the former update named is still found.
@@ -189,6 +196,26 @@ TEST(PatchTest, UpdatesAreEditsOfTheNetwork) {
     check(*grammar);
   }
   EXPECT_GT(nbrDifferent, 400);
+}
+
+TEST(PatchTest, UpdatesMayChangeNamesOnly) {
+  const auto rename = [](const char* name, fst::StateId firstState, const std::string& madeFor) {
+    fst::FSTFlatBuilder network;
+    network.AddState(0);
+    network.SetInitialState(0);
+    UpdateSpec update{firstState, network.Finish()};
+    ExtInfo info;
+    info.AddActivatable(kGreet, name, std::vector<fst::StateId>{1});
+    update.extInfo = &info;
+    update.identity = name;
+    update.madeFor = madeFor;
+    return WriteUpdate(update);
+  };
+  const auto grammar = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Compiled, "grammar"));
+  const auto merged = Merge(rename("hello", 1000, "grammar"), rename("hi", 2000, "hello"));
+  grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(merged), nullptr);
+  EXPECT_EQ(grammar->QueryInterface<ICtxRuleActivation>()->FetchRules(kActivatableNames),
+            std::vector<std::string>{"hi"});
 }
 
 // A network that is compiled while it is searched keeps only the states that its grammar
