@@ -58,8 +58,8 @@ void Context::LoadParams(const BlockStreamReader& stream) {
   if (section) params_.LoadAllParamsFromBinaryBuffer(section->bytes());
 }
 
-void Context::ArchiveParams(BlockStreamWriter& writer) const {
-  const Buffer stored = params_.WriteBinaryBuffer(
+void Context::ArchiveParams(BlockStreamWriter& writer, const ParamDB& params) {
+  const Buffer stored = params.WriteBinaryBuffer(
       [](ParamId id) { return std::ranges::find(kNeverStored, id) == std::end(kNeverStored); });
   writer.WriteSection(BINBLOCKCTX_SECTIONID_PARAMS, kParamsVersion, stored.bytes());
 }

@@ -67,7 +67,9 @@ class Context : public ICtx, protected ConfigObject {
 
   // Takes the stored parameters over, if there are any.
   void LoadParams(const BlockStreamReader& stream);
-  void ArchiveParams(BlockStreamWriter& writer) const;
+  void ArchiveParams(BlockStreamWriter& writer) const { ArchiveParams(writer, params_); }
+  // For a stream with other settings.
+  static void ArchiveParams(BlockStreamWriter& writer, const ParamDB& params);
   // Names the model and the string pool without which the stream means nothing. Comes last.
   void ArchiveDependencies(BlockStreamWriter& writer) const { ArchiveDependencies(writer, words_); }
   // For a stream with other texts.

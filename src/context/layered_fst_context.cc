@@ -273,7 +273,10 @@ void LayeredFstContext::Archive(BlockStreamWriter& writer) {
   }
   if (!merged.slots.empty()) merged.Archive(writer, kMergedGuestsSection);
 
-  ArchiveParams(writer);
+  // An active field switches this off for a while, and isn't saved.
+  ParamDB params = params_;
+  if (fields_ != nullptr && fields_->DropsSearchStates()) params.SetParam(kKeepSearchStates, 1);
+  ArchiveParams(writer, params);
   ArchiveDependencies(writer);
 }
 

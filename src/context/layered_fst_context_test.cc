@@ -738,6 +738,7 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   expected.start = 1;
   expected.startsInside = true;
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 0u);
+  EXPECT_EQ(LoadGrammar(SaveGrammar(*grammar))->Config().GetParam(kKeepSearchStates), 1u);
   EXPECT_EQ(TextsOf(*grammar), expected.Phrases());
   EXPECT_EQ(grammar->GetState(), kCtxStateFieldsActive);
   fields.ResetFields();

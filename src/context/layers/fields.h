@@ -64,6 +64,8 @@ class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
   void* QueryInterface(InterfaceId id) override;
   // While it is, the context says so in its state.
   bool IsActive() const noexcept { return isActive_; }
+  // Whether kKeepSearchStates is off only for that time.
+  bool DropsSearchStates() const noexcept { return dropsSearchStates_; }
 
   void ActivateField(std::string_view field, Name current, FieldStatus status) override;
   void ActivateFieldFrom(std::string_view start, std::string_view from,
