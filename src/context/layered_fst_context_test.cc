@@ -115,6 +115,29 @@ TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
   EXPECT_EQ(TextsOf(*host), all.Phrases());
 }
 
+// The form may go on in one state behind values that follow different ones.
+TEST_P(LayersTest, FieldsKeepWhatEarlierCallsHaveOpened) {
+  GrammarData data = FullGrammar({{0, 0, 0, 0}, {1, 1, 1, 1}, {1, 2, 2, 2}});
+  const auto stateBehind = [&](std::uint32_t userId) {
+    const CtxUserId id{0, userId};
+    return data.fieldInfo->GetStates(1, {&id, 1}).first[0];
+  };
+  data.fieldInfo->Merge({{stateBehind(11), stateBehind(10)}});
+  const auto form = Make(std::move(data));
+  auto& fields = *form->QueryInterface<ICtxFieldActivation>();
+  const CtxUserId ids[] = {{0, 10}, {0, 12}};
+  for (const FieldInfo::Name stop : {FieldInfo::Name(), FieldInfo::Name("F1")}) {
+    fields.ActivateField("F1", stop, FieldStatus::KnownIds);
+    fields.ActivateFieldFrom("F1", "F1", ids);
+    const Texts atOnce = TextsOf(*form);
+    fields.ResetFields();
+    fields.ActivateField("F1", stop, FieldStatus::KnownIds);
+    for (const CtxUserId& id : ids) fields.ActivateFieldFrom("F1", "F1", {&id, 1});
+    EXPECT_EQ(TextsOf(*form), atOnce);
+    fields.ResetFields();
+  }
+}
+
 TEST_P(LayersTest, EverythingInRandomOrder) {
   for (std::uint32_t seed = 1; seed <= 12; ++seed) {
     SCOPED_TRACE(seed);

@@ -22,6 +22,7 @@ CtxChanges CtxLayerFields::Rebuild(CtxChanges changes, CtxView& view) {
     status_ = std::move(status);
     current_.reset();
     continued_.Clear();
+    admitted_.Clear();
     isActive_ = false;
     KeepSearchStatesAgain();
   }
@@ -30,7 +31,7 @@ CtxChanges CtxLayerFields::Rebuild(CtxChanges changes, CtxView& view) {
 }
 
 std::function<void()> CtxLayerFields::MakeUndo(CtxChanges) {
-  return [this, restore = Restoring(partial_, status_, current_, continued_, isActive_),
+  return [this, restore = Restoring(partial_, status_, current_, continued_, admitted_, isActive_),
           drops = dropsSearchStates_] {
     restore();
     if (drops && !std::exchange(dropsSearchStates_, true)) SetParam(kKeepSearchStates, 0);
@@ -77,6 +78,7 @@ void CtxLayerFields::EndAt(std::span<const fst::StateId> states) {
 }
 
 void CtxLayerFields::Admit(std::uint32_t field, std::span<const fst::StateId> states) {
+  for (const fst::StateId state : states) admitted_.FindOrAdd(state);
   if (current_ == field) {
     EndAt(states);
   } else {
@@ -165,7 +167,9 @@ void CtxLayerFields::ContinueWithin(std::uint32_t field, const FieldInfo::States
     const bool isReached = is(begin, false, false) && !is(begin, true, false);
     if (!isReached) partial_->AddInitialStates({&begin, 1});
     Open({&begin, 1});
-    Block(fields().GetStatesLeadingTo(field, begin));
+    for (const fst::StateId end : fields().GetStatesLeadingTo(field, begin)) {
+      if (admitted_.Find(end) == admitted_.kNone) Block({&end, 1});
+    }
   }
   Admit(field, known.first);
 }
@@ -201,6 +205,7 @@ void CtxLayerFields::ResetFields() {
     status_.assign(status_.size(), FieldStatus::None);
     current_.reset();
     continued_.Clear();
+    admitted_.Clear();
     isActive_ = false;
     TellOuter(kStateChanged);
     KeepSearchStatesAgain();

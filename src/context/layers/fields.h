@@ -117,6 +117,8 @@ class CtxLayerFields final : public CtxLayer, public ICtxFieldActivation {
   // The states behind which known user ids were chosen already: what is chosen later comes in
   // addition.
   fst::IndexedSet<fst::StateId, Hash> continued_;
+  // The states behind known user ids. Later calls leave them open, though others may lead there.
+  fst::IndexedSet<fst::StateId, Hash> admitted_;
 };
 
 }  // namespace tessal
