@@ -37,6 +37,7 @@ class ICtxFieldActivation {
   using Name = std::optional<std::string_view>;
 
   // From now on a recognition begins where the fields say so, and ends with `current`, if given.
+  // Call ResetFields before: otherwise, what the last call chose still counts.
   virtual void ActivateField(std::string_view field, Name current, FieldStatus status) = 0;
   // REQUIRES: the status of `start` is KnownIds. Each call adds to those before.
   virtual void ActivateFieldFrom(std::string_view start, std::string_view from,
