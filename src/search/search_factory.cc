@@ -109,6 +109,11 @@ const SearchKind* Find(std::uint32_t kind) {
 std::unique_ptr<IDecoder> SearchFactory::CreateDecoder(const DecoderSetup& setup) {
   const SearchKind* const kind = Find(setup.context->GetKind());
   if (kind == nullptr) throw InternalError(0x7de65102, "No search for this kind of context");
+  // Plugins search by themselves, and rows are found by words that were heard already.
+  const bool needsModel = kind->kind != CTXKIND_PLUGIN && kind->kind != CTXKIND_FUZZYSEARCH;
+  if (needsModel && setup.context->BorrowAcMod() == nullptr) {
+    throw StateError(setup.context->GetState(), "The grammar has no acoustic model");
+  }
   return kind->makeDecoder(setup);
 }
 

@@ -32,7 +32,8 @@ class ISearchServices {
  public:
   virtual ~ISearchServices() = default;
 
-  // By the kind of the context; an InternalError for an unknown one.
+  // By the kind of the context; an InternalError for an unknown one. StateError when the search
+  // needs an acoustic model, and the context has none.
   virtual std::unique_ptr<IDecoder> CreateDecoder(const DecoderSetup& setup) = 0;
   // Null: the kind needs none.
   virtual std::unique_ptr<ISecondPassBuilder> CreateSecondPassBuilder(std::uint32_t kind) = 0;

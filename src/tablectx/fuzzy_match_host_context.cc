@@ -71,7 +71,8 @@ bool FuzzyMatchHostContext::IsParamValueValid(ParamId id, ParamValue value) cons
 void FuzzyMatchHostContext::LoadOnRecognizer() {
   if (table_) table_->LoadOnRecognizer();
   try {
-    if (table_ && expansion_ == nullptr) {
+    // Without a model there are no units, and no search.
+    if (table_ && expansion_ == nullptr && BorrowAcMod() != nullptr) {
       auto layer = std::make_unique<CtxLayerUnitExpansion>(top(), *BorrowAcMod());
       CtxLayerUnitExpansion* const added = layer.get();
       AddLayer(std::move(layer));

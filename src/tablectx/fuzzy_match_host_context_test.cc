@@ -20,13 +20,14 @@ std::vector<std::byte> StoreHost() {
                                testing::Form::Compiled, "", BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
 }
 
-Ref<FuzzyMatchHostContext> LoadHost(std::span<const std::byte> bytes) {
+Ref<FuzzyMatchHostContext> LoadHost(std::span<const std::byte> bytes,
+                                    const Ref<AcMod>& model = TableModel()) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   CtxFactory factory;
   AddFuzzyMatchHostContext(factory);
   AddLayeredFstContext(factory);
   const Ref<ICtx> host =
-      factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), TableModel());
+      factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), model);
   return Ref<FuzzyMatchHostContext>(dynamic_cast<FuzzyMatchHostContext*>(host.get()));
 }
 
@@ -181,6 +182,12 @@ TEST_F(FuzzyMatchHostContextTest, IsLoadedWithItsTableOrNotAtAll) {
   table_->UnloadFromRecognizer();
   host_->LoadOnRecognizer();
   host_->UnloadFromRecognizer();
+
+  // Without a model, too, like any other grammar. It is a search that needs one.
+  const auto bare = LoadHost(hostBytes_, nullptr);
+  bare->AddGuest(kBoth, LoadTable(tableBytes_, nullptr), false);
+  bare->LoadOnRecognizer();
+  bare->UnloadFromRecognizer();
 }
 
 // A table whose words are heard by a grammar of this kind could come to stand in that very grammar.
