@@ -66,8 +66,9 @@ void Context::ArchiveParams(BlockStreamWriter& writer, const ParamDB& params) {
 
 void Context::ArchiveDependencies(BlockStreamWriter& writer, const WordStrings& words) const {
   std::vector<Dependency> dependencies;
-  if (acMod_) dependencies.push_back(acMod_->GetDependencyInfo());
-  if (missingModel_) dependencies.push_back({BINBLOCKACMOD_STREAMTYPE, *missingModel_});
+  if (const auto model = GetModelIdentity()) {
+    dependencies.push_back({BINBLOCKACMOD_STREAMTYPE, *model});
+  }
   const std::optional<std::string> signature = words.GetPoolSignature();
   if (signature) dependencies.push_back({BINBLOCKCTX_SECTIONID_STRINGPOOL, *signature});
   writer.WriteDependencies(dependencies);

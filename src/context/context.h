@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "context/ctx.h"
 #include "context/word_strings.h"
@@ -36,6 +37,10 @@ auto ReadWhole(const Read& read) {
 class Context : public ICtx, protected ConfigObject {
  public:
   AcMod* BorrowAcMod() const override { return acMod_.get(); }
+  std::optional<std::string_view> GetModelIdentity() const override {
+    if (missingModel_) return *missingModel_;
+    return ICtx::GetModelIdentity();
+  }
   ICtx* BorrowParentCtx() const override { return parent_.get(); }
   void SetParentCtx(Ref<ICtx> parent) override { parent_ = std::move(parent); }
   IFactoryConfig& Config() override { return *this; }

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "context/ctx_user_id.h"
@@ -43,8 +44,15 @@ class ICtx : public RefCounted {
  public:
   virtual std::uint32_t GetKind() const = 0;
 
-  // The model for which the context was made; null when it needs none.
+  // The model for which the context was made; null when it needs none, or was loaded without it.
   virtual AcMod* BorrowAcMod() const = 0;
+  // The identity of that model, loaded or not; nothing when the context needs none, or doesn't know
+  // it. Good as long as this.
+  virtual std::optional<std::string_view> GetModelIdentity() const {
+    const AcMod* const model = BorrowAcMod();
+    if (model == nullptr) return std::nullopt;
+    return model->GetDependencyInfo().identity;
+  }
   // The context to which this one belongs: of a second pass, the first one's. Null: none.
   virtual ICtx* BorrowParentCtx() const = 0;
   virtual void SetParentCtx(Ref<ICtx> parent) = 0;

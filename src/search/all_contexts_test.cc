@@ -2,11 +2,21 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <functional>
 #include <memory_resource>
+#include <string>
+#include <vector>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
+#include "authoring/word_list_builder.h"
+#include "context/layers/host_slots.h"
 #include "distance/model/asr_stream_info.h"
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
+#include "treectx/lextree/lex_tree_context.h"
+#include "treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {
@@ -36,6 +46,55 @@ TEST(AllContextsTest, DescriptionsAcceptTheVersionsThatCanBeLoaded) {
       nbrAccepted += isAccepted;
     }
     EXPECT_GT(nbrAccepted, 0u);
+  }
+}
+
+// Whoever edits stored grammars need not have their models. But words of another one sound wrong.
+TEST(AllContextsTest, GrammarsKeepToTheirModelsWithoutThem) {
+  using authoring::ArchiveToBytes;
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const auto store = [](const std::string& modelName, const std::string& name) {
+    authoring::ModelSpec spec;
+    spec.identity = modelName;
+    spec.AddWakeUpSymbols();
+    const authoring::RandomMixtures mixtures(1, static_cast<std::uint32_t>(spec.phones.size()), 1,
+                                             spec.featureDim);
+    mixtures.FillIn(spec);
+    const Ref<AcMod> model = authoring::LoadModel(spec);
+    return std::array{
+        ArchiveToBytes(*authoring::MakeGrammar(model, {{{"word", {"a"}}}, {"word <more>"}})),
+        ArchiveToBytes(*NewRef<LexTreeContext>(model, LexTreeSpec{.grammar = name, .rule = "r"})),
+        ArchiveToBytes(*NewRef<TreeContext>(model))};
+  };
+  const auto load = [&](const std::vector<std::byte>& stored) {
+    return MakeCtxFactory().Create(BlockStreamReader(OpenMemoryReader(stored, memory), memory),
+                                   nullptr);
+  };
+  const auto [grammar, tree, list] = store("model", "first");
+  for (const bool isSame : {true, false}) {
+    const auto [more, moreOfTree, moreOfList] = store(isSame ? "model" : "other model", "second");
+    const auto update = [&](const auto& own, const auto& others) {
+      const Ref<ICtx> context = load(own);
+      context->QueryInterface<IPatchable>()->ApplyUpdate(OpenMemoryReader(others, memory), nullptr);
+    };
+    const std::function<void()> joins[] = {
+        [&] {
+          const Ref<ICtx> host = load(grammar);
+          host->QueryInterface<ICtxHostSlots>()->AddGuest("more", load(more), false);
+        },
+        [&] { update(tree, moreOfTree); }, [&] { update(list, moreOfList); },
+        [&] {
+          const Ref<ICtx> own = load(list);
+          dynamic_cast<TreeContext&>(*own).MergeCtx(dynamic_cast<TreeContext&>(*load(moreOfList)),
+                                                    0);
+        }};
+    for (const auto& join : joins) {
+      if (isSame) {
+        EXPECT_NO_THROW(join());
+      } else {
+        EXPECT_THROW(join(), Error);
+      }
+    }
   }
 }
 

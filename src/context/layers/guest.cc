@@ -74,7 +74,9 @@ std::optional<CtxLayerGuests::Problem> CtxLayerGuests::FindProblem(ICtx& guest,
     return Problem{"Guest context has different decoder.", Data,
                    "hGuestCtx, has different decoder!"};
   }
-  if (guest.BorrowAcMod() != self.BorrowAcMod()) {
+  // Whoever edits grammars need not have their models.
+  if (guest.BorrowAcMod() != self.BorrowAcMod() ||
+      guest.GetModelIdentity() != self.GetModelIdentity()) {
     return Problem{"Wrong buffers, acmod versions do not match.", Data,
                    "Wrong buffers, acmod versions do not match!"};
   }

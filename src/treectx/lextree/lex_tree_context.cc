@@ -269,9 +269,8 @@ void LexTreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusa
     if (*refusal != UpdateRefusal::None) return;
   }
   CheckType(stream);
-  if (BorrowAcMod() != nullptr) {
-    const Dependency model = BorrowAcMod()->GetDependencyInfo();
-    stream.CheckDependency(model.type, model.identity);
+  if (const auto model = GetModelIdentity()) {
+    stream.CheckDependency(BINBLOCKACMOD_STREAMTYPE, *model);
   }
   LexTreeParts other = ReadWhole([&] { return LexTreeParts::Read(stream, BorrowAcMod()); });
   LexTreeParts merged = parts_.Copy();

@@ -243,7 +243,8 @@ void TreeContext::MergeCtx(TreeContext& other, std::uint32_t idOffset,
   }
   const auto isTooHigh = [&](std::uint32_t id) { return id != kNoId && id >= kNoId - idOffset; };
   if (std::ranges::any_of(other.BorrowIdMap(), isTooHigh)) throw LimitError("Too many user ids");
-  if (BorrowAcMod() != nullptr && !other.parts_.pronunciations.Fit(*BorrowAcMod())) {
+  if (GetModelIdentity() != other.GetModelIdentity() ||
+      (BorrowAcMod() != nullptr && !other.parts_.pronunciations.Fit(*BorrowAcMod()))) {
     throw DataError("The word list is for another acoustic model");
   }
 
@@ -271,9 +272,8 @@ void TreeContext::ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) 
 }
 
 void TreeContext::MergeStream(const BlockStreamReader& stream) {
-  if (BorrowAcMod() != nullptr) {
-    const Dependency dependency = BorrowAcMod()->GetDependencyInfo();
-    stream.CheckDependency(dependency.type, dependency.identity);
+  if (const auto model = GetModelIdentity()) {
+    stream.CheckDependency(BINBLOCKACMOD_STREAMTYPE, *model);
   }
   if (HasUserIds() && !stream.HasSection(kTreeIdMapSection)) {
     throw DataError("IDMap section is missing!s");
