@@ -346,25 +346,51 @@ TEST_F(FxTest, FindsPhrasesBehindAMutedMicrophone) {
   }
 }
 
+// What the searches get of each utterance, and when, is as if the audio had never been cut.
 TEST_F(FxTest, ListensOnBehindAnUtterance) {
-  fx_->SetParam(kFxEndpointing, 1);
-  fx_->SetParam(kFxEndSilenceMs, 500);
-  fx_->SetParam(kFxContinuous, 1);
   std::vector<std::int16_t> samples;
   std::vector<std::uint32_t> begins;
   for (const std::size_t phrase : {17u, 3u, 24u}) {
-    const std::vector<std::int16_t> one = SayPhrase(16000, phrase);
+    std::vector<std::int16_t> one = SayPhrase(16000, phrase);
     begins.push_back(static_cast<std::uint32_t>(samples.size() / 16) +
                      FindLoudMs(one, 16000).first);
+    if (phrase == 24) {  // too loud
+      for (std::int16_t& sample : one) {
+        if (std::abs(sample) >= 200) sample = sample > 0 ? 32767 : -32768;
+      }
+    }
     samples.insert(samples.end(), one.begin(), one.end());
   }
+  constexpr ParamValue kBandsAndSamples = 1 << 15 | 1 << 17;
+  fx_->SetParam(kFxOutputMask, kBandsAndSamples);
+  const std::vector<std::vector<std::byte>> all = Listen(samples).frames;
+  const std::size_t nbrFrames = samples.size() / 192;
+  ASSERT_EQ(all.size(), nbrFrames);
+  const AudioType::Place place = *consumer_.type.FindComponent(kSamples);
+  for (std::size_t i = 0; i < nbrFrames; ++i) {
+    ASSERT_EQ(std::memcmp(&all[i][place.offset], &samples[i * 192], place.Bytes()), 0) << i;
+  }
+
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 500);
+  fx_->SetParam(kFxContinuous, 1);
   const Heard heard = Listen(samples);
+  auto frame = heard.frames.begin();
+  for (std::size_t at = 0; (at = heard.log.find("Offset", at)) != std::string::npos; ++at) {
+    auto expected = all.begin() + ValueOf(heard.log.substr(at), "Offset");
+    while (frame != heard.frames.end() && expected != all.end() && *frame == *expected) {
+      ++frame;
+      ++expected;
+    }
+  }
+  EXPECT_EQ(frame - heard.frames.begin(), std::ssize(heard.frames)) << heard.log;
   for (std::size_t i = 0; i < begins.size(); ++i) {
     const std::uint32_t found = TimeOf(heard, kEventSpeechConfirmed, i);
     EXPECT_LE(found, begins[i]);
     EXPECT_GE(found + 150, begins[i]);
     EXPECT_TRUE(i == 0 || TimeOf(heard, kEventUtteranceRestarts, i - 1) != 0xFFFFFFFF);
   }
+  EXPECT_NEAR(TimeOf(heard, kEventSignalCondition), begins[2], 100);
   EXPECT_NE(TimeOf(heard, kEventUtteranceEnd), 0xFFFFFFFF);
 }
 

@@ -277,7 +277,7 @@ PushResult Fx::PushNetworkFrame(std::span<const std::byte> frame) {
     }
   }
   if (IsListening() && (graph_->HasEnded(HostOutput::Features) || u.end.isWithoutSpeech)) {
-    graph_->Stop();
+    graph_->Rest();
   }
   if (!IsListening()) DeliverEnd();
   return EndCall();

@@ -167,6 +167,9 @@ class FrontEndGraph {
   // The next utterance in the same audio.
   void Continue();
   void EndAt(std::uint32_t frame);
+  // All features of the utterance are out. What has come of the audio behind it stays, and frames
+  // are counted on.
+  void Rest() noexcept { state_ = State::Idle; }
   void Stop();
   // Another speaker.
   void ForgetSpeaker();
