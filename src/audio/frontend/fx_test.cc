@@ -402,10 +402,12 @@ class Decider final : public AudioConsumer {
   std::vector<std::size_t> begins;  // of the utterances with features
   bool saysWhere = true;            // or only that it ended
   bool endsAll = false;             // or only the first one, and wants another
+  std::function<void()> onStart = [] {};
 
   void SetAudioType(const AudioType&) override {}
   void Start() override {
     log += "Start ";
+    onStart();
     hasEnded_ = false;
     if (endsAll) nbrFrames_ = 0;
   }
@@ -653,6 +655,16 @@ TEST_F(FxTest, StaysAsItWasWhenAChangeIsRefused) {
     EXPECT_THROW(fx_->SetFxConfig(authoring::LoadModel(spec)->BorrowFxNNSections()), InternalError);
     checkNothingChanged();
   }
+  // By a host that only now hears of the start.
+  Decider decider(SIZE_MAX);
+  decider.onStart = [&] { fx_->SetParam(kFxSensitivity, 60); };
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(decider);
+  EXPECT_THROW(fx_->Start(), StateError);
+  EXPECT_EQ(fx_->GetState(), kFxReady);
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(consumer_);
+  checkNothingChanged();
 }
 
 TEST_F(FxTest, WatchesTheClock) {

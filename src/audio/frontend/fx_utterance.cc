@@ -64,13 +64,15 @@ void Fx::Start() {
   leadIn_.Start(keepsLeadIn);
   utterance_.hasBegun = keepsLeadIn;
   graph_->Start();
+  // A host may hear of the start from the searches: it can't change anything any more.
+  BeginRunning();
   try {
     StartConsumer();
   } catch (...) {
+    EndRunning();
     graph_->Stop();
     throw;
   }
-  BeginRunning();
   LogTiming(kEventFxStarts);
 }
 
