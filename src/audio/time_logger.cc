@@ -264,6 +264,10 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
   const std::uint64_t value = values.empty() ? 0 : values[0];
   CountInterval(event, d, value);
   FollowWork(event, value);
+  // Searches that hear the front end itself may end while it still works: it counts up to here.
+  const bool isInTheMiddle =
+      isInFeatures_ && (event == RECEVENT_RUNNING_EXIT || event == RECEVENT_READY);
+  if (isInTheMiddle) CountInterval(kEventFxBlockEnds, d, 0);
   switch (event) {
     case RECEVENT_RESULTREADY_ENTER:
     case RECEVENT_RESULTREADY_EXIT:
@@ -310,6 +314,7 @@ void TimeLogger::Count(std::string_view publisher, EventId event,
     default:
       break;
   }
+  if (isInTheMiddle) CountInterval(kEventFxBlockBegins, d, 0);
 }
 
 void TimeLogger::WriteCounters(std::string_view publisher) {

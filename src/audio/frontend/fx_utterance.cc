@@ -67,13 +67,13 @@ void Fx::Start() {
   // A host may hear of the start from the searches: it can't change anything any more.
   BeginRunning();
   try {
+    LogTiming(kEventFxStarts);
     StartConsumer();
   } catch (...) {
     EndRunning();
     graph_->Stop();
     throw;
   }
-  LogTiming(kEventFxStarts);
 }
 
 void Fx::Stop() {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/json/parse.hpp>
+
 #include "audio/time_logger.h"
 #include "authoring/in_parallel.h"
 #include "context/fst_ctx_params.h"
@@ -695,7 +697,7 @@ TEST_F(SingleThreadRecTest, TellsWhereTheTimeWent) {
     std::vector<std::string> texts;
   } report;
   TimeLoggerSetup setup{};
-  setup.ticksPerSecond = 1000000;
+  setup.ticksPerSecond = 1000;
   setup.clockUser = setup.user = &report;
   setup.clock = [](void* user) { return ++static_cast<Report*>(user)->ticks; };
   setup.pfwrite = [](const void* data, std::size_t size, std::size_t count, void* user) {
@@ -716,6 +718,26 @@ TEST_F(SingleThreadRecTest, TellsWhereTheTimeWent) {
         "RecPlusBackendFX", "BackendFeatureExtractor", "Recognizer"}) {
     EXPECT_NE(text.find(block), std::string::npos) << block;
   }
+
+  // The older scheme counts by itself. The front end is still at work when a plugin ends.
+  logger.SetParam(kTimeLoggerScheme, 1);
+  Make(host);
+  recognizer_->SetLogger(&logger);
+  testing::PluginDouble plugin;
+  recognizer_->AddCtx(plugin.MakeContext());
+  for (int i = 0; i < 4; ++i) {
+    const std::uint32_t begin = report.ticks;
+    recognizer_->ProcessAudio(host.audio, &host);
+    const boost::json::value counted = boost::json::parse(report.texts.back());
+    const boost::json::value& context = counted.at("_contexts").at(0);
+    std::int64_t sum = context.at("_backEndPass1ContextsTimeMs").as_int64();
+    for (const char* const work : {"_featureExtractionMs", "_backEndPass1SharedMs"}) {
+      sum += counted.at(work).as_int64();
+    }
+    EXPECT_LT(sum, report.ticks - begin) << report.texts.back();
+    EXPECT_LT(counted.at("_overshootMs").as_int64(), report.ticks - begin);
+  }
+  recognizer_.reset();
 }
 
 // The command behind the wake-up phrase is heard from the end of the phrase on.
