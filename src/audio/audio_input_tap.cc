@@ -54,9 +54,9 @@ void AudioInputTap::Start() {
   Require(type_.HasFormat(), "No audio type was set");
   nbrFrames_ = 0;
   endCode_.reset();
-  isFrameAvailable_ = isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
+  // What came with the end can still be taken: the chain may have gone on in the same call.
+  isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
   events_.clear();
-  event_ = TapEvent();
   state_ = AUDIOTAPSTATE_RUNNING;
 }
 

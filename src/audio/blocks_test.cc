@@ -206,6 +206,10 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   const AudioEvent last = tap.PushData({}).event;
   EXPECT_EQ(last.bits, kTapHasFrame | kEventUtteranceEnd);
   EXPECT_EQ(last.timeMs, 10u);
+  // Nor is it lost when the next utterance begins before the owner gets the answer.
+  tap.Start();
+  EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(1)));
+  tap.Stop();
   tap.Close();
   source.ReleaseConsumer();
 }
