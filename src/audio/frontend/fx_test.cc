@@ -481,6 +481,22 @@ TEST_F(FxTest, ListensOnBehindASearchThatEndsByItself) {
   EXPECT_EQ(listen(20, true, 360'000'000), listen(20, true, 0));
 }
 
+// Also when it did so in digital silence, behind which the utterance begins anew.
+TEST_F(FxTest, TellsNothingToASearchThatHasEnded) {
+  std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  samples.insert(samples.begin(), std::size_t{10} * 192, 0);
+  fx_->SetParam(kFxIgnoresEndOfSearch, 1);
+  Decider decider(4);
+  decider.saysWhere = false;
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(decider);
+  fx_->Start();
+  authoring::PushAll(*fx_, type_, samples);
+  EXPECT_EQ(decider.log, "Start ");
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(consumer_);
+}
+
 // The audio has ended, but its last frames are still on their way when the consumer decides.
 TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
   TestSound sound(16000, 1);

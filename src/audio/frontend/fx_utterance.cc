@@ -230,7 +230,8 @@ void Fx::RestartBehindLeadIn() {
   graph_->StartAnew();
   pcm_.Restart();
   if (u.phase == Phase::NoSpeech) return;
-  consumer_->Notify(Notice::Withdrawn, 0);
+  // One that has decided ends by itself, or has already.
+  if (!u.consumer.hasDecided) consumer_->Notify(Notice::Withdrawn, 0);
   u.due.withdrawal = u.due.confirmation = u.due.frameOffset = u.isStartPending = false;
   u.phase = Phase::NoSpeech;
   RaiseEvent(kEventSpeechWithdrawn, 0);
