@@ -34,10 +34,13 @@ struct FrameTiming {
   std::uint32_t MsToSamples(std::uint32_t ms) const noexcept {
     return MulDivRound(ms, samplingFrequency, 1000);
   }
-  std::uint32_t FramesToSamples(std::uint32_t frames) const noexcept { return frames * frameShift; }
+  // 32 bits would hold the samples of three days only.
+  std::uint64_t FramesToSamples(std::uint32_t frames) const noexcept {
+    return std::uint64_t{frames} * frameShift;
+  }
   // Whole frames only; 0 without a frame shift.
-  std::uint32_t SamplesToFrames(std::uint32_t samples) const noexcept {
-    return frameShift == 0 ? 0 : samples / frameShift;
+  std::uint32_t SamplesToFrames(std::uint64_t samples) const noexcept {
+    return frameShift == 0 ? 0 : static_cast<std::uint32_t>(samples / frameShift);
   }
 
   friend bool operator==(const FrameTiming&, const FrameTiming&) = default;

@@ -311,7 +311,7 @@ PCMBufferPool::Audio Fx::FetchPCMAudio() {
         "ZR_FX_PARAM_ENABLEFETCHPCMAUDIO must be set to ZR_TRUE to use FetchPCMAudio.");
   }
   PCMBufferPool::Audio audio = pcm_.FetchPCMAudio();
-  audio.startMs += TimeOf(0);
+  audio.startMs += TimeOf(utterance_.speechStart);
   return audio;
 }
 
@@ -323,7 +323,7 @@ PCMBufferPool::Audio Fx::BorrowBufferedPCM(bool& wasRestarted) {
         "ZR_FX_PRIVPARAM_ENABLEBORROWBUFFEREDPCM is ZR_TRUE");
   }
   PCMBufferPool::Audio audio = pcm_.BorrowBufferedPCM(wasRestarted);
-  audio.startMs += TimeOf(0);
+  audio.startMs += TimeOf(utterance_.speechStart);
   return audio;
 }
 

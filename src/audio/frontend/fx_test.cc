@@ -69,10 +69,11 @@ class FxTest : public ::testing::Test {
       return a.log == b.log && a.frames == b.frames;
     }
   };
-  Heard Listen(std::span<const std::int16_t> samples) {
+  Heard Listen(std::span<const std::int16_t> samples, std::uint32_t frameOffset = 0) {
     consumer_.log.clear();
     consumer_.frames.clear();
     fx_->Start();
+    fx_->SetFrameOffset(frameOffset);
     std::vector<AudioEvent> events = authoring::PushAll(*fx_, type_, samples);
     return {consumer_.log, consumer_.frames, std::move(events)};
   }
@@ -252,11 +253,12 @@ TEST_F(FxTest, CepstraFollowTheFormula) {
   }
 }
 
-// Frames that are shorter or longer than the model's make no difference.
+// Frames that are shorter or longer than the model's make no difference, also after days.
 TEST_F(FxTest, TakesFramesOfAnyLength) {
+  constexpr std::uint32_t kThreeDaysAndMoreMs = 80 * 3600 * 1000;
   fx_->SetParam(kFxEndpointing, 1);
   const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
-  const Heard expected = Listen(samples);
+  const Heard expected = Listen(samples, kThreeDaysAndMoreMs / kMsPerFrame);
   ASSERT_GT(expected.frames.size(), 50u);
   for (const std::uint32_t ms : {5u, 20u, 30u}) {
     SCOPED_TRACE(ms);
@@ -265,7 +267,7 @@ TEST_F(FxTest, TakesFramesOfAnyLength) {
     type_.Reset();
     type_.SetPCM16(16000, ms);
     fx_->SetAudioType(type_);
-    EXPECT_TRUE(Listen(samples) == expected);
+    EXPECT_TRUE(Listen(samples, kThreeDaysAndMoreMs / ms) == expected);
   }
 }
 
@@ -727,11 +729,15 @@ TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
 
 TEST_F(FxTest, KeepsACopyOfTheSpeech) {
   fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 1000);
+  fx_->SetParam(kFxContinuous, 1);
   fx_->SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
-  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  std::vector<std::int16_t> samples = SayPhrase(16000, 3);
+  const std::vector<std::int16_t> last = SayPhrase(16000, 17);
+  samples.insert(samples.end(), last.begin(), last.end() - 1500 * 16);  // it ends with the audio
   const Heard heard = Listen(samples);
   const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
-  EXPECT_EQ(audio.startMs, TimeOf(heard, kEventSpeechConfirmed));
+  EXPECT_EQ(audio.startMs, TimeOf(heard, kEventSpeechConfirmed, 1));
   ASSERT_GT(audio.samples.size(), 10000u);
   EXPECT_TRUE(
       std::equal(audio.samples.begin(), audio.samples.end(), samples.begin() + audio.startMs * 16));

@@ -357,9 +357,6 @@ void Fx::Handle(const FrontEndReport& report) {
     case FrontEndReport::Kind::SpeechStarted:
       u.speechStart = report.frame;
       RaiseEvent(kEventSpeechStart, report.frame);
-      pcm_.SetStartSample(MulDivRound(config_.networkType().Timing().FramesToSamples(report.frame),
-                                      pcm_.GetSamplingFrequency(),
-                                      config_.networkType().GetNominalSamplingFrequency()));
       u.due.frameOffset = u.isStartPending = true;
       u.phase = Phase::Started;
       break;

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "platform/error.h"
-#include "platform/frame_timing.h"
 
 namespace tessal {
 namespace {
@@ -42,6 +41,10 @@ bool PCMBufferPool::IsHeld() const noexcept {
   return std::ranges::find(fetched_, buffer_, &Fetched::buffer) != fetched_.end();
 }
 
+std::uint32_t PCMBufferPool::ToMs(std::uint64_t sample) const noexcept {
+  return static_cast<std::uint32_t>((1000 * sample + samplingFrequency_ / 2) / samplingFrequency_);
+}
+
 void PCMBufferPool::Append(std::span<const std::int16_t> samples) {
   if (mode_ == Mode::Off) return;
   const bool dropsLent = lent_ != 0 && mode_ == Mode::Borrow;
@@ -53,7 +56,7 @@ void PCMBufferPool::Append(std::span<const std::int16_t> samples) {
   }
   if (dropsLent) {
     buffer_->erase(buffer_->begin(), buffer_->begin() + static_cast<std::ptrdiff_t>(lent_));
-    startSample_ += static_cast<std::uint32_t>(lent_);
+    startSample_ += lent_;
   }
   lent_ = 0;
   buffer_->insert(buffer_->end(), samples.begin(), samples.end());
@@ -94,7 +97,7 @@ PCMBufferPool::Audio PCMBufferPool::FetchPCMAudio() {
   } else {
     fetched_.push_back({buffer_, 1});
   }
-  return {*buffer_, MulDivRound(startSample_, 1000, samplingFrequency_), buffer_};
+  return {*buffer_, ToMs(startSample_), buffer_};
 }
 
 void PCMBufferPool::ReturnPCMAudio(const std::int16_t* samples) {
@@ -125,10 +128,9 @@ PCMBufferPool::Audio PCMBufferPool::BorrowBufferedPCM(bool& wasRestarted) {
   wasRestarted = std::exchange(wasRestarted_, false);
   if (borrowable_ == 0) return {};
   const std::size_t begin = buffer_->size() - borrowable_;
-  const auto first = startSample_ + static_cast<std::uint32_t>(begin);
   lent_ += std::exchange(borrowable_, 0);
   hasLent_ = true;
-  return {std::span(*buffer_).subspan(begin), MulDivRound(first, 1000, samplingFrequency_)};
+  return {std::span(*buffer_).subspan(begin), ToMs(startSample_ + begin)};
 }
 
 }  // namespace tessal

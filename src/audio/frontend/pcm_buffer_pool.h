@@ -17,7 +17,7 @@ class PCMBufferPool {
   enum class Mode { Off, Fetch, Borrow };
   struct Audio {
     std::span<const std::int16_t> samples;  // null: there is none
-    std::uint32_t startMs = 0;              // from the beginning of the utterance
+    std::uint32_t startMs = 0;              // since speech began; a front end: in the stream
     std::shared_ptr<const void> owner{};    // of fetched samples
   };
 
@@ -27,8 +27,6 @@ class PCMBufferPool {
   void SetBandLimit(std::uint32_t hz) noexcept;
   std::uint32_t GetSamplingFrequency() const noexcept { return samplingFrequency_; }
   std::uint32_t GetBandLimit() const noexcept { return bandLimit_; }
-  // The number of the first sample that will come.
-  void SetStartSample(std::uint32_t sample) noexcept { startSample_ = sample; }
 
   void Append(std::span<const std::int16_t> samples);
   // A new utterance.
@@ -52,6 +50,7 @@ class PCMBufferPool {
   };
 
   bool IsHeld() const noexcept;
+  std::uint32_t ToMs(std::uint64_t sample) const noexcept;
   void Clear();
 
   Mode mode_ = Mode::Off;
@@ -60,7 +59,7 @@ class PCMBufferPool {
   std::uint32_t nbrNullFetches_ = 0;
   std::size_t borrowable_ = 0;  // samples at the end that weren't lent yet
   std::size_t lent_ = 0;        // by the last calls; they go with the next frame
-  std::uint32_t startSample_ = 0;
+  std::uint64_t startSample_ = 0;
   std::uint32_t samplingFrequency_ = 0;
   std::uint32_t bandLimit_ = 0;
   bool wasRestarted_ = false;
