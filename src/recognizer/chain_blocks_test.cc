@@ -26,8 +26,9 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   std::string log;
   int nbrLateCalls = 0;
   bool isSlow = false;  // wants another call after each frame
+  AudioType type;
 
-  void SetAudioType(const AudioType&) override {}
+  void SetAudioType(const AudioType& newType) override { type = newType; }
   void Start() override {
     log += "start ";
     hasEnded_ = false;
@@ -368,6 +369,28 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
   }
   EXPECT_EQ(speak(), live);
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
+}
+
+// Whatever its owner does with the recording meanwhile.
+TEST(RecordPlaybackTapTest, AnnouncesWhatComes) {
+  AudioType wide;
+  wide.SetPCM16(16000, 10);
+  RecordPlaybackTap tap;
+  Recorder consumer;
+  RecordedAudio recording;
+  recording.SetAudioType(MakeType());
+  tap.SetConsumer(consumer);
+  tap.Open();
+  tap.SetRecording(recording);
+  tap.SetAudioType(wide);
+  recording.Clear();
+  tap.Start();
+  EXPECT_EQ(consumer.type, wide);
+  tap.Stop();
+  recording.SetAudioType(MakeType());
+  tap.StartPlayback();
+  EXPECT_EQ(consumer.type, MakeType());
+  tap.StopPlayback();
 }
 
 }  // namespace

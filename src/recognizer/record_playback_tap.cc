@@ -22,14 +22,17 @@ void RecordPlaybackTap::CheckIdle() const {
   Require(!isPlaying_, "A recording is being played");
 }
 
+void RecordPlaybackTap::SetOutputType(const AudioType& type) {
+  if (consumer_ != nullptr) consumer_->SetAudioType(type);
+  outputType_ = type;
+}
+
 // Recordings.
 
 void RecordPlaybackTap::SetRecording(RecordedAudio& recording, Keeps keeps) {
   CheckIdle();
   Require(recording_ == nullptr, "A recording is there already");
-  if (consumer_ != nullptr && recording.audioType().HasFormat()) {
-    consumer_->SetAudioType(recording.audioType());
-  }
+  if (recording.audioType().HasFormat()) SetOutputType(recording.audioType());
   recording_ = &recording;
   keeps_ = keeps;
   hasRecorded_ = false;
@@ -37,8 +40,7 @@ void RecordPlaybackTap::SetRecording(RecordedAudio& recording, Keeps keeps) {
 
 void RecordPlaybackTap::ReleaseRecording() {
   CheckIdle();
-  if (std::exchange(recording_, nullptr) == nullptr) return;
-  if (consumer_ != nullptr) consumer_->SetAudioType(type_);
+  if (std::exchange(recording_, nullptr) != nullptr) SetOutputType(type_);
 }
 
 void RecordPlaybackTap::LoadNextFrame() {
@@ -51,6 +53,7 @@ void RecordPlaybackTap::StartPlayback() {
   Require(consumer_ != nullptr, "No consumer is there");
   Require(recording_ != nullptr, "No recording is there");
   Require(recording_->audioType().HasFormat(), "The recording has no audio");
+  if (outputType_ != recording_->audioType()) SetOutputType(recording_->audioType());
   recording_->StartReading();
   PlayUtterance();
 }
@@ -109,15 +112,16 @@ void RecordPlaybackTap::SetAudioType(const AudioType& type) {
   type_ = type;
   inputFrameBytes_ = type.GetFrameSizeBytes();
   const bool hasRecordedType = recording_ != nullptr && recording_->audioType().HasFormat();
-  if (consumer_ != nullptr && !hasRecordedType) consumer_->SetAudioType(type);
+  if (!hasRecordedType) SetOutputType(type);
 }
 
 void RecordPlaybackTap::Start() {
   CheckIdle();
   CheckReady();
   if (!type_.HasFormat()) throw InternalError(0x7de650ac, "No format of audio");
+  // Its owner may have cleared the recording meanwhile.
+  if (outputType_ != type_) SetOutputType(type_);
   if (recording_ != nullptr) {
-    if (!(CurrentType() == type_)) consumer_->SetAudioType(type_);
     if (keeps_ == Keeps::AllUtterances && hasRecorded_ && recording_->audioType() == type_) {
       recording_->BeginNextUtterance();
     } else {

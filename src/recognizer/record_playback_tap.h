@@ -51,13 +51,10 @@ class RecordPlaybackTap final : public ChainBlock {
 
  private:
   PushResult Push(std::span<const std::byte> frame) override;
-  const AudioType& CurrentType() const noexcept {
-    return recording_ != nullptr && recording_->audioType().HasFormat() ? recording_->audioType()
-                                                                        : type_;
-  }
   const AudioType* BorrowOutputType() const noexcept override {
-    return CurrentType().HasFormat() ? &CurrentType() : nullptr;
+    return outputType_.HasFormat() ? &outputType_ : nullptr;
   }
+  void SetOutputType(const AudioType& type);
   void CheckIdle() const;
   void StartConsumer();
   void PlayUtterance();
@@ -67,6 +64,7 @@ class RecordPlaybackTap final : public ChainBlock {
   Keeps keeps_ = Keeps::LastUtterance;
   bool hasRecorded_ = false;  // since the recording is there
   AudioType type_;
+  AudioType outputType_;  // that the consumer was told
   std::uint32_t nbrUtterances_ = 0;
   bool isPlaying_ = false;
   bool wantsMore_ = false;             // the consumer, while playing
