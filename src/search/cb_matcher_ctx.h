@@ -29,7 +29,7 @@ struct MatchRequest {
   const LatticePath& path;  // the sentence
   const MatchGroup& group;
   HMMDict& dictionary;  // gets the units of what the host says
-  // The dictionary's entries for those of the matcher's own; empty: they are the same.
+  // The dictionary's entries for those of the matcher's own.
   std::span<const fst::Label> units;
 };
 

@@ -83,4 +83,12 @@ Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalt
   return authoring::LoadModel(spec);
 }
 
+void FillUp(HMMDict& dictionary, std::size_t nbrLeft) {
+  for (std::uint32_t i = 0; dictionary.size() + nbrLeft < HMMDict::kMaxEntries; ++i) {
+    std::vector<UnitId> units(16);  // a unit for each bit of the number
+    for (std::uint32_t bit = 0; bit != units.size(); ++bit) units[bit] = 1 + (i >> bit & 1);
+    dictionary.AddUnitSequence(units);
+  }
+}
+
 }  // namespace tessal::testing

@@ -2,9 +2,11 @@
 // neighbours.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
+#include "distance/lexicon/hmm_dict.h"
 #include "distance/model/ac_mod.h"
 
 namespace tessal::testing {
@@ -13,5 +15,8 @@ namespace tessal::testing {
 // it. The pause "." comes first, as phone 0, and sounds like "#" between words; "..." is any
 // speech.
 Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalty = 0);
+
+// Adds sounds that no phone has, until there is room for no more than `nbrLeft` others.
+void FillUp(HMMDict& dictionary, std::size_t nbrLeft = 0);
 
 }  // namespace tessal::testing

@@ -92,6 +92,9 @@ class HMMDict final : public ContextUnits {
   const HMMDictEntry& operator[](std::size_t entry) const noexcept { return entries_[entry]; }
   std::span<const HMMDictEntry> entries() const noexcept { return entries_; }
 
+  // Finds or adds an entry of another dictionary that has its units in the same order.
+  EntryId FindOrAdd(const HMMDictEntry& entry);
+
   // Finds or adds a plain sequence, in the order given whatever the flags say.
   EntryId AddUnitSequence(std::span<const UnitId> units);
 
@@ -135,7 +138,6 @@ class HMMDict final : public ContextUnits {
 
   bool HasUnits(std::span<const UnitId> units) const noexcept;
   std::optional<EntryId> Find(const HMMDictEntry& entry) const;
-  EntryId FindOrAdd(const HMMDictEntry& entry);
   EntryId Append(const HMMDictEntry& entry);
   void RemoveFrom(std::size_t newSize) noexcept;
 

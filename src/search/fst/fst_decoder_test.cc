@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <memory>
 #include <random>
 #include <set>
 #include <string>
@@ -25,7 +26,9 @@
 #include "search/search_factory.h"
 #include "testing/decoder_setup.h"
 #include "testing/full_grammar.h"
+#include "testing/hear.h"
 #include "testing/matrix_scores.h"
+#include "testing/neighbour_model.h"
 #include "testing/phrases.h"
 #include "testing/seed.h"
 
@@ -136,6 +139,25 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
     ASSERT_TRUE(result);
     EXPECT_EQ(Describe(*result),
               "two/102[8,16) cat/200[20,32) 800 10000 | one/101[12,17) cat/200[20,32) 2200 10000");
+  }
+}
+
+// Beside each other, words have sounds that the grammar hasn't, and a full dictionary has no room.
+TEST_F(FstSearchTest, HearsWordsBesideEachOtherWhateverElseTheGrammarHas) {
+  model_ = testing::LoadNeighbourModel("abcdefgh");
+  const auto grammar = authoring::MakeGrammar(
+      model_, {.words = {{"one", {"abc"}}, {"two", {"de"}}}, .phrases = {"one two", "two one"}});
+  const auto dictionary = std::make_shared<HMMDict>(*grammar->BorrowHmmDict(), 0);
+  testing::FillUp(*dictionary);
+  grammar->SetHmmDict(dictionary);
+  const MatrixScores::Matrix said = testing::Say(*model_, "#abc de#");
+  for (const bool isBackward : {false, true}) {
+    SCOPED_TRACE(isBackward);
+    if (isBackward) authoring::TurnRound(*grammar);
+    const auto result = Recognise(*grammar, said);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->FetchHypothesisText(0), "one two");
+    EXPECT_EQ(result->BorrowHypothesis(0).score, testing::kGood * said.size());
   }
 }
 

@@ -56,8 +56,13 @@ Ref<ICtx> FstSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t, std::uin
   if (paths.empty()) return nullptr;
 
   AcMod& model = *first.BorrowAcMod();
-  const auto dictionary = std::make_shared<HMMDict>(*FindHmmDict(first), 0);
-  Ref<fst::FST> grammar = Tidy(*MakePathGrammar(search.lattice(), paths, isBackward));
+  const HMMDict& firstDictionary = *FindHmmDict(first);
+  const std::vector<bool> isUsed = FindUsedEntries(firstDictionary, search.lattice(), paths);
+  auto dictionary = std::make_shared<HMMDict>(firstDictionary, isUsed);
+  // The second search goes forward.
+  if (isBackward) dictionary = std::make_shared<HMMDict>(*dictionary, 0);
+  Ref<fst::FST> grammar =
+      Tidy(*MakePathGrammar(search.lattice(), paths, isBackward, HMMDict::NumberKept(isUsed)));
   grammar = Tidy(*fst::FSTRemoveEpsilonLocal(*grammar));
   const PhoneticTree& tree = model.BorrowPhoneticTree();
   const Ref<fst::FST> expanded = NewRef<fst::FSTContextExpand>(

@@ -115,8 +115,28 @@ class TaggedStates {
 
 }  // namespace
 
+std::vector<bool> FindUsedEntries(const HMMDict& dictionary, const SearchLattice& lattice,
+                                  std::span<const LatticePath> paths) {
+  std::vector<bool> isUsed(dictionary.size());
+  std::vector<bool> isSaid(ContextUnits::kNoPhone + 1);
+  for (const LatticePath& path : paths) {
+    for (const SearchLattice::ArcId arc : path.arcs) {
+      const fst::Label entry = lattice.arc(arc).input;
+      if (entry >= dictionary.size()) continue;
+      isUsed[entry] = true;
+      isSaid[dictionary[entry].centre()] = true;
+    }
+  }
+  isUsed[0] = true;  // the pause
+  isSaid[ContextUnits::kNoPhone] = false;
+  for (std::size_t i = 0; i < dictionary.size(); ++i) {
+    if (isSaid[dictionary[i].centre()]) isUsed[i] = true;
+  }
+  return isUsed;
+}
+
 Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const LatticePath> paths,
-                                  bool isBackward) {
+                                  bool isBackward, std::span<const HMMDict::EntryId> entries) {
   const Reader reader(lattice, isBackward);
   fst::FSTFlatBuilder builder;
   const auto addState = [&](fst::StateId id) { builder.AddState(id, reader.FlagsOf(id)); };
@@ -140,7 +160,8 @@ Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const 
       addState(id);
       const SearchLattice::Arc& arc = lattice.arc(arcId);
       const auto [from, to] = reader.Turn(arc.from, id);
-      fst::FSTArc added{to, arc.input, arc.output, arc.weight};
+      const fst::Label input = arc.input < entries.size() ? entries[arc.input] : arc.input;
+      fst::FSTArc added{to, input, arc.output, arc.weight};
       // A pause between two words goes: the second search may put one there again.
       const bool isPause = arc.input == 0 && arc.output == 0 && arc.weight == 0;
       if (isPause && from != reader.first() && reader.IsBoundary(from) && reader.IsBoundary(to)) {

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "distance/lexicon/hmm_dict.h"
 #include "fst/flat.h"
 #include "result/lattice_result.h"
 #include "search/fst/lattice.h"
@@ -11,10 +12,15 @@
 
 namespace tessal {
 
+// What a second search of these paths needs of the first one's dictionary: their entries, and all
+// that their phones may be beside others. So there is room for new ones, however full that is.
+std::vector<bool> FindUsedEntries(const HMMDict& dictionary, const SearchLattice& lattice,
+                                  std::span<const LatticePath> paths);
+
 // The grammar of nothing but these paths of the lattice, in the weights of the first grammar.
-// Pauses may stand at both ends.
+// Pauses may stand at both ends. `entries`: what each entry of the dictionary is in the new one.
 Ref<fst::FSTFlat> MakePathGrammar(const SearchLattice& lattice, std::span<const LatticePath> paths,
-                                  bool isBackward);
+                                  bool isBackward, std::span<const HMMDict::EntryId> entries);
 
 // A whole lattice, closed or empty.
 class SearchLatticeView final : public ISearchLattice {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <numeric>
 #include <span>
 #include <utility>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "fst/views/inject.h"
 #include "platform/error.h"
 #include "result/n_best_result.h"
+#include "search/fst/lattice_fst.h"
 #include "search/fst/lattice_paths.h"
 #include "search/matcher/cb_matcher_context.h"
 #include "search/matcher/cb_matcher_decoder.h"
@@ -101,11 +103,13 @@ class PartFinder {
 // All paths of a first search, and what they are made into.
 class MatchedGrammar {
  public:
+  // `dictionary` gets what the grammar uses of that of the first search, which may be full.
   // `letters` may be null.
-  MatchedGrammar(ICtx& first, HMMDict& dictionary, NBestResult& heard,
-                 const std::vector<LatticePath>& paths, IResult* letters)
+  MatchedGrammar(ICtx& first, const HMMDict& firstDictionary, HMMDict& dictionary,
+                 NBestResult& heard, const std::vector<LatticePath>& paths, IResult* letters)
       : first_(first),
         model_(*first.BorrowAcMod()),
+        firstDictionary_(firstDictionary),
         dictionary_(dictionary),
         heard_(heard),
         paths_(paths),
@@ -187,7 +191,7 @@ class MatchedGrammar {
     const LatticeElement& element = elements[index];
     const PhoneId pause = model_.BorrowPhoneticTree().pausePhone;
     const auto phoneOf = [&](HMMDict::EntryId entry) {
-      const PhoneId phone = dictionary_.GetCentreUnit(entry);
+      const PhoneId phone = firstDictionary_.GetCentreUnit(entry);
       return phone != ContextUnits::kNoPhone ? phone : pause;
     };
     PhoneId before = pause;
@@ -205,11 +209,14 @@ class MatchedGrammar {
       }
     }
     MatchNetwork::Pronunciation units = element.entries;
-    std::erase_if(units, [&](HMMDict::EntryId entry) { return entry >= dictionary_.size(); });
+    std::erase_if(units, [&](HMMDict::EntryId entry) { return entry >= firstDictionary_.size(); });
     const MatchNetwork::Pronunciation heard = units;
     for (std::size_t i = 0; i < heard.size(); ++i) {
       // Units that aren't those of a phone stay what they are.
-      if (dictionary_.GetCentreUnit(heard[i]) == ContextUnits::kNoPhone) continue;
+      if (firstDictionary_.GetCentreUnit(heard[i]) == ContextUnits::kNoPhone) {
+        units[i] = dictionary_.FindOrAdd(firstDictionary_[heard[i]]);
+        continue;
+      }
       const bool isFirst = i == 0;
       const bool isLast = i + 1 == heard.size();
       units[i] = dictionary_.GetContextUnitEntry(
@@ -239,10 +246,11 @@ class MatchedGrammar {
         group.matcher->ResetWords();
         asked.push_back(group.matcher);
       }
-      Ref<fst::FST> network = NetworkOf(group);
+      fst::LabelMap labels = group.guest.labels;
+      labels.units = TakeUnits(std::move(labels.units));
+      Ref<fst::FST> network = NetworkOf(group, labels.units);
       if (network == nullptr) return nullptr;
       // The units of a match are entries of this dictionary already.
-      fst::LabelMap labels = group.guest.labels;
       if (group.matcher != nullptr) labels.units.clear();
       const std::uint32_t number = group.part.number;
       inject->InitializeGroup(number, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 1);
@@ -258,18 +266,30 @@ class MatchedGrammar {
            group.rank < config.GetParam(kNbrMatchedPaths);
   }
 
-  Ref<fst::FST> NetworkOf(const Group& group) {
+  // `units`: where a guest's entries are in the dictionary of the first search; empty: it has the
+  // same ones. Returns where they are in this one.
+  std::vector<fst::Label> TakeUnits(std::vector<fst::Label> units) {
+    if (units.empty()) {
+      units.resize(firstDictionary_.size());
+      std::iota(units.begin(), units.end(), fst::Label{0});
+    }
+    for (fst::Label& unit : units) unit = dictionary_.FindOrAdd(firstDictionary_[unit]);
+    return units;
+  }
+
+  Ref<fst::FST> NetworkOf(const Group& group, std::span<const fst::Label> units) {
     if (group.matcher == nullptr) {
       auto* const view = group.guest.ctx->QueryInterface<ICtxFst>();
       if (view == nullptr) throw ArgError("hGuestCtx");
       return NewRef<HeldFst>(view->FetchSearchFst());
     }
-    return group.matcher->BuildFst({heard_, letters_, paths_[group.part.path], group.part,
-                                    dictionary_, group.guest.labels.units});
+    return group.matcher->BuildFst(
+        {heard_, letters_, paths_[group.part.path], group.part, dictionary_, units});
   }
 
   ICtx& first_;
   AcMod& model_;
+  const HMMDict& firstDictionary_;
   HMMDict& dictionary_;
   NBestResult& heard_;
   const std::vector<LatticePath>& paths_;
@@ -330,15 +350,18 @@ Ref<ICtx> CbMatcherSecondPassBuilder::Build(IDecoder& decoder, std::uint32_t nbr
       FindLatticePaths(search.lattice(), {.count = nbrHypotheses, .keepsWordless = true});
   if (paths.empty()) return nullptr;
 
-  const auto dictionary = std::make_shared<HMMDict>(*FindHmmDict(first), 0);
-  const Ref<NBestResult> heard = MakeResult(paths, *dictionary, first);
+  const HMMDict& firstDictionary = *FindHmmDict(first);
+  const Ref<NBestResult> heard = MakeResult(paths, firstDictionary, first);
   first.SetResult(heard);
   Ref<IResult> letters;
   if (searches.letters() != nullptr) {
     letters =
         SpelledLettersResultBuilder().Build(*searches.letters(), nbrHypotheses, endOfSpeechFrame);
   }
-  Ref<fst::FST> grammar = MatchedGrammar(first, *dictionary, *heard, paths, letters.get()).Build();
+  const auto dictionary = std::make_shared<HMMDict>(
+      firstDictionary, FindUsedEntries(firstDictionary, search.lattice(), paths));
+  Ref<fst::FST> grammar =
+      MatchedGrammar(first, firstDictionary, *dictionary, *heard, paths, letters.get()).Build();
   const bool hasAnswer = grammar != nullptr;
 
   const auto context = NewRef<SimpleFstContext>(Ref<AcMod>(first.BorrowAcMod()));

@@ -255,7 +255,8 @@ TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
   EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
 }
 
-// The grammar's own words sound as they do beside each other, or beside a pause.
+// The grammar's own words sound as they do beside each other, or beside a pause. There is no room for
+// that in the dictionary of the grammar.
 TEST_F(CbMatcherTest, HearsWordsBesideTheirNeighbours) {
   const std::string letters = "abcdefghijklmnopqrstuvwxy";
   const Ref<AcMod> model = testing::LoadNeighbourModel(letters);
@@ -268,6 +269,7 @@ TEST_F(CbMatcherTest, HearsWordsBesideTheirNeighbours) {
     data.transcriptions->Set(
         ++word, MakeWordTranscription({TranscriptionType::Phones, {}, phones}, pause, *data.dict));
   }
+  testing::FillUp(*data.dict, 6);  // the phones of "ana" and "bob"
   const std::vector<std::byte> stored =
       testing::StoreGrammar(std::move(data), testing::Form::Compiled);
   MemoryResource* const memory = std::pmr::new_delete_resource();
