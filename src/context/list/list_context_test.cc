@@ -645,6 +645,7 @@ TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
 
   // One that needs all the room itself is refused, and changes nothing.
   const auto large = MakeList();
+  words_.clear();
   EXPECT_THROW(while (true) Learn(*large), LimitError);
   large->Commit();
   EXPECT_THROW(slots.AddGuest("dish", large, false), LimitError);
@@ -653,6 +654,11 @@ TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
   slots.RemoveGuest("dish");
   slots.RemoveGuest("town");
   EXPECT_EQ(save(), saved);
+  // One word less is enough.
+  EXPECT_THROW(slots.AddGuest("dish", large, false), LimitError);
+  ForgetOldest(*large);
+  large->Commit();
+  slots.AddGuest("dish", large, false);
 }
 
 TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {

@@ -291,6 +291,7 @@ std::vector<bool> ListContext::FindUsedEntries() const {
 
 void ListContext::DropUnusedEntries() {
   const std::vector<bool> isUsed = FindUsedEntries();
+  if (std::ranges::find(isUsed, false) == isUsed.end()) return;
   const std::vector<HMMDict::EntryId> newEntries = HMMDict::NumberKept(isUsed);
   // Whoever has seen the list keeps the former one.
   hmmDict_ = std::make_shared<HMMDict>(*hmmDict_, isUsed);
@@ -438,9 +439,11 @@ void ListContext::Commit() {
     }
   }
   // What belongs to nobody needs room in other grammars. It goes when it is more than half of the
-  // dictionary, or will be bound to a packed network.
+  // dictionary, when that takes much of the room that there is, or when it will be bound to a packed
+  // network.
   if (Source() && hmmDict_ &&
-      (level >= 2 || hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1))) {
+      (level >= 2 || (hasRemovedPhrases_ && hmmDict_->size() > HMMDict::kMaxEntries / 4) ||
+       hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1))) {
     DropUnusedEntries();
   }
   // Everything is made before anything is given up.
