@@ -184,8 +184,9 @@ class ListContext final : public FstContext, public IListCtx, public IArchivable
   std::vector<bool> FindUsedEntries() const;
   // Makes the dictionary anew without the others. Its entries get other numbers.
   void DropUnusedEntries();
-  // The entry of a word's pronunciations, which gets one use more.
-  std::uint32_t UseWord(const NewWord& word, fst::Label& output);
+  // Gives the arc the word and the entry of its pronunciations, which gets one use more. When this
+  // fails, that use has begun if the arc has the entry.
+  void UseWord(const NewWord& word, fst::FSTLabels& arc);
   fst::Label UseTag(const ListCtxEntry& entry);
   fst::Label OutputOf(std::uint32_t word) const noexcept;
   bool AddAlternatives(const ListCtxEntry& entry, std::vector<fst::FSTLabels>& alternatives);

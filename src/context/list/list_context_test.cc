@@ -12,6 +12,7 @@
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
 #include "fst/depth_first.h"
+#include "testing/allocation_counter.h"
 #include "testing/fst_probes.h"
 #include "testing/full_grammar.h"
 #include "testing/neighbour_model.h"
@@ -285,6 +286,38 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
               }).complete);
   list->Commit();
   EXPECT_EQ(Heard(*list).size(), 1u);
+}
+
+TEST(ListContextEditingTest, PhrasesForWhichMemoryIsShortLeaveNothingBehind) {
+  const Ref<ListContext> list = MakeList();
+  std::set<Sequence> phrases;
+  const auto add = [&](std::uint32_t id, std::size_t nbrAllocations) {
+    const std::string text(1, static_cast<char>('a' + id % 26));
+    const Element tag{"tag" + text, {0, id}, {}};
+    const Element word{text, {0, id}, {text, text + "z"}};
+    const Sequence phrase{tag, word, tag};
+    const bool isAdded = WithEntries(phrase, true, [&](const auto& entries) {
+      bool hasMemory = true;
+      FailGlobalAfter(nbrAllocations);
+      try {
+        list->AddEntries(entries);
+      } catch (const std::bad_alloc&) {
+        hasMemory = false;
+      }
+      FailGlobalAfter(SIZE_MAX);
+      return hasMemory;
+    });
+    if (isAdded) phrases.insert(phrase);
+    EXPECT_EQ(list->HasUserId(word.userId), phrases.contains(phrase));
+  };
+  for (std::uint32_t id = 0; id != 32; id += 2) {
+    // Two take turns, with ever more memory, until both are there. What the first attempt has got
+    // lets the second one come further.
+    for (std::uint32_t turn = 0; phrases.size() != id + 2; ++turn) add(id + turn % 2, turn / 4);
+    list->Commit();
+    EXPECT_EQ(Heard(*list), Expect(phrases, ListIds::Both));
+    EXPECT_EQ(Heard(*Load(Save(*list))), Expect(phrases, ListIds::Both));
+  }
 }
 
 TEST(ListContextEditingTest, StoresNothingOfRemovedPhrases) {

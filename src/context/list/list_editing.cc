@@ -236,18 +236,18 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   try {
     auto word = words.begin();
     for (const ListCtxEntry& entry : phrase) {
-      FSTLabels arc{fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0};
+      labels.push_back({fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, 0});
       if (entry.kind == ListCtxEntry::Tag) {
-        arc.output = UseTag(entry);
+        labels.back().output = UseTag(entry);
       } else {
-        arc.input = UseWord(*word++, arc.output);
+        UseWord(*word++, labels.back());
       }
-      labels.push_back(arc);
     }
     // A phrase that is there already uses nothing twice.
     if (!phrases_->AddSequence(labels)) takeBack();
   } catch (...) {
     takeBack();
+    hasRemovedPhrases_ = true;  // the table may have its words
     throw;
   }
   RestartCompiler();
@@ -300,22 +300,21 @@ void ListContext::DropUnusedEntries() {
   NoteChange();
 }
 
-std::uint32_t ListContext::UseWord(const NewWord& word, fst::Label& output) {
+void ListContext::UseWord(const NewWord& word, FSTLabels& arc) {
   const std::uint32_t index = word.known != ListWordTable::kNone
                                   ? word.known
                                   : table_.FindOrAdd(word.spelling, word.userId);
-  output = OutputOf(index);
+  arc.output = OutputOf(index);
   const auto present = pronunciations_->Find(index);
   // A new word may stand twice in its first phrase.
   if (present && pronunciations_->GetUseCount(*present) != 0) {
     pronunciations_->AddUse(*present);
-    return *present;
+    arc.input = *present;
+    return;
   }
-  std::uint32_t entry = 0;
   for (const auto& transcription : word.transcriptions) {
-    entry = pronunciations_->Add(index, transcription);
+    arc.input = pronunciations_->Add(index, transcription);
   }
-  return entry;
 }
 
 fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
@@ -325,7 +324,8 @@ fst::Label ListContext::UseTag(const ListCtxEntry& entry) {
   hasTagsToJoin_ |= tags_->FindTagByName(*entry.spelling).has_value();
   // A list that was stored has places for others where tags were removed.
   while (tags_->LookupTag({}, fst::kLabelTagBit | nbrTagLabels_).found) ++nbrTagLabels_;
-  const fst::Label label = fst::kLabelTagBit | nbrTagLabels_;
+  // Nobody else gets it when this fails: it may have its name by then.
+  const fst::Label label = fst::kLabelTagBit | nbrTagLabels_++;
   tags_->AddTag(label, *entry.spelling, entry.userId);
   tagLabels_.emplace(key, label);
   return label;

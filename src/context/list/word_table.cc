@@ -61,7 +61,13 @@ std::uint32_t ListWordTable::FindOrAdd(std::string_view spelling, const CtxUserI
 bool ListWordTable::Add(std::uint32_t place, const Key& key) {
   words_[place] = {std::string(key.spelling), key.userId, kNone, key.number};
   if (!byKey_.insert(place).second) return false;
-  const std::uint32_t last = lastWithId_.try_emplace(KeyOf(key.userId), place).first->second;
+  std::uint32_t last = place;
+  try {
+    last = lastWithId_.try_emplace(KeyOf(key.userId), place).first->second;
+  } catch (...) {
+    byKey_.erase(place);
+    throw;
+  }
   words_[place].nextWithId = last == place ? place : words_[last].nextWithId;
   words_[last].nextWithId = place;
   return true;
