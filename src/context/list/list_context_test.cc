@@ -130,7 +130,8 @@ std::set<std::string> Expect(const std::set<Sequence>& phrases, ListIds ids) {
       };
       std::string word = hasStrings ? element.spelling : "-";
       if (element.pronunciations.empty()) {
-        word = "<" + element.spelling + ">" + id(element.userId.high);
+        word = "<" + element.spelling + ">";
+        if (element.userId != CtxUserId()) word += id(element.userId.high);
       } else if (ids != ListIds::Spellings) {
         word += id(ids == ListIds::None ? 0 : element.userId.high);
       }
@@ -171,7 +172,7 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
       words.push_back({hasStrings ? "w" + std::to_string(i / 2) : "", {i % 2, id}, {text}});
       if (random.Percent(50)) words.back().pronunciations.push_back(text + "z");
     }
-    const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {3, 4}, {}}, {"tag", {1, 3}, {}}};
+    const Element tags[] = {{"tag", {1, 2}, {}}, {"gat", {}, {}}, {"tag", {1, 3}, {}}};
     std::set<Sequence> phrases;
     const auto check = [&](ListContext& judged) {
       ASSERT_EQ(Heard(judged), Expect(phrases, ids));

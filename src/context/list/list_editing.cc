@@ -206,10 +206,12 @@ TranscriptionStatus ListContext::AddEntries(std::span<const ListCtxEntry> phrase
   records.reserve(phrase.size());
   for (std::size_t i = 0; i < phrase.size(); ++i) {
     const ListCtxEntry& entry = phrase[i];
-    // Such an id would be no word's label.
-    const bool isNoLabel = !hasStrings_ && !hasIdMap_ && !fst::IsWordLabel(entry.userId.low);
+    const bool isWord = entry.kind == ListCtxEntry::Word;
+    // Such an id would be no word's label. A tag may have none.
+    const bool isNoLabel = !hasStrings_ && !hasIdMap_ && !fst::IsWordLabel(entry.userId.low) &&
+                           (isWord || entry.userId.low != CtxUserId().low);
     if (isNoLabel || (hasStrings_ && !entry.spelling)) return Refuse(i);
-    records.push_back({entry.items, entry.kind != ListCtxEntry::Word});
+    records.push_back({entry.items, !isWord});
   }
   if (BorrowAcMod() == nullptr) throw StateError(GetState(), "The list has no acoustic model");
   const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
