@@ -8,6 +8,7 @@
 
 #include "context/ctx_factory.h"
 #include "context/layered_fst_context.h"
+#include "context/list/list_context.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 #include "tablectx/table_context.h"
 #include "testing/neighbour_model.h"
@@ -120,6 +121,7 @@ inline Ref<TableContext> LoadTable(std::span<const std::byte> bytes,
   AddTableContext(factory);
   AddTreeContext(factory);
   AddLayeredFstContext(factory);
+  AddListContext(factory);
   const Ref<ICtx> context =
       factory.Create(BlockStreamReader(OpenMemoryReader(bytes, memory), memory), model);
   return Ref<TableContext>(dynamic_cast<TableContext*>(context.get()));

@@ -6,6 +6,8 @@
 #include <functional>
 
 #include "authoring/grammar_builder.h"
+#include "context/layers/host_slots.h"
+#include "context/list/list_context.h"
 #include "testing/allocation_counter.h"
 #include "testing/compiled_table.h"
 
@@ -365,14 +367,28 @@ TEST_F(FuzzyMatchCtxCplTest, WordsHintAtDomains) {
 }
 
 TEST_F(FuzzyMatchCtxCplTest, TakesAnotherGrammarThatHearsTheWords) {
-  const auto grammar = authoring::MakeGrammar(
-      TableModel(), {.words = {{"one\uFFFDa", {"ab"}}, {"gone\uFFFDb", {"ba"}}, {"please", {"ae"}}},
-                     .phrases = {"one\uFFFDa please", "gone\uFFFDb"}});
   MemoryResource* const memory = std::pmr::new_delete_resource();
-  MemoryOutputStream stored;
-  BlockStreamWriter writer(stored, memory);
-  grammar->Archive(writer);
-  writer.Close();
+  const auto store = [&](ICtx& grammar) {
+    MemoryOutputStream stored;
+    BlockStreamWriter writer(stored, memory);
+    dynamic_cast<IArchivable&>(grammar).Archive(writer);
+    writer.Close();
+    return stored;
+  };
+  const MemoryOutputStream withoutList = store(
+      *authoring::MakeGrammar(TableModel(), {.words = {{"one\uFFFDa", {"ab"}}, {"please", {"ae"}}},
+                                             .phrases = {"one\uFFFDa please", "<other>"}}));
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const Ref<ICtx> grammar = factory.Create(
+      BlockStreamReader(OpenMemoryReader(withoutList.bytes(), memory), memory), TableModel());
+  const auto list = NewRef<ListContext>(TableModel(), ListIds::Spellings, 32u);
+  const TranscriptionItem ba{TranscriptionType::Text, "ba", {}};
+  const ListCtxEntry gone{"gone\uFFFDb", {}, {&ba, 1}};
+  list->AddEntries({&gone, 1});
+  list->Commit();
+  grammar->QueryInterface<ICtxHostSlots>()->AddGuest("other", list, false);
+  const MemoryOutputStream stored = store(*grammar);
   const BlockStreamReader stream(OpenMemoryReader(stored.bytes(), memory), memory);
 
   MemoryOutputStream out;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/layered_fst_context.h"
+#include "context/list/list_context.h"
 #include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
 #include "tablectx/table_context.h"
 #include "treectx/words/tree_context.h"
@@ -30,6 +31,7 @@ void CopyStream(const BlockStreamReader& from, BlockStreamWriter& to) {
 void FuzzyMatchCtxCpl::CheckAsrCtxWords() {
   CtxFactory factory;
   AddLayeredFstContext(factory);
+  AddListContext(factory);  // for its slots
   const Ref<ICtx> context = factory.Create(*input_, model_);
   if (!context) throw DataError("Error reading context input stream.");
   if (!context->HasStrings()) throw DataError("The (SLM) FST context must contain strings");
