@@ -207,7 +207,7 @@ HMMDict::EntryId HMMDict::FindOrAdd(const HMMDictEntry& entry) {
 
 // Stored dictionaries may have equal entries; the first of them is the one that is found.
 HMMDict::EntryId HMMDict::Append(const HMMDictEntry& entry) {
-  if (entries_.size() >= kMaxEntries) throw LimitError(kTooMany);
+  if (entries_.size() >= maxEntries_) throw LimitError(kTooMany);
   const auto id = static_cast<EntryId>(entries_.size());
   const auto from = entry.units();
   auto* const units = static_cast<UnitId*>(units_.allocate(from.size_bytes(), alignof(UnitId)));

@@ -85,6 +85,8 @@ class HMMDict final : public ContextUnits {
   void WriteBuffer(ByteWriter& out) const;
 
   std::uint32_t GetTypeFlags() const noexcept { return typeFlags_; }
+  // How many entries there may be from now on: some grammars can't store kMaxEntries.
+  void SetMaxEntries(std::size_t count) noexcept { maxEntries_ = count; }
 
   // Entry units stay where they are as long as the dictionary; entries until one is added.
   std::size_t size() const noexcept { return entries_.size(); }
@@ -155,6 +157,7 @@ class HMMDict final : public ContextUnits {
 
   const AcMod* model_;
   std::uint32_t typeFlags_;
+  std::size_t maxEntries_ = kMaxEntries;
   bool trimAtWordStart_ = false;
   bool trimAtWordEnd_ = false;
 

@@ -174,6 +174,7 @@ TranscriptionStatus TreeContext::AddStrings(std::span<const TreeCtxWord> words) 
   if (!expansion.status().complete) return expansion.status();
 
   // All that can go wrong with a pronunciation does so before the first word is entered.
+  parts_.dictionary->SetMaxEntries(WordTree::kMaxEntries);
   WordTree& tree = parts_.tree;
   const PhoneticTree& phones = BorrowAcMod()->BorrowPhoneticTree();
   std::vector<std::vector<Path>> paths(words.size());
@@ -248,6 +249,8 @@ void TreeContext::MergeCtx(TreeContext& other, std::uint32_t idOffset,
     throw DataError("The word list is for another acoustic model");
   }
 
+  // Merged tables are never stored.
+  parts_.dictionary->SetMaxEntries(HMMDict::kMaxEntries);
   AllOrNothing([&] {
     for (std::uint32_t word = 0; HasStrings() && word < other.GetNbrWords(); ++word) {
       words_.AddNext(GetNbrWords() + word, other.FetchString(word).value_or(""));
@@ -285,6 +288,7 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
     throw DataError("StringMap section is missing!");
   }
   CheckMode(other.tree);
+  parts_.dictionary->SetMaxEntries(WordTree::kMaxEntries);
   AllOrNothing([&] {
     if (HasStrings() && hasKeys) words_.ImportNext(GetNbrWords(), stream);
     Append(other, 0, {});

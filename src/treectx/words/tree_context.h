@@ -49,7 +49,7 @@ class ITreeCtxAddStrings {
   virtual ~ITreeCtxAddStrings() = default;
 
   // Adds a word, or several as a phrase. A status that isn't complete names the word, and perhaps
-  // the item, because of which nothing was added.
+  // the item, because of which nothing was added. LimitError when the list is full.
   virtual TranscriptionStatus AddStrings(std::span<const TreeCtxWord> words) = 0;
   // Gives every word the user id map[id] instead of its id; an empty map changes nothing.
   // InternalError for an id that the map doesn't have.
@@ -101,7 +101,7 @@ class TreeContext final : public Context,
   void RemapUserIds(std::span<const std::uint32_t> map) override;
 
   // --- IPatchable ---
-  // Takes in the words and phrases of a stored list.
+  // Takes in the words and phrases of a stored list. LimitError when there is no room for them.
   void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;
 
   // --- IArchivable ---

@@ -374,6 +374,33 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
   EXPECT_EQ(flat->FetchString(3), "second");
 }
 
+TEST(TreeContextTest, TakesOnlyWhatCanBeStored) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
+  std::mt19937 random(testing::Seed(4));
+  // Words that have next to nothing in common.
+  const auto teach = [&](TreeContext& list) {
+    std::vector<std::uint16_t> units(4000);
+    for (auto& unit : units) unit = static_cast<UnitId>(random() % model->GetHeader().NbrStates());
+    const TranscriptionItem item{TranscriptionType::Units, {}, units};
+    const TreeCtxWord word{"taught", 1, {&item, 1}};
+    list.AddStrings({&word, 1});
+  };
+  const auto full = NewRef<TreeContext>(model);
+  EXPECT_THROW(while (true) teach(*full), LimitError);
+  EXPECT_GT(full->GetNbrWords(), 10u);
+  // What was refused takes no room in others.
+  const auto copy = NewRef<TreeContext>(model);
+  MergeStream(*copy, *full);
+  EXPECT_EQ(HeardWaysOf(*copy), HeardWaysOf(*full));
+
+  const auto list = NewRef<TreeContext>(model);
+  while (list->GetNbrWords() != 10) teach(*list);
+  EXPECT_THROW(MergeStream(*list, *full), LimitError);
+  // There is as much room as before.
+  while (list->GetNbrWords() != 15) teach(*list);
+  Save(*list);
+}
+
 TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
   std::mt19937 random(testing::Seed(3));
   const GrammarSpec grammar = RandomGrammar(random, 20, 1);

@@ -23,6 +23,7 @@ class WordTree {
 
   // The entry of all leaves. No dictionary has it.
   static constexpr EntryId kLeafEntry = 0xFFFF;
+  static constexpr std::size_t kMaxEntries = 0x8000;  // of the dictionary; more can't be stored
   static constexpr std::uint32_t kNoPair = 0xFFFFFFFF;
 
   // Which neighbours a phone has within a word: the more, the exacter, and the larger the tree.

@@ -29,7 +29,6 @@ constexpr std::uint16_t kOneChild = 0x8000;
 constexpr std::uint16_t kIsLeaf = 0x4000;
 constexpr std::uint16_t kIsPhrase = 0x2000;
 constexpr std::uint32_t kMaxLeafValue = 0x1FFFFFFF;
-constexpr std::uint32_t kMaxEntry = 0x7FFF;
 constexpr std::uint32_t kMaxInnerChildren = 0x3FFF;
 // Of the root. The highest bit of its field belongs to searches.
 constexpr std::uint32_t kMaxRootChildren = 0x7FFF;
@@ -114,7 +113,7 @@ void WordTree::Write(ByteWriter& out) const {
       out.U16(static_cast<std::uint16_t>(value));
       continue;
     }
-    CheckLimit(node.entry, kMaxEntry);
+    CheckLimit(node.entry, kMaxEntries - 1);
     CheckLimit(node.nbrChildren, kMaxInnerChildren);
     if (node.nbrChildren == 1) {
       out.U16(node.entry | kOneChild);
