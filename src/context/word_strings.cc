@@ -209,6 +209,11 @@ void WordStrings::Import(const BlockStreamReader& stream) {
   keys_.insert(keys_.end(), keys.begin(), keys.end());
 }
 
+bool WordStrings::CanImport(const BlockStreamReader& stream) const {
+  return stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP) ||
+         (isFlatList_ && stream.HasSection(BINBLOCKCTX_SECTIONID_FLATLIST));
+}
+
 WordStrings WordStrings::KeepOnly(std::span<std::uint32_t> keys) const {
   if (!ownsPool_) return *this;
   auto& pool = static_cast<StringPool&>(*pool_);

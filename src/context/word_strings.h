@@ -97,6 +97,8 @@ class WordStrings {
     PadTo(word);
     Import(stream);
   }
+  // Whether it has texts, of a kind that can be taken in here. One without words may have none.
+  bool CanImport(const BlockStreamReader& stream) const;
 
   // A copy that has only the texts of these keys, which become their keys there. All ones stand for
   // no text. A pool of the host stays as it is, and so do its keys.

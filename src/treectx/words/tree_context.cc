@@ -282,15 +282,14 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
     throw DataError("IDMap section is missing!s");
   }
   const TreeContextParts other = TreeContextParts::Read(stream, BorrowAcMod());
-  // A list without words has no keys either.
-  const bool hasKeys = stream.HasSection(BINBLOCKCTX_SECTIONID_STRINGKEYMAP);
-  if (HasStrings() && !hasKeys && other.pronunciations.GetNbrWords() != 0) {
+  const bool hasTexts = words_.CanImport(stream);
+  if (HasStrings() && !hasTexts && other.pronunciations.GetNbrWords() != 0) {
     throw DataError("StringMap section is missing!");
   }
   CheckMode(other.tree);
   parts_.dictionary->SetMaxEntries(WordTree::kMaxEntries);
   AllOrNothing([&] {
-    if (HasStrings() && hasKeys) words_.ImportNext(GetNbrWords(), stream);
+    if (HasStrings() && hasTexts) words_.ImportNext(GetNbrWords(), stream);
     Append(other, 0, {});
   });
 }

@@ -369,9 +369,11 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
   const Ref<TreeContext> flat = MakeWordList(Model(), {{{"x", {"a"}}}, {}});
   EXPECT_THROW(MergeStream(*list, *flat), DataError);
   EXPECT_EQ(Describe(*list), before);
+  MergeStream(*flat, *MakeWordList(Model(), {{{"y", {"b"}}}, {}}));
   MergeStream(*flat, *list);
   EXPECT_EQ(flat->FetchString(0), "x");
-  EXPECT_EQ(flat->FetchString(3), "second");
+  EXPECT_EQ(flat->FetchString(1), "y");
+  EXPECT_EQ(flat->FetchString(4), "second");
 }
 
 TEST(TreeContextTest, TakesOnlyWhatCanBeStored) {
