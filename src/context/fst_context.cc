@@ -13,12 +13,6 @@ namespace {
 
 constexpr StreamVersion kFstContextVersion = 0x10000;
 
-constexpr bool IsShort(ParamValue value) { return value <= 0x7FFF; }
-constexpr bool IsPercentOrUnset(ParamValue value) {
-  return ParameterCheck_NonNegative(value) || value == kLmFactorUnset;
-}
-constexpr bool IsWordScoreMode(ParamValue value) { return value >= 1 && value <= 3; }
-
 constexpr TextRefusals kFstTextRefusals = {
     "Cannot have both: flat list and string pool section.",
     "Unexpected internal string pool section exists in the buffer!",
@@ -114,10 +108,7 @@ void FstContext::AddParams() {
   params_.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
                                   model != nullptr ? model->GetHeader().wordPenalty : 100);
   params_.AddPublicParam(kUnreadPublic, 0, ParameterCheck_NoCheck);
-  params_.AddPublicParam(kCountsBoundaryUnit, 0, ParameterCheck_Boolean);
-  params_.AddPublicParam(GATE_CTXPARAM_TAGSCORE, 5000, IsShort);
-  params_.AddPublicParam(GATE_CTXPARAM_WORDSCORE, 0, IsShort);
-  params_.AddPublicParam(kMaxSearchMs, 0, IsShort);
+  for (const auto& [id, value, check] : kFstCtxParams) params_.AddPublicParam(id, value, check);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
                           IsResultType);
@@ -125,10 +116,8 @@ void FstContext::AddParams() {
   params_.AddPrivateParam(kUnreadPrivate, 2000, ParameterCheck_NoCheck);
   params_.AddPublicParam(kFstCacheSize, 2000, ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadFstOnDemand, 0);
-  params_.AddPublicParam(kKeepSearchStates, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(kMarksSpeech, 1, ParameterCheck_Boolean);
-  params_.AddPublicParam(kLmFactor, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kFirstPassLmFactor, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kLmFactorBase, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kFollowLmFactor, 0, ParameterCheck_NoCheck);
@@ -139,7 +128,6 @@ void FstContext::AddParams() {
   params_.AddPrivateParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset,
                           ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadIdStringsOnDemand, 0);
-  params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, IsWordScoreMode);
   params_.AddPrivateParam(kCompilerCacheSize, 50, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, FSTSEARCH_DEFAULT,
                           ParameterCheck_NoCheck);

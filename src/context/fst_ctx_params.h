@@ -1,5 +1,5 @@
 // Parameters by which grammars on FSTs are searched and kept. Those that a stored grammar shows
-// before it is loaded are in distance/model/ctx_stream_info.h.
+// before it is loaded, and what words and weights cost, are in distance/model/ctx_stream_info.h.
 #pragma once
 
 #include "distance/model/ctx_stream_info.h"
@@ -8,29 +8,11 @@ namespace tessal {
 
 // Each with its factory setting. "Private": hosts don't see it.
 
-// --- what words and weights cost ---
-
-// The language-model factor, in percent: how much the weights of the grammar count. Unset. The
-// second one holds for grammars without parent that go through two passes; private. The second pass
-// takes it back from all weights alike, so guests need the same one: see kFollowLmFactor.
-inline constexpr ParamId kLmFactor = 0xb13a636c;
-inline constexpr ParamId kFirstPassLmFactor = 0xb13a63ec;
-// From where it counts, in percent. Unset: then the factor can't be set. Private.
-inline constexpr ParamId kLmFactorBase = 0xab0be714;
-inline constexpr ParamValue kLmFactorUnset = static_cast<ParamValue>(-100000);
-
 // Who follows whose language-model factor, ORed. 0; private.
 inline constexpr ParamId kFollowLmFactor = 0xb16f78df;
 inline constexpr ParamValue kMergedGuestsFollow = 1;  // those that are merged into this grammar
 inline constexpr ParamValue kSlotGuestsFollow = 2;    // those in its slots
 inline constexpr ParamValue kFollowsNoHost = 4;       // as a guest, this one doesn't
-
-// 1, in which words cost ZR_LISTCTX_PARAM_WORDPENALTY; 2 and 3 take the factor of the model, where
-// none is set.
-inline constexpr ParamId ZR_FSTCTX_PARAM_WORDSCORE_MODE = 0xb025a2f4;
-// What a word costs in the compiled network. Unset: as much as the model says. Private.
-inline constexpr ParamId ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY = 0x4115e79c;
-inline constexpr ParamValue kWordPenaltyUnset = 0x0FFFFFFF;
 
 // --- the search ---
 
@@ -46,9 +28,6 @@ inline constexpr ParamId ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE = 0x5f9b0791;
 inline constexpr ParamValue FSTSEARCH_DEFAULT = 0x73cbb02d;
 inline constexpr ParamValue FSTSEARCH_TWOFRAME = 0xab0ca475;
 inline constexpr ParamValue FSTSEARCH_HASH = 0x819ab456;
-// 0; 1: in a final state "#" counts as silence, not only the pause.
-inline constexpr ParamId kCountsBoundaryUnit = 0xa013c1bb;
-inline constexpr ParamId kMaxSearchMs = 0xade2f00f;  // a search ends after so much audio; 0: never
 // Silence behind which a search turns round: 300 ms. Private.
 inline constexpr ParamId kBackwardStartMs = 0x411d2cbc;
 
@@ -60,17 +39,11 @@ inline constexpr ParamId ZR_CTX_PRIVPARAM_ALIGNMENT = 0x1b6b660b;
 // 1: speech between the words counts against them when confidences are computed. Private, and never
 // stored.
 inline constexpr ParamId kMarksSpeech = 0xa4d31e01;
-// What tag and words of a wake-up phrase must score to open a GateRec: confidences of 10,000. 5000
-// and 0.
-inline constexpr ParamId GATE_CTXPARAM_TAGSCORE = 0xa3caa6a7;
-inline constexpr ParamId GATE_CTXPARAM_WORDSCORE = 0xa3caa6ff;
 // Matchers: 0: the result is that of the FST search; 1: spelled letters. Private.
 inline constexpr ParamId kGivesSpelledLetters = 0x3c1724b0;
 
 // --- what is kept of the network ---
 
-// With kReadFstOnDemand: the states that a search has fetched outlive the utterance. 0.
-inline constexpr ParamId kKeepSearchStates = 0x59385170;
 inline constexpr ParamId kGuestCacheSize =
     0x28099a25;  // 0 states, when host grammars search it. Private
 inline constexpr ParamId kCompilerCacheSize = 0xa5e6c2ec;  // 50 states. Private

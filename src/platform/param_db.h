@@ -71,6 +71,12 @@ class ParamDB {
                         std::function<ParamValue()> compute);
   // Removing a parameter and adding it again replaces its access, factory setting and check.
   void RemoveParam(ParamId id);
+  // Both leave the value as it is.
+  void SetCheck(ParamId id, ParameterCheck check) { Get(id).check = check; }
+  void MakeReadOnly(ParamId id) {
+    ParamAccess& access = Get(id).access;
+    access = IsPublic(access) ? ParamAccess::PublicReadOnly : ParamAccess::PrivateReadOnly;
+  }
 
   bool HasParam(ParamId id) const noexcept { return Find(id) != nullptr; }
   ParamValue GetParam(ParamId id) const { return Get(id).value(); }

@@ -5,16 +5,21 @@
 #include <array>
 #include <functional>
 #include <memory_resource>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "authoring/grammar_builder.h"
 #include "authoring/model_builder.h"
 #include "authoring/word_list_builder.h"
 #include "context/layers/host_slots.h"
+#include "context/layers/wake_up_words.h"
+#include "context/list/list_context.h"
 #include "distance/model/asr_stream_info.h"
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
+#include "testing/full_grammar.h"
 #include "treectx/lextree/lex_tree_context.h"
 #include "treectx/words/tree_context.h"
 
@@ -95,6 +100,58 @@ TEST(AllContextsTest, GrammarsKeepToTheirModelsWithoutThem) {
         EXPECT_THROW(join(), Error);
       }
     }
+  }
+}
+
+std::vector<std::byte> StoreList(ParamValue level) {
+  const auto list = NewRef<ListContext>(testing::LetterModel(), ListIds::Spellings, 32u);
+  const TranscriptionItem said{TranscriptionType::Text, "a", {}};
+  const ListCtxEntry word{"a", {}, {&said, 1}};
+  list->AddEntries({&word, 1});
+  list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+  list->Commit();
+  return authoring::ArchiveToBytes(*list);
+}
+
+std::vector<std::byte> StoreWakeUpWords() {
+  const auto grammar =
+      NewRef<LayeredFstContext>(testing::LetterModel(), WuwType{}, std::nullopt, std::nullopt);
+  const std::string_view text = "a_b";
+  const WuwPhrases phrases{{&text, 1}, {}};
+  grammar->QueryInterface<ICtxWuw>()->AddWords(&phrases);
+  return testing::SaveGrammar(*grammar);
+}
+
+// Descriptions and grammars agree about what hosts may set.
+TEST(AllContextsTest, GrammarsHaveWhatTheirDescriptionsWereSetTo) {
+  MemoryResource* const memory = std::pmr::new_delete_resource();
+  const CtxFactory factory = MakeCtxFactory();
+  for (const std::vector<std::byte>& stored :
+       {StoreList(0), StoreList(2), StoreWakeUpWords(),
+        StoreGrammar(testing::FullGrammar({{}}), testing::Form::Words)}) {
+    const BlockStreamReader stream(OpenMemoryReader(stored, memory), memory);
+    const auto describe = [&] { return AsrStreamInfoFactory(memory).CreateStreamInfo(stream); };
+    std::size_t nbrTaken = 0;
+    for (const ParamId id : describe()->BorrowConfig()->ListSupportedParams()) {
+      for (const ParamValue value : {0u, 1u, 2u, 3u, 4u, 150u, 0x8000u, 0xFFFFFFFFu}) {
+        SCOPED_TRACE(::testing::Message()
+                     << std::hex << stream.Type() << ' ' << id << ' ' << value);
+        const Ref<StreamInfo> info = describe();
+        try {
+          info->BorrowConfig()->SetParam(id, value);
+        } catch (const ArgError&) {
+          continue;
+        }
+        ++nbrTaken;
+        MemoryOutputStream changed;
+        info->Archive(changed);
+        Ref<ICtx> grammar;
+        const BlockStreamReader reader(OpenMemoryReader(changed.bytes(), memory), memory);
+        ASSERT_NO_THROW(grammar = factory.Create(reader, testing::LetterModel()));
+        EXPECT_EQ(grammar->Config().GetParam(id), value);
+      }
+    }
+    EXPECT_GT(nbrTaken, 5u);
   }
 }
 

@@ -29,13 +29,6 @@ constexpr std::uint32_t kHasRemovedPhrases = 0x40000000;
 
 constexpr std::uint32_t kWordOutOfRange = 0x3561810e;
 
-constexpr bool IsLevel(ParamValue value) { return value < 4; }
-constexpr bool IsListWordScoreMode(ParamValue value) { return value == 1 || value == 2; }
-constexpr bool IsListWordPenalty(ParamValue value) {
-  const auto penalty = static_cast<std::int32_t>(value);
-  return penalty >= -3000 && penalty <= 3000;
-}
-
 const BlockStreamReader& CheckType(const BlockStreamReader& stream) {
   if (stream.Type() != kListCtxStream) throw DataError("Wrong Buffer Type");
   if (!IsVersionAccepted(stream.Version(), kVersionWithTags)) {
@@ -81,10 +74,9 @@ void ListContext::AddListParams(ParamValue userIdRange) {
        {ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_LISTCTX_PARAM_WORDPENALTY, kLmFactorBase}) {
     params_.RemoveParam(id);
   }
-  params_.AddPublicParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0, IsLevel);
-  params_.AddPublicParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY,
-                         IsListWordScoreMode);
-  params_.AddPublicParam(ZR_LISTCTX_PARAM_WORDPENALTY, penalty, IsListWordPenalty);
+  for (const auto& [id, value, check] : kListCtxParams) {
+    params_.AddPublicParam(id, id == ZR_LISTCTX_PARAM_WORDPENALTY ? penalty : value, check);
+  }
   params_.AddPrivateReadOnlyParam(kLmFactorBase, 100);
   params_.AddPublicReadOnlyParam(ZR_LISTCTX_PARAM_USERIDRANGE, userIdRange);
   params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, penalty);

@@ -55,7 +55,6 @@ inline constexpr std::uint32_t LISTCTX_STATE_COMPACT = 0x35f2129b;  // no more e
 inline constexpr std::uint32_t LISTCTX_STATE_UPDATING = 0x3513cba9;
 inline constexpr std::uint32_t LISTCTX_STATE_INUSE = 0x3513e3d8;  // on a recogniser
 
-inline constexpr ParamId ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL = 0x355ffb25;
 inline constexpr ParamId ZR_LISTCTX_PARAM_USERIDRANGE = 0x46bb7ad1;  // bits of the user ids
 inline constexpr ParamValue ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY = 1;
 // Words cost more where there are many to choose from.

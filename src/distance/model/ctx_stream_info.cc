@@ -1,5 +1,7 @@
 #include "distance/model/ctx_stream_info.h"
 
+#include <initializer_list>
+
 namespace tessal {
 
 void CtxStreamInfo::AddParams(ParamDB& params) const {
@@ -11,6 +13,12 @@ void CtxStreamInfo::AddParams(ParamDB& params) const {
 
 void CtxStreamInfo::LoadStoredParams(ParamDB& params) const {
   LoadParams(stream(), BINBLOCKCTX_SECTIONID_PARAMS, params);
+}
+
+void CtxStreamInfo::SetChecks(ParamDB& params, std::span<const CtxParamDefault> settings) {
+  for (const CtxParamDefault& setting : settings) {
+    if (params.HasParam(setting.id)) params.SetCheck(setting.id, setting.check);
+  }
 }
 
 StreamInfo::VersionInfo FstCtxStreamInfo::GetVersion() const {
@@ -46,6 +54,19 @@ void FstCtxStreamInfo::AddParams(ParamDB& params) const {
   params.AddPublicParam(kReadFstOnDemand, 0, ParameterCheck_Boolean);
   params.AddPublicParam(kReadIdStringsOnDemand, 0, ParameterCheck_Boolean);
   CtxStreamInfo::AddParams(params);
+  SetChecks(params, kFstCtxParams);
+  const auto fix = [&params](std::initializer_list<ParamId> ids) {
+    for (const ParamId id : ids) {
+      if (params.HasParam(id)) params.MakeReadOnly(id);
+    }
+  };
+  if (GetType() != kListCtxStream) {
+    if (params.GetParamOr(kLmFactorBase, kLmFactorUnset) == kLmFactorUnset) {
+      fix({kLmFactor, kFirstPassLmFactor, ZR_FSTCTX_PARAM_WORDSCORE_MODE});
+    }
+    return;
+  }
+  SetChecks(params, kListCtxParams);
 }
 
 // Contexts can't change these two while they are loaded, so the stored setting is the one that

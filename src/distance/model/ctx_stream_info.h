@@ -2,6 +2,8 @@
 // grammar here without loading it.
 #pragma once
 
+#include <span>
+
 #include "distance/model/stream_info.h"
 
 namespace tessal {
@@ -50,12 +52,64 @@ inline constexpr CtxParamDefault kCommonCtxParams[] = {
     {ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, 5000, IsBetween<0, 10000>},
     {ZR_CTX_PARAM_LOWCONF_THRESHOLD, 5000, IsBetween<0, 10000>}};
 
-// Parameters of contexts that are built on FSTs.
+// Parameters of contexts that are built on FSTs. "Private": hosts don't see it.
 inline constexpr ParamId kReadFstOnDemand = 0x2a455fda;  // 0; 1: states are read as they are needed
 inline constexpr ParamId kFstCacheSize = 0x2a455fd9;     // then so many are kept: 2000
 inline constexpr ParamId kReadIdStringsOnDemand = 0x48feb59d;  // 0; 1: texts stay in the stream
+// With kReadFstOnDemand: the states that a search has fetched outlive the utterance. 0.
+inline constexpr ParamId kKeepSearchStates = 0x59385170;
+// 0; 1: in a final state "#" counts as silence, not only the pause.
+inline constexpr ParamId kCountsBoundaryUnit = 0xa013c1bb;
+inline constexpr ParamId kMaxSearchMs = 0xade2f00f;  // a search ends after so much audio; 0: never
+// What tag and words of a wake-up phrase must score to open a GateRec: confidences of 10,000. 5000
+// and 0.
+inline constexpr ParamId GATE_CTXPARAM_TAGSCORE = 0xa3caa6a7;
+inline constexpr ParamId GATE_CTXPARAM_WORDSCORE = 0xa3caa6ff;
+
+// The language-model factor, in percent: how much the weights of the grammar count. Unset. The
+// second one holds for grammars without parent that go through two passes; private. The second pass
+// takes it back from all weights alike, so guests need the same one: see kFollowLmFactor in
+// context/fst_ctx_params.h.
+inline constexpr ParamId kLmFactor = 0xb13a636c;
+inline constexpr ParamId kFirstPassLmFactor = 0xb13a63ec;
+// From where it counts, in percent. Unset: then the factor can't be set. Private.
+inline constexpr ParamId kLmFactorBase = 0xab0be714;
+inline constexpr ParamValue kLmFactorUnset = static_cast<ParamValue>(-100000);
+
+// 1, in which words cost ZR_LISTCTX_PARAM_WORDPENALTY; 2 and 3 take the factor of the model, where
+// none is set.
+inline constexpr ParamId ZR_FSTCTX_PARAM_WORDSCORE_MODE = 0xb025a2f4;
 // What a word costs: as much as the model says; 100 without one.
 inline constexpr ParamId ZR_LISTCTX_PARAM_WORDPENALTY = 0x17dfe9b0;
+// What a word costs in the compiled network. Unset: as much as the model says. Private.
+inline constexpr ParamId ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY = 0x4115e79c;
+inline constexpr ParamValue kWordPenaltyUnset = 0x0FFFFFFF;
+
+constexpr bool IsPercentOrUnset(ParamValue value) {
+  return ParameterCheck_NonNegative(value) || value == kLmFactorUnset;
+}
+// Those that hosts can set, both in grammars and in their descriptions.
+inline constexpr CtxParamDefault kFstCtxParams[] = {
+    {kCountsBoundaryUnit, 0, ParameterCheck_Boolean},
+    {GATE_CTXPARAM_TAGSCORE, 5000, IsBetween<0, 0x7FFF>},
+    {GATE_CTXPARAM_WORDSCORE, 0, IsBetween<0, 0x7FFF>},
+    {kMaxSearchMs, 0, IsBetween<0, 0x7FFF>},
+    {kKeepSearchStates, 0, ParameterCheck_Boolean},
+    {kLmFactor, kLmFactorUnset, IsPercentOrUnset},
+    {ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, IsBetween<1, 3>}};
+
+// How much a list is packed, from 0 to 3: see ListContext.
+inline constexpr ParamId ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL = 0x355ffb25;
+
+constexpr bool IsListWordPenalty(ParamValue value) {
+  const auto penalty = static_cast<std::int32_t>(value);
+  return penalty >= -3000 && penalty <= 3000;
+}
+// What lists have besides, or with other values.
+inline constexpr CtxParamDefault kListCtxParams[] = {
+    {ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0, IsBetween<0, 3>},
+    {ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, IsBetween<1, 2>},
+    {ZR_LISTCTX_PARAM_WORDPENALTY, 100, IsListWordPenalty}};
 
 // Any context; its common parameters can be read, not changed.
 class CtxStreamInfo : public ConfigStreamInfo {
@@ -66,6 +120,8 @@ class CtxStreamInfo : public ConfigStreamInfo {
   void AddParams(ParamDB& params) const override;
   // Adds what the stream itself says about its parameters.
   virtual void LoadStoredParams(ParamDB& params) const;
+  // Gives the parameters that are there the checks of the grammar.
+  static void SetChecks(ParamDB& params, std::span<const CtxParamDefault> settings);
 };
 
 inline constexpr StreamType kListCtxStream = 0x35cc4cdc;
@@ -75,7 +131,8 @@ inline constexpr StreamType kCbMatcherCtxStream = 0x3b9e822a;
 // Stored like a layered FST context.
 inline constexpr StreamType BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE = 0x822c435e;
 
-// Contexts that are built on FSTs. How their FSTs are read can be changed and archived.
+// Contexts that are built on FSTs. Their own parameters, and how their FSTs are read, can be changed
+// and archived.
 class FstCtxStreamInfo final : public CtxStreamInfo {
  public:
   using CtxStreamInfo::CtxStreamInfo;
