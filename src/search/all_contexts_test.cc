@@ -19,6 +19,7 @@
 #include "distance/model/asr_stream_info.h"
 #include "distance/model/ctx_stream_info.h"
 #include "platform/error.h"
+#include "testing/compiled_table.h"
 #include "testing/full_grammar.h"
 #include "treectx/lextree/lex_tree_context.h"
 #include "treectx/words/tree_context.h"
@@ -126,8 +127,11 @@ std::vector<std::byte> StoreWakeUpWords() {
 TEST(AllContextsTest, GrammarsHaveWhatTheirDescriptionsWereSetTo) {
   MemoryResource* const memory = std::pmr::new_delete_resource();
   const CtxFactory factory = MakeCtxFactory();
+  PlainTable table;
+  table.columns = {{"town", 0}};
+  table.rows = {{{"rome"}}};
   for (const std::vector<std::byte>& stored :
-       {StoreList(0), StoreList(2), StoreWakeUpWords(),
+       {StoreList(0), StoreList(2), StoreWakeUpWords(), CompileTable(table),
         StoreGrammar(testing::FullGrammar({{}}), testing::Form::Words)}) {
     const BlockStreamReader stream(OpenMemoryReader(stored, memory), memory);
     const auto describe = [&] { return AsrStreamInfoFactory(memory).CreateStreamInfo(stream); };

@@ -56,8 +56,7 @@ ActivationStatus CombineAnswers(std::span<const ActivationStatus> answers) {
 }  // namespace
 
 void AddTableParams(ParamDB& params) {
-  params.AddPublicParam(kMaxRowsOfInterpretation, 100, ParameterCheck_NonNegative);
-  params.AddPublicParam(kMaxSingleRowInterpretations, 0, ParameterCheck_NonNegative);
+  for (const auto& [id, value, check] : kTableParams) params.AddPublicParam(id, value, check);
   params.AddPublicReadOnlyParam(kLoadsStrings, 0);
   params.AddPrivateParam(kKeepsSomeSingleRows, 0, ParameterCheck_Boolean);
   params.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, kRowResult, IsResultType);

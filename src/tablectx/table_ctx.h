@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "context/ctx.h"
+#include "distance/model/asr_stream_info.h"
 #include "tablectx/activation_groups.h"
 #include "tablectx/columns.h"
 #include "tablectx/search/first_pass.h"
@@ -20,10 +21,8 @@ namespace tessal {
 
 class FuzzySearchContext;  // tablectx/fuzzy_search_context.h
 
-// What results have.
-inline constexpr ParamId kMaxRowsOfInterpretation = 0x75e9470c;      // 100
-inline constexpr ParamId kMaxSingleRowInterpretations = 0x76d465de;  // 0
-// Whether there are such interpretations also when more rows fit than that.
+// What results have besides kMaxRowsOfInterpretation and kMaxSingleRowInterpretations.
+// Whether some rows have an interpretation of their own also when more of them fit than that.
 inline constexpr ParamId kKeepsSomeSingleRows = 0x77e6f92e;  // 0 or 1; 0
 inline constexpr ParamId kHasExtendedItems = 0x83005dd2;     // 0 or 1; 0
 

@@ -12,10 +12,25 @@ inline constexpr StreamType BINBLOCKTABLECONTEXT_TYPE = 0x64741a36;
 inline constexpr StreamVersion kTableStreamVersion = 0x20600;
 inline constexpr StreamType kTreeCtxStream = 0x13497d2e;
 
+// How many rows an interpretation has, and up to how many of them get one of their own.
+inline constexpr ParamId kMaxRowsOfInterpretation = 0x75e9470c;
+inline constexpr ParamId kMaxSingleRowInterpretations = 0x76d465de;
+// Hosts can set them, both in tables and in their descriptions.
+inline constexpr CtxParamDefault kTableParams[] = {
+    {kMaxRowsOfInterpretation, 100, ParameterCheck_NonNegative},
+    {kMaxSingleRowInterpretations, 0, ParameterCheck_NonNegative}};
+
 class TableStreamInfo final : public CtxStreamInfo {
  public:
   using CtxStreamInfo::CtxStreamInfo;
   VersionInfo GetVersion() const override { return VersionFor(kTableStreamVersion); }
+
+ private:
+  void AddParams(ParamDB& params) const override {
+    CtxStreamInfo::AddParams(params);
+    SetChecks(params, kTableParams);
+  }
+  std::optional<ChangedSection> FetchChangedSection() override { return FetchChangedParams(); }
 };
 
 class SpellTreeStreamInfo final : public ConfigStreamInfo {

@@ -21,6 +21,12 @@ void CtxStreamInfo::SetChecks(ParamDB& params, std::span<const CtxParamDefault> 
   }
 }
 
+std::optional<StreamInfo::ChangedSection> CtxStreamInfo::FetchChangedParams() {
+  if (!HasParams()) return std::nullopt;
+  return ChangedSection{BINBLOCKCTX_SECTIONID_PARAMS, 0x10000,
+                        Params().params().WriteBinaryBuffer()};
+}
+
 StreamInfo::VersionInfo FstCtxStreamInfo::GetVersion() const {
   switch (GetType()) {
     case kListCtxStream:
@@ -75,12 +81,6 @@ void FstCtxStreamInfo::OnParamSet(ParamDB& params, ParamId id) const {
   if (id == kReadFstOnDemand || id == kReadIdStringsOnDemand) {
     params.SetFactoryParam(id, params.GetParam(id));
   }
-}
-
-std::optional<StreamInfo::ChangedSection> FstCtxStreamInfo::FetchChangedSection() {
-  if (!HasParams()) return std::nullopt;  // nobody has looked at them
-  return ChangedSection{BINBLOCKCTX_SECTIONID_PARAMS, 0x10000,
-                        Params().params().WriteBinaryBuffer()};
 }
 
 StreamInfo::VersionInfo LexTreeCtxStreamInfo::GetVersion() const {

@@ -2,6 +2,7 @@
 // grammar here without loading it.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "distance/model/stream_info.h"
@@ -122,6 +123,9 @@ class CtxStreamInfo : public ConfigStreamInfo {
   virtual void LoadStoredParams(ParamDB& params) const;
   // Gives the parameters that are there the checks of the grammar.
   static void SetChecks(ParamDB& params, std::span<const CtxParamDefault> settings);
+  // The section of the parameters, for those that hosts can change. Nothing: nobody has looked at
+  // them.
+  std::optional<ChangedSection> FetchChangedParams();
 };
 
 inline constexpr StreamType kListCtxStream = 0x35cc4cdc;
@@ -143,7 +147,7 @@ class FstCtxStreamInfo final : public CtxStreamInfo {
  private:
   void AddParams(ParamDB& params) const override;
   void OnParamSet(ParamDB& params, ParamId id) const override;
-  std::optional<ChangedSection> FetchChangedSection() override;
+  std::optional<ChangedSection> FetchChangedSection() override { return FetchChangedParams(); }
 };
 
 // Trees of pronunciations.
