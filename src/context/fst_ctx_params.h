@@ -62,7 +62,6 @@ inline constexpr ParamId kUnreadInherited = 0x60c9a7e4;        // 1; as in the p
 // The sections of stored grammars.
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT = 0x14eeb047;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FST = 0x14eeb051;
-inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
 inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_TRANSCRIPTIONS = 0x3a974920;
 
 // What a layered grammar says of itself: ICtx::GetState().

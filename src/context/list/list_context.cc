@@ -143,6 +143,8 @@ void ListContext::ReadPhrases(const BlockStreamReader& stream) {
   } else {
     compactPhrases_ = fst::FSTCreateFromRandomReader(reader, pool);
   }
+  // The mode may have been changed in the description of the list.
+  if (HasBranchPenalties()) params_.SetFactoryParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, 0);
   compiler_ = MakeCompiler(Source());
   isCompilerStale_ = false;
   if (const auto sizes = stream.FetchSection(kCompilerSizes, 0, kVersion)) {

@@ -11,6 +11,7 @@
 
 #include "context/layers/guest_merge.h"
 #include "context/layers/host_slots.h"
+#include "distance/model/asr_stream_info.h"
 #include "fst/depth_first.h"
 #include "testing/allocation_counter.h"
 #include "testing/fst_probes.h"
@@ -767,6 +768,56 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
   }
 }
 
+// A stored list whose setting was changed in its description.
+std::vector<std::byte> ChangeStored(std::span<const std::byte> stored, ParamId id,
+                                    ParamValue value) {
+  const auto info = AsrStreamInfoFactory(kMemory).CreateStreamInfo(
+      BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory));
+  info->BorrowConfig()->SetParam(id, value);
+  MemoryOutputStream changed;
+  info->Archive(changed);
+  return {changed.bytes().begin(), changed.bytes().end()};
+}
+
+// A setting that is changed in the description counts as if the list had been made with it, or is
+// refused.
+TEST(ListContextEditingTest, DescribedWordsWeighTheSame) {
+  struct Change {
+    ParamId id;
+    ParamValue from, to;
+    bool isPossibleInNetworks;
+  };
+  for (const std::uint16_t penalty : {0, 40}) {
+    const Ref<AcMod> model = LoadNeighbourModel("abc", penalty);
+    const auto make = [&](ParamValue level, ParamId id, ParamValue value) {
+      const auto list = NewRef<ListContext>(model, ListIds::Both, 64u);
+      for (const char* const word : {"a", "b", "c"}) {
+        WithEntries({{word, {0, 1}, {word}}}, true,
+                    [&](const auto& entries) { return list->AddEntries(entries); });
+      }
+      list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+      list->Config().SetParam(id, value);
+      list->Commit();
+      return list;
+    };
+    for (const ParamValue level : {0u, 1u, 2u}) {
+      for (const auto& [id, from, to, isPossibleInNetworks] :
+           {Change{ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1, 2, false},
+            Change{ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2, 1, false},
+            Change{ZR_LISTCTX_PARAM_WORDPENALTY, 20, 60, penalty != 0}}) {
+        SCOPED_TRACE(::testing::Message() << penalty << ' ' << level << ' ' << id << ' ' << to);
+        const auto stored = Save(*make(level, id, from));
+        if (level == 2 && !isPossibleInNetworks) {
+          EXPECT_THROW(ChangeStored(stored, id, to), ArgError);
+          continue;
+        }
+        const auto list = Load(ChangeStored(stored, id, to), model);
+        EXPECT_EQ(PhrasesOf(*list), PhrasesOf(*make(level, id, to)));
+      }
+    }
+  }
+}
+
 TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
   const auto list = MakeList();
   IFactoryConfig& config = list->Config();
@@ -789,6 +840,12 @@ TEST(ListContextEditingTest, ResettingKeepsTheWordScoreMode) {
   EXPECT_EQ(loaded->Config().GetParam(ZR_CTX_PARAM_BEAM), 1500u);
   EXPECT_EQ(loaded->Config().GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE),
             ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+
+  const auto changed = Load(ChangeStored(Save(*list), ZR_FSTCTX_PARAM_WORDSCORE_MODE,
+                                         ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY));
+  changed->Config().ResetAllParamsToFactorySetting();
+  EXPECT_EQ(changed->Config().GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE),
+            ZR_FSTCTX_WORDSCORE_MODE_WORDPENALTY);
 }
 
 TEST(ListContextEditingTest, TellsWhichSectionIsEmpty) {

@@ -73,12 +73,18 @@ void FstCtxStreamInfo::AddParams(ParamDB& params) const {
     return;
   }
   SetChecks(params, kListCtxParams);
+  if (stream().HasSection(BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX)) return;
+  // What words cost is in the network. Where that is a penalty, it can still be scaled.
+  fix({ZR_FSTCTX_PARAM_WORDSCORE_MODE});
+  const ParamValue penalty =
+      params.GetParamOr(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset);
+  if (penalty == 0 || penalty == kWordPenaltyUnset) fix({ZR_LISTCTX_PARAM_WORDPENALTY});
 }
 
-// Contexts can't change these two while they are loaded, so the stored setting is the one that
-// counts.
+// Contexts can't change these while they are loaded, so the stored setting is the one that counts.
 void FstCtxStreamInfo::OnParamSet(ParamDB& params, ParamId id) const {
-  if (id == kReadFstOnDemand || id == kReadIdStringsOnDemand) {
+  if (id == kReadFstOnDemand || id == kReadIdStringsOnDemand ||
+      id == ZR_FSTCTX_PARAM_WORDSCORE_MODE) {
     params.SetFactoryParam(id, params.GetParam(id));
   }
 }

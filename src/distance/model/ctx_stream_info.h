@@ -11,6 +11,8 @@ namespace tessal {
 
 // Where a stored context keeps its parameters.
 inline constexpr SectionId BINBLOCKCTX_SECTIONID_PARAMS = 0x196c1739;
+// Where it has a network of words; a list its phrases, unless it was stored as a packed network.
+inline constexpr SectionId BINBLOCKFSTCONTEXT_SECTIONID_FSTSYNTAX = 0x35d763bb;
 
 // Parameters that every context has. Their factory settings and checks stand below.
 
