@@ -278,12 +278,16 @@ void LexTreeDP::Narrow(std::size_t nbrExpected, bool isWithWaiting) {
     return phone.best >= threshold;
   });
   if (next_.phones.size() <= nbrAllowed) return;
-  // Those stay that are nearest to the root, and wait for a word. So do those of the best node,
-  // which keeps the beam open in the next frame.
+  // Those stay that are nearest to the root, and wait for a word. So do those of the best node: they
+  // keep the beam open in the next frame, and each knows another word before. But where any word
+  // may follow any, they would leave no room for other nodes, so they get half of it.
   std::size_t nbrTooMany = next_.phones.size() - nbrAllowed;
+  std::size_t nbrOfBestNode = 0;
   Drop([&, most = beam_.threshold() - 1](const Group& group, const Phone& phone) {
-    const bool mayGo = phone.best == most && group.node != bestNode_;
-    return mayGo && nbrTooMany != 0 && nbrTooMany-- != 0;
+    if (phone.best != most || nbrTooMany == 0) return false;
+    if (group.node == bestNode_ && nbrOfBestNode++ <= nbrAllowed / 2) return false;
+    --nbrTooMany;
+    return true;
   });
 }
 

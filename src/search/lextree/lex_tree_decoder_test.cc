@@ -329,6 +329,37 @@ TEST(LexTreeSearchTest, WaitsForTheWordInSoundThatFitsNothing) {
   }
 }
 
+// Any word may follow any there, so a single node has more phones than the search may follow.
+TEST(LexTreeSearchTest, HearsEachOfManyWordsBehindSoundThatFitsNothing) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  GrammarSpec spec{.words = {}, .phrases = {}, .isLoop = true};
+  for (int i = 0; i != 4 * 27; ++i) {
+    spec.phrases.push_back(std::to_string(i));
+    spec.words.push_back({spec.phrases[i], {{"abc"[i % 3], "abc"[i / 3 % 3], "abc"[i / 9 % 3]}}});
+  }
+  const auto ctx = authoring::MakeLexTree(model, spec);
+  std::vector<WordNetwork::NodeId> words;
+  NetworkWalk(ctx->GetNetwork()).FetchAllFollowers(ctx->GetNetwork().GetStartNode(), words);
+  const std::uint32_t nbrStates = model->GetHeader().NbrStates();
+  for (std::size_t i = 0; i != 27; ++i) {
+    MatrixScores::Matrix matrix(20, std::vector<Score>(nbrStates, 500));
+    for (const auto entry : ctx->GetTree().FetchPath(ctx->GetNetwork().GetWordEnds(words[i])[0])) {
+      for (const UnitId unit : ctx->GetHmmDict()[entry].units()) {
+        for (int frame = 0; frame != 3; ++frame)
+          matrix.emplace_back(nbrStates, Score{150})[unit] = 20;
+      }
+    }
+    const auto findBestScore = [&](ParamValue maxActive) {
+      ctx->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, maxActive);
+      MatrixScores scores(matrix);
+      LexTreeDP search(SetupFor(ctx, scores));
+      testing::Decode(search, scores);
+      return search.FetchBest(1).at(0).score;
+    };
+    EXPECT_EQ(findBestScore(100), findBestScore(30000)) << i;
+  }
+}
+
 TEST(LexTreeSearchTest, HearsOneOfTooManyPhrasesThatSoundAlike) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
   GrammarSpec spec;
