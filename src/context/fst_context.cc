@@ -309,10 +309,9 @@ Ref<fst::FST> FstContext::FetchNetwork(bool forHostGrammar) {
 
 void FstContext::RefreshCache() {
   if (cache_ == nullptr || IsSearched()) return;
-  const auto countEvents = [this] { return CountChanges() + CountResets(); };
-  if (cachedEvents_ != countEvents()) cache_->SetKeepsStates(false);
+  if (cachedEvents_ != CountEvents()) cache_->SetKeepsStates(false);
   cache_->SetKeepsStates(KeepsSearchStates());
-  cachedEvents_ = countEvents();
+  NoteEvents();
 }
 
 void FstContext::BeginUse(CtxUse use) {

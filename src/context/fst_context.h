@@ -115,6 +115,9 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
                                          Ref<const fst::Transcriptions> transcriptions) const;
   // Call it when the network or its weights have changed: what searches have cached goes.
   void NoteChange() noexcept { ++nbrChanges_; }
+  // Call it when the first search has begun, in all guests too. Some may have numbered their states
+  // anew for it, but did so before any of them was cached here.
+  void NoteEvents() { cachedEvents_ = CountEvents(); }
 
   // Whether the state of the context allows it.
   virtual bool CanModifyParam(ParamId id) const;
@@ -148,6 +151,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   bool KeepsSearchStates() const { return params_.GetParam(kKeepSearchStates) != 0; }
   // The network with its guard and, where it is worth it, its cache. Null without a grammar.
   Ref<fst::FST> FetchNetwork(bool forHostGrammar);
+  std::uint64_t CountEvents() const { return CountChanges() + CountResets(); }
   // Drops the states that were kept if the network has changed since, or given them other ids.
   void RefreshCache();
 

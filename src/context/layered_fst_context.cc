@@ -196,6 +196,12 @@ bool LayeredFstContext::IsClosable() const {
   return state == kCtxStateReady || state == kCtxStateFieldsActive || state == kCtxStateUnbuilt;
 }
 
+void LayeredFstContext::BeginUse(CtxUse use) {
+  const bool isFirstSearch = use == CtxUse::Search && !IsSearched();
+  top().BeginUse(use);
+  if (isFirstSearch) NoteEvents();
+}
+
 void LayeredFstContext::CheckCanChangeGrammar() const {
   if (IsSearched() || IsUsed(CtxUse::Guest)) {
     throw StateError(GetState(), "The grammar is in use");

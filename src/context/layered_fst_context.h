@@ -66,7 +66,7 @@ class LayeredFstContext : public FstContext, public IArchivable, private ICtxLay
   std::uint32_t GetSearchCacheSize() const override { return top().GetSearchCacheSize(); }
   std::uint64_t CountChanges() const override { return top().CountChanges(); }
   std::uint64_t CountResets() const override { return top().CountResets(); }
-  void BeginUse(CtxUse use) override { top().BeginUse(use); }
+  void BeginUse(CtxUse use) override;
   void EndUse(CtxUse use) noexcept override { top().EndUse(use); }
   bool Contains(const ICtx& ctx) const override { return top().Contains(ctx); }
   void ListFollowers(ParamId id, std::vector<GuestParam>& found) const override {

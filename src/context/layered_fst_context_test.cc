@@ -768,6 +768,22 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);
 }
 
+// One that doesn't keep its states may stand in several that do.
+TEST(OnDemandTest, KeepsStatesAroundASharedGuest) {
+  const auto stored = StoreGrammar(FullGrammar({{0, 0, 0, 0}}), Form::Packed);
+  const auto outer = LoadGrammar(stored);
+  const auto inner = LoadGrammar(stored);
+  fst::TestRandom random(3);
+  const auto shared = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
+  inner->QueryInterface<ICtxHostSlots>()->AddGuest("town", shared, false);
+  outer->QueryInterface<ICtxHostSlots>()->AddGuest("name", inner, false);
+  outer->QueryInterface<ICtxHostSlots>()->AddGuest("town", shared, false);
+  const Texts phrases = TextsOf(*outer);
+  const std::uint64_t resets = outer->CountResets();
+  EXPECT_EQ(TextsOf(*outer), phrases);
+  EXPECT_EQ(outer->CountResets(), resets);
+}
+
 // Lends its words to other searches, as the grammar around a table does.
 class LendingGrammar final : public LayeredFstContext {
  public:
