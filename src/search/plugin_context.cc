@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::uint32_t kVersion = 0x10000;
 constexpr ParamValue kPluginResultType = 0x7acd38db;
+constexpr const char* kEmptyResult = R"({"_resultType":"Plugin"})";
 
 constexpr bool IsZeroOr100To5000(ParamValue value) {
   return value == 0 || (value >= 100 && value <= 5000);
@@ -31,8 +32,9 @@ const ZR_PLUGINCTX_INTERFACE& CheckIsComplete(const ZR_PLUGINCTX_INTERFACE& host
   return host;
 }
 
-// The host's object with its type as the first member.
+// The host's object with its type as the first member. It has no other when the text is empty.
 std::string WithResultType(const std::string& json) {
+  if (json.find_first_not_of(" \t\r\n") == std::string::npos) return kEmptyResult;
   boost::system::error_code error;
   boost::json::parse_options options;
   options.max_depth = 1000;
@@ -102,7 +104,7 @@ Ref<IResult> PluginContext::FetchResult() {
     Ref<IResult> result = MakeResult(
         isTimeout_ ? R"({"_resultType":"Plugin","_status":"error","_errorMessage":"Speech timeout )"
                      R"(occurred"})"
-                   : R"({"_resultType":"Plugin"})",
+                   : kEmptyResult,
         1);
     isCancelled_ = false;
     return result;

@@ -13,7 +13,7 @@ namespace tessal {
 // The recogniser of the host. Every function gets the user pointer first and returns 0 on success.
 struct ZR_PLUGINCTX_INTERFACE {
   struct Result {
-    const char* json;    // ended by a zero
+    const char* json;    // ended by a zero; empty: nothing was heard
     std::uint32_t flag;  // not 0: this is the last result of the utterance
     std::uint32_t unused;
   };

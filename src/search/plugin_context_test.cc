@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "context/fst_context.h"
@@ -14,7 +15,7 @@ namespace {
 
 // A recogniser of a host that has a text ready, unless the function that is asked fails.
 struct Host {
-  std::string json;
+  std::optional<std::string> json;
   std::string failing;
   std::map<std::string, int> calls;
 
@@ -39,7 +40,7 @@ constexpr ZR_PLUGINCTX_INTERFACE kFunctions{
     .pfhasresult = [](void* user, std::uint32_t*) { return Of(user).Call("pfhasresult"); },
     .pffetchresult =
         [](void* user, Result* result) {
-          *result = {Of(user).json.empty() ? nullptr : Of(user).json.c_str(), 3, 0};
+          *result = {Of(user).json ? Of(user).json->c_str() : nullptr, 3, 0};
           return Of(user).Call("pffetchresult");
         },
     .pfreturnresult = [](void* user, const Result*) { return Of(user).Call("pfreturnresult"); },
@@ -56,6 +57,8 @@ TEST(PluginContextTest, GivesTheTextOfTheHostItsType) {
   const auto context = MakeContext(host);
   for (const auto& [json, expected] : std::map<std::string, std::string>{
            {"{}", R"({"_resultType":"Plugin"})"},
+           {"", R"({"_resultType":"Plugin"})"},
+           {" \n", R"({"_resultType":"Plugin"})"},
            {" { }\n", " {\"_resultType\":\"Plugin\" }\n"},
            {R"({"a":[{}]})", R"({"_resultType":"Plugin","a":[{}]})"}}) {
     host.json = json;
@@ -68,10 +71,10 @@ TEST(PluginContextTest, GivesTheTextOfTheHostItsType) {
     host.json = json;
     EXPECT_THROW(context->FetchResult(), DataError) << json;
   }
-  EXPECT_EQ(host.calls["pfreturnresult"], 6);
-  host.json.clear();
+  EXPECT_EQ(host.calls["pfreturnresult"], 8);
+  host.json.reset();
   EXPECT_THROW(context->FetchResult(), CallbackError);
-  EXPECT_EQ(host.calls["pfreturnresult"], 6);
+  EXPECT_EQ(host.calls["pfreturnresult"], 8);
 }
 
 TEST(PluginContextTest, HasAResultAfterACancel) {
