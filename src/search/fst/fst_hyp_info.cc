@@ -60,9 +60,12 @@ void FstHypInfo::Transform(NBestHypothesis& hypothesis) {
   items.reserve(hypothesis.items.size());
   for (NBestItem& item : hypothesis.items) {
     if (item.kind == ItemKind::Word) {
-      item.text = context_.FetchString(item.label);
-      item.userId = context_.GetUserId(item.label);
-      item.label = item.userId.low;
+      // Letters that were spelled are no words of the grammar, and bring their texts.
+      if (item.label != kNoLabel) {
+        item.text = context_.FetchString(item.label);
+        item.userId = context_.GetUserId(item.label);
+        item.label = item.userId.low;
+      }
       items.push_back(std::move(item));
       continue;
     }

@@ -4,6 +4,7 @@
 
 #include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -388,16 +389,23 @@ TEST_F(CbMatcherTest, FindsLettersBesideTheWords) {
   EXPECT_EQ(Recognise(*commands, ".call.bob."), "call/3 Bob/70 ");
   EXPECT_EQ(host_.spelled, "calbob");
 
-  for (const ParamValue givesLetters : {0, 1}) {
+  for (const auto& [givesLetters, type, text] : {std::tuple(0u, ResultType::NBest, "call b o b"),
+                                                 {1u, ResultType::NBest, "c a l b o b"},
+                                                 {1u, ResultType::SpelledLetters, nullptr}}) {
     commands->Config().SetParam(kGivesSpelledLetters, givesLetters);
+    matcher->Config().SetParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(type));
     MatrixScores scores(Say(".call.bob."));
     const auto search = factory_.CreateDecoder(SetupFor(commands, scores));
     testing::Decode(*search, scores);
     const Ref<IResult> result =
         factory_.CreateResultBuilder(commands->GetKind(), ResultType::NBest)
             ->Build(*search, 3, kNoFrame);
-    EXPECT_EQ(result->As<SpelledLettersResult>() != nullptr, givesLetters == 1);
-    EXPECT_EQ(result->As<NBestResult>() != nullptr, givesLetters == 0);
+    auto* const nBest = result->As<NBestResult>();
+    EXPECT_EQ(result->As<SpelledLettersResult>() != nullptr, text == nullptr);
+    ASSERT_EQ(nBest != nullptr, text != nullptr);
+    if (nBest == nullptr) continue;
+    nBest->TransformHypotheses(*factory_.CreateHypInfo(*commands));
+    EXPECT_EQ(nBest->FetchHypothesisText(0), text);
   }
 }
 
