@@ -26,8 +26,9 @@ void NameWord(LatticeResult::Arc& arc, fst::Label label, ICtx& context) {
   arc.word = label & ~kHiddenTagBit;
   arc.userId = {0, arc.word};
   const auto* const grammar = context.QueryInterface<ICtxFstView>();
-  const IExtInfo* const info = grammar != nullptr ? grammar->BorrowExtInfo() : nullptr;
-  if (info != nullptr) arc.text = info->GetNameById(arc.word);
+  // Knows the labels of grammars inside, too, and names them all, not only rules.
+  const auto* const lookup = grammar != nullptr ? grammar->BorrowExtInfoLookup() : nullptr;
+  if (lookup != nullptr) arc.text = lookup->LookupRule(arc.word).rule;
 }
 
 void AddUnits(LatticeResult::Arc& arc, ISearchLattice::Arc&& source, const HMMDict& dict) {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
+#include <optional>
 #include <random>
 #include <set>
 #include <string>
@@ -233,9 +235,9 @@ TEST_F(FstSearchTest, HearsThePhrasesOfAList) {
   }
 }
 
-// The labels of the tags on all paths through a lattice. Each must end before another one begins.
-std::set<std::uint32_t> FindTags(const LatticeResult& lattice) {
-  std::set<std::uint32_t> tags;
+// The tags on all paths through a lattice, by label. Each must end before another one begins.
+std::map<std::uint32_t, std::optional<std::string>> FindTags(const LatticeResult& lattice) {
+  std::map<std::uint32_t, std::optional<std::string>> tags;
   std::set<std::pair<std::uint32_t, std::uint32_t>> reached{{0, 0}};  // a state, and the open tag
   for (auto at = reached.begin(); at != reached.end(); at = reached.begin()) {
     const auto [state, open] = *at;
@@ -244,7 +246,7 @@ std::set<std::uint32_t> FindTags(const LatticeResult& lattice) {
       if (arc.target == state) continue;
       const bool isTag = (arc.word & fst::kLabelTagBit) != 0 && fst::IsWordLabel(arc.word);
       if (isTag) {
-        tags.insert(arc.word);
+        tags.emplace(arc.word, arc.text);
         EXPECT_TRUE(open == 0 || open == arc.word);
       }
       reached.insert({arc.target, !isTag ? open : open == 0 ? arc.word : 0});
@@ -308,7 +310,9 @@ TEST_F(FstSearchTest, TellsWhichOfManyTagsWasSaid) {
         }
         EXPECT_EQ(texts,
                   (std::set<std::string>{begin + "call 10 ann 10 ", begin + "call 20 ann 20 "}));
-        EXPECT_GE(FindTags(*result->As<LatticeResult>()).size(), isBook ? 2u : 3u);
+        const auto tags = FindTags(*result->As<LatticeResult>());
+        EXPECT_GE(tags.size(), isBook ? 2u : 3u);
+        for (const auto& [label, name] : tags) EXPECT_EQ(name, "who") << label;
       }
     }
   }
@@ -325,7 +329,9 @@ TEST_F(FstSearchTest, ShowsWordsWithAnyId) {
                             static_cast<ParamValue>(ResultType::Lattice));
     const auto result = Recognise(*list, Say("kat", 4));
     ASSERT_TRUE(result);
-    EXPECT_EQ(FindTags(*result->As<LatticeResult>()), std::set<std::uint32_t>{id});
+    const auto tags = FindTags(*result->As<LatticeResult>());
+    ASSERT_EQ(tags.size(), 1u);
+    EXPECT_EQ(tags.begin()->first, id);
   }
 }
 
