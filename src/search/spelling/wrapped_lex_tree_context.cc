@@ -1,13 +1,14 @@
 #include "search/spelling/wrapped_lex_tree_context.h"
 
+#include <algorithm>
 #include <memory_resource>
-#include <span>
 #include <utility>
 #include <vector>
 
 #include "context/fst_ctx_params.h"
 #include "context/result_type.h"
 #include "platform/error.h"
+#include "treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {
@@ -33,16 +34,18 @@ Ref<LexTreeContext> LoadLetters(const CtxFactory::Source& source) {
       CtxFactory::Source{*stream, source.model, source.strings, source.loadGuest});
 }
 
-// The words with which a phrase of the start rule may begin. That rule either has them itself, or
-// names the rule that does.
-std::span<const NodeId> FindLetters(const WordNetwork& network) {
-  const auto isNone = [&](NodeId node) { return node >= network.GetNodeLimit(); };
-  if (isNone(network.GetStartNode()) || network.RulesAfter(network.GetStartNode()).empty()) {
+// The words with which the first search may begin, whichever start rules have them.
+std::vector<NodeId> FindLetters(const WordNetwork& network) {
+  const NodeId start = network.GetStartNode();
+  if (start >= network.GetNodeLimit() || network.RulesAfter(start).empty()) {
     throw DataError("Missing start rule in wrapped lexical tree");
   }
-  const NodeId startRule = network.RulesAfter(network.GetStartNode()).front();
-  const std::span<const NodeId> rules = network.RulesAfter(startRule);
-  return network.WordsAfter(rules.empty() ? startRule : rules.front());
+  std::vector<NodeId> letters;
+  NetworkWalk(network).FetchAllFollowers(start, letters);
+  // Several rules may lead to the same one.
+  std::ranges::sort(letters);
+  letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
+  return letters;
 }
 
 class SingleLetterMaker {
@@ -52,7 +55,7 @@ class SingleLetterMaker {
 
   // pause - letter - pause, where the sound may also end with the letter.
   void Fill(WordPairContext& context) const {
-    const std::span<const NodeId> letters = FindLetters(grammar_.GetNetwork());
+    const std::vector<NodeId> letters = FindLetters(grammar_.GetNetwork());
     const auto end = static_cast<std::uint32_t>(letters.size()) + 1;
     const std::vector<UnitId> pause = UnitsOf(TranscriptionType::Phones, {tree_.pausePhone});
 

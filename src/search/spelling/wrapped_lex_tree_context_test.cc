@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+#include <string>
+
 #include "authoring/lex_tree_builder.h"
 #include "authoring/word_list_builder.h"
 #include "platform/error.h"
@@ -51,6 +54,28 @@ TEST_F(WrappedLexTreeContextTest, HasASmallGrammarOfOneLetter) {
     EXPECT_EQ(words[4].pronunciations, words[0].pronunciations);
     context = Load(again);
   }
+}
+
+// Those that can be heard, whichever grammars they came with.
+TEST_F(WrappedLexTreeContextTest, HasTheLettersOfAllActiveRules) {
+  const auto context = NewRef<WrappedLexTreeContext>(tree_);
+  const auto others =
+      NewRef<LexTreeContext>(model_, LexTreeSpec{"others", "letters", 0, true, true, true});
+  const TranscriptionItem item{TranscriptionType::Text, "d", {}};
+  others->AddWords({"others", "letters"}, std::vector<LexTreeWord>{{"D", 40, {&item, 1}}});
+  const auto stored = authoring::ArchiveToBytes(*others);
+  tree_->ApplyUpdate(OpenMemoryReader(stored, std::pmr::new_delete_resource()), nullptr);
+  const auto listLetters = [&] {
+    std::set<std::string> letters;
+    for (const std::uint32_t word : context->GetWordPairCtx().words()[0].followers) {
+      const std::uint32_t node = context->GetWordPairCtx().words()[word].id;
+      letters.insert(*context->FetchString(tree_->GetNetwork().GetText(node)));
+    }
+    return letters;
+  };
+  EXPECT_THAT(listLetters(), ElementsAre("A", "B", "C", "D"));
+  tree_->DeactivateRule({"grammar", "<start>"});
+  EXPECT_THAT(listLetters(), ElementsAre("D"));
 }
 
 TEST_F(WrappedLexTreeContextTest, SharesItsParametersWithTheTree) {
