@@ -95,16 +95,16 @@ void CbMatcherContext::LoadLetters(const BlockStreamReader& stream) {
     ByteReader reader(section->bytes(), kDamaged);
     const std::size_t count = reader.U16();
     reader.Check(section->size() == 2 * (count + 1));
-    reader.ReadArray<PhoneId>(count, letters_);
+    reader.ReadArray<PhoneId>(count, letters_.emplace());
   } else if (BorrowAcMod() != nullptr) {
     letters_ = LettersOf(*BorrowAcMod());
   }
   if (BorrowAcMod() == nullptr) return;
   const std::size_t nbrPhones = BorrowAcMod()->BorrowPhonemeSet().nbrSymbols;
-  if (std::ranges::any_of(letters_, [&](PhoneId phone) { return phone >= nbrPhones; })) {
+  if (std::ranges::any_of(*letters_, [&](PhoneId phone) { return phone >= nbrPhones; })) {
     throw DataError(kDamaged);
   }
-  std::erase(letters_, BorrowAcMod()->BorrowPhoneticTree().pausePhone);
+  std::erase(*letters_, BorrowAcMod()->BorrowPhoneticTree().pausePhone);
 }
 
 void CbMatcherContext::AddParams() {
@@ -146,10 +146,10 @@ void CbMatcherContext::Archive(BlockStreamWriter& writer) {
   ArchiveGrammar(writer);
   if (extInfo_) extInfo_->Archive(writer);
   ArchiveParams(writer);
-  if (!letters_.empty()) {
+  if (letters_) {
     ByteWriter out;
-    out.U16(static_cast<std::uint16_t>(letters_.size()));
-    out.Array(std::span<const PhoneId>(letters_));
+    out.U16(static_cast<std::uint16_t>(letters_->size()));
+    out.Array(std::span<const PhoneId>(*letters_));
     writer.WriteSection(kLettersSection, kLettersVersion, out.bytes());
   }
   ArchiveDependencies(writer);

@@ -125,7 +125,9 @@ class CbMatcherContext final : public FstContext,
   // --- ICbMatcherCtx ---
   Ref<fst::FST> BuildFst(const MatchRequest& request) override;
   void ResetWords() override;
-  std::span<const PhoneId> BorrowUnitList() const override { return letters_; }
+  std::span<const PhoneId> BorrowUnitList() const override {
+    return letters_ ? *letters_ : std::span<const PhoneId>();
+  }
 
   void SetCallbacks(const CbMatcherCallbacks& callbacks, void* user,
                     void (*release)(void* user)) override;
@@ -165,10 +167,10 @@ class CbMatcherContext final : public FstContext,
     if (logger_ != nullptr) logger_->LogEvent("CbMatcherContext", RECEVENT_CHANNEL, event, {});
   }
 
-  std::shared_ptr<const ExtInfo> extInfo_;  // null: no rules
-  std::vector<fst::StateId> ruleStates_;    // where each rule begins in the network of units
-  std::vector<PhoneId> letters_;
-  std::uint32_t firstWord_ = 0;  // of the host
+  std::shared_ptr<const ExtInfo> extInfo_;       // null: no rules
+  std::vector<fst::StateId> ruleStates_;         // where each rule begins in the network of units
+  std::optional<std::vector<PhoneId>> letters_;  // none: left to the model, which is missing
+  std::uint32_t firstWord_ = 0;                  // of the host
   MatchWords words_;
   Ref<Answer> answer_ = NewRef<Answer>();
   std::optional<CbMatcherCallbacks> callbacks_;

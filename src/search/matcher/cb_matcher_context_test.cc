@@ -5,8 +5,11 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "authoring/grammar_builder.h"
+#include "authoring/model_builder.h"
 #include "authoring/word_list_builder.h"
 #include "platform/error.h"
 #include "testing/full_grammar.h"
@@ -31,23 +34,27 @@ testing::GrammarData OneWord() {
 }
 
 // `letters`: what the section of the letters has; empty: there is none.
-std::vector<std::byte> Store(testing::GrammarData data, std::vector<std::uint16_t> letters) {
-  const auto grammar =
-      testing::LoadGrammar(testing::StoreGrammar(std::move(data), testing::Form::Words));
+std::vector<std::byte> Store(IArchivable& grammar, std::vector<std::uint16_t> letters) {
   MemoryOutputStream out;
   BlockStreamWriter writer(out, kMemory);
   writer.SetStreamType(kCbMatcherCtxStream, 0x20000);
-  grammar->Archive(writer);
+  grammar.Archive(writer);
   if (!letters.empty()) writer.WriteSection(0x3e074ead, 0x10000, std::as_bytes(std::span(letters)));
   writer.Close();
   return {out.bytes().begin(), out.bytes().end()};
 }
 
-Ref<CbMatcherContext> Load(std::span<const std::byte> stored) {
+std::vector<std::byte> Store(testing::GrammarData data, std::vector<std::uint16_t> letters) {
+  const auto stored = testing::StoreGrammar(std::move(data), testing::Form::Words);
+  return Store(*testing::LoadGrammar(stored), std::move(letters));
+}
+
+Ref<CbMatcherContext> Load(std::span<const std::byte> stored,
+                           const Ref<AcMod>& model = testing::LetterModel()) {
   CtxFactory factory;
   AddCbMatcherContext(factory);
-  const Ref<ICtx> loaded = factory.Create(
-      BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory), testing::LetterModel());
+  const Ref<ICtx> loaded =
+      factory.Create(BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory), model);
   return Ref<CbMatcherContext>(static_cast<CbMatcherContext*>(loaded.get()));
 }
 
@@ -63,6 +70,27 @@ TEST(CbMatcherContext, ComesBackFromItsStream) {
   again->Config().ResetAllParamsToFactorySetting();
   EXPECT_EQ(again->Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE),
             static_cast<ParamValue>(ResultType::SpelledLetters));
+}
+
+// Its file may name some, or none, or leave them to the model.
+TEST(CbMatcherContext, HasTheSameLettersHoweverOftenItIsStored) {
+  authoring::ModelSpec spec;
+  spec.phones = {"#", "a", "b", "c"};
+  spec.letterPhones = {1, 2, 3};
+  const authoring::RandomMixtures mixtures(1, 4, 1, spec.featureDim);
+  mixtures.FillIn(spec);
+  const Ref<AcMod> model = authoring::LoadModel(spec);
+  const auto grammar =
+      authoring::MakeGrammar(model, {.words = {{"word", {"ab"}}}, .phrases = {"word"}});
+  const std::pair<std::vector<std::uint16_t>, std::vector<PhoneId>> cases[] = {
+      {{2, 3, 1}, {3, 1}}, {{0}, {}}, {{}, {1, 2, 3}}};
+  for (const auto& [section, letters] : cases) {
+    const auto stored = Store(*grammar, section);
+    for (const Ref<AcMod>& meanwhile : {model, Ref<AcMod>()}) {
+      const auto again = authoring::ArchiveToBytes(*Load(stored, meanwhile));
+      EXPECT_THAT(Load(again, model)->BorrowUnitList(), ::testing::ElementsAreArray(letters));
+    }
+  }
 }
 
 TEST(CbMatcherContext, RefusesWhatItCantUse) {
