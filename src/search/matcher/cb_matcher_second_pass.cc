@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -111,6 +112,7 @@ class MatchedGrammar {
         model_(*first.BorrowAcMod()),
         firstDictionary_(firstDictionary),
         dictionary_(dictionary),
+        taken_(firstDictionary.size()),
         heard_(heard),
         paths_(paths),
         letters_(letters),
@@ -273,7 +275,11 @@ class MatchedGrammar {
       units.resize(firstDictionary_.size());
       std::iota(units.begin(), units.end(), fst::Label{0});
     }
-    for (fst::Label& unit : units) unit = dictionary_.FindOrAdd(firstDictionary_[unit]);
+    for (fst::Label& unit : units) {
+      std::optional<HMMDict::EntryId>& taken = taken_[unit];
+      if (!taken) taken = dictionary_.FindOrAdd(firstDictionary_[unit]);
+      unit = *taken;
+    }
     return units;
   }
 
@@ -291,6 +297,9 @@ class MatchedGrammar {
   AcMod& model_;
   const HMMDict& firstDictionary_;
   HMMDict& dictionary_;
+  // Where entries of the first dictionary are in this one: each sentence asks for those of its
+  // guests.
+  std::vector<std::optional<HMMDict::EntryId>> taken_;
   NBestResult& heard_;
   const std::vector<LatticePath>& paths_;
   IResult* letters_;
