@@ -135,6 +135,12 @@ TEST(AllContextsTest, GrammarsHaveWhatTheirDescriptionsWereSetTo) {
         StoreGrammar(testing::FullGrammar({{}}), testing::Form::Words)}) {
     const BlockStreamReader stream(OpenMemoryReader(stored, memory), memory);
     const auto describe = [&] { return AsrStreamInfoFactory(memory).CreateStreamInfo(stream); };
+    // Every grammar takes a language-model factor that changes nothing.
+    for (const ParamValue value : {ParamValue{100}, kLmFactorUnset}) {
+      const Ref<StreamInfo> info = describe();
+      if (!info->BorrowConfig()->HasParam(kLmFactor)) continue;
+      EXPECT_NO_THROW(info->BorrowConfig()->SetParam(kLmFactor, value)) << stream.Type();
+    }
     std::size_t nbrTaken = 0;
     for (const ParamId id : describe()->BorrowConfig()->ListSupportedParams()) {
       for (const ParamValue value : {0u, 1u, 2u, 3u, 4u, 150u, 0x8000u, 0xFFFFFFFFu}) {

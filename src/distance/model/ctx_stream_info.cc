@@ -3,6 +3,13 @@
 #include <initializer_list>
 
 namespace tessal {
+namespace {
+
+constexpr bool LeavesWeightsAlone(ParamValue lmFactor) {
+  return lmFactor == 100 || lmFactor == kLmFactorUnset;
+}
+
+}  // namespace
 
 void CtxStreamInfo::AddParams(ParamDB& params) const {
   for (const CtxParamDefault& param : kCommonCtxParams) {
@@ -67,8 +74,12 @@ void FstCtxStreamInfo::AddParams(ParamDB& params) const {
     }
   };
   if (GetType() != kListCtxStream) {
-    if (params.GetParamOr(kLmFactorBase, kLmFactorUnset) == kLmFactorUnset) {
-      fix({kLmFactor, kFirstPassLmFactor, ZR_FSTCTX_PARAM_WORDSCORE_MODE});
+    if (params.GetParamOr(kLmFactorBase, kLmFactorUnset) != kLmFactorUnset) return;
+    fix({kFirstPassLmFactor, ZR_FSTCTX_PARAM_WORDSCORE_MODE});
+    if (params.GetParamOr(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1) != 1) {
+      fix({kLmFactor});  // without one, that of the model counts, which isn't known here
+    } else if (params.HasParam(kLmFactor)) {
+      params.SetCheck(kLmFactor, LeavesWeightsAlone);
     }
     return;
   }
