@@ -103,12 +103,20 @@ FstContext::FstContext(Ref<AcMod> model, const BlockStreamReader& stream,
 
 FstContext::~FstContext() = default;
 
+// Hosts and files list them in this order.
 void FstContext::AddParams() {
+  const auto addShared = [this](ParamId id) {
+    const CtxParamDefault& param = *std::ranges::find(kFstCtxParams, id, &CtxParamDefault::id);
+    params_.AddPublicParam(id, param.value, param.check);
+  };
   const AcMod* const model = BorrowAcMod();
   params_.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
                                   model != nullptr ? model->GetHeader().wordPenalty : 100);
   params_.AddPublicParam(kUnreadPublic, 0, ParameterCheck_NoCheck);
-  for (const auto& [id, value, check] : kFstCtxParams) params_.AddPublicParam(id, value, check);
+  addShared(kCountsBoundaryUnit);
+  addShared(GATE_CTXPARAM_TAGSCORE);
+  addShared(GATE_CTXPARAM_WORDSCORE);
+  addShared(kMaxSearchMs);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_ALIGNMENT, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest),
                           IsResultType);
@@ -116,8 +124,10 @@ void FstContext::AddParams() {
   params_.AddPrivateParam(kUnreadPrivate, 2000, ParameterCheck_NoCheck);
   params_.AddPublicParam(kFstCacheSize, 2000, ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadFstOnDemand, 0);
+  addShared(kKeepSearchStates);
   params_.AddPrivateParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 0, ParameterCheck_Boolean);
   params_.AddPrivateParam(kMarksSpeech, 1, ParameterCheck_Boolean);
+  addShared(kLmFactor);
   params_.AddPrivateParam(kFirstPassLmFactor, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kLmFactorBase, kLmFactorUnset, IsPercentOrUnset);
   params_.AddPrivateParam(kFollowLmFactor, 0, ParameterCheck_NoCheck);
@@ -128,6 +138,7 @@ void FstContext::AddParams() {
   params_.AddPrivateParam(ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset,
                           ParameterCheck_NoCheck);
   params_.AddPublicReadOnlyParam(kReadIdStringsOnDemand, 0);
+  addShared(ZR_FSTCTX_PARAM_WORDSCORE_MODE);
   params_.AddPrivateParam(kCompilerCacheSize, 50, ParameterCheck_NoCheck);
   params_.AddPrivateParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, FSTSEARCH_DEFAULT,
                           ParameterCheck_NoCheck);

@@ -1,5 +1,6 @@
 #include "context/simple_fst_context.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <map>
@@ -108,6 +109,19 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   context->Params().SetParam(kLmFactorBase, 1);
   config.SetParam(kLmFactor, 0x7FFFFFFF);
   EXPECT_GT(*weights().rbegin(), 1000000);
+}
+
+// Files have them in this order, too.
+TEST(SimpleFstContextTest, ListsItsParametersInTheirOrder) {
+  const auto context = NewRef<SimpleFstContext>(nullptr);
+  EXPECT_THAT(context->Config().ListSupportedParams(),
+              ::testing::ElementsAre(
+                  ZR_CTX_PARAM_MAXACTIVE, ZR_CTX_PARAM_MAXNBEST, ZR_CTX_PARAM_MAXNBEST_SECONDPASS,
+                  ZR_CTX_PARAM_MAXDURATION, ZR_CTX_PARAM_TSILENCE_FX, ZR_CTX_PARAM_BEAM,
+                  ZR_CTX_PARAM_INGRAMMAR_THRESHOLD, ZR_CTX_PARAM_LOWCONF_THRESHOLD, kUnreadPublic,
+                  kCountsBoundaryUnit, GATE_CTXPARAM_TAGSCORE, GATE_CTXPARAM_WORDSCORE,
+                  kMaxSearchMs, kFstCacheSize, kReadFstOnDemand, kKeepSearchStates, kLmFactor,
+                  kReadIdStringsOnDemand, ZR_FSTCTX_PARAM_WORDSCORE_MODE));
 }
 
 TEST(SimpleFstContextTest, ResetsAllParametersOrNone) {
