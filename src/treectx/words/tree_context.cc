@@ -173,8 +173,10 @@ TranscriptionStatus TreeContext::AddStrings(std::span<const TreeCtxWord> words) 
   const TranscriptionExpansion expansion(records, *BorrowAcMod(), std::pmr::new_delete_resource());
   if (!expansion.status().complete) return expansion.status();
 
-  // All that can go wrong with a pronunciation does so before the first word is entered.
+  // A word that can't be stored is lost when the host ends.
+  if (parts_.dictionary->size() > WordTree::kMaxEntries) throw LimitError("The word list is full");
   parts_.dictionary->SetMaxEntries(WordTree::kMaxEntries);
+  // All that can go wrong with a pronunciation does so before the first word is entered.
   WordTree& tree = parts_.tree;
   const PhoneticTree& phones = BorrowAcMod()->BorrowPhoneticTree();
   std::vector<std::vector<Path>> paths(words.size());
@@ -200,6 +202,7 @@ TranscriptionStatus TreeContext::AddStrings(std::span<const TreeCtxWord> words) 
     ForEachWay(paths, tree.GetEntry(PrefixTree::kRoot),
                [&](const Path& way) { tree.AddWay(way, value); });
   });
+  isTaught_ = true;
   return expansion.status();
 }
 
@@ -287,7 +290,7 @@ void TreeContext::MergeStream(const BlockStreamReader& stream) {
     throw DataError("StringMap section is missing!");
   }
   CheckMode(other.tree);
-  parts_.dictionary->SetMaxEntries(WordTree::kMaxEntries);
+  parts_.dictionary->SetMaxEntries(isTaught_ ? WordTree::kMaxEntries : HMMDict::kMaxEntries);
   AllOrNothing([&] {
     if (HasStrings() && hasTexts) words_.ImportNext(GetNbrWords(), stream);
     Append(other, 0, {});

@@ -101,7 +101,9 @@ class TreeContext final : public Context,
   void RemapUserIds(std::span<const std::uint32_t> map) override;
 
   // --- IPatchable ---
-  // Takes in the words and phrases of a stored list. LimitError when there is no room for them.
+  // Takes in the words and phrases of a stored list. LimitError when there is no room for them: a
+  // list to which words were added stays one that can be stored. Others may become larger, only to
+  // be searched.
   void ApplyUpdate(Ref<RandomReader> update, UpdateRefusal* refusal) override;
 
   // --- IArchivable ---
@@ -123,6 +125,7 @@ class TreeContext final : public Context,
   void* QueryInterfaceById(InterfaceId id) override;
 
   TreeContextParts parts_;
+  bool isTaught_ = false;  // AddStrings has added words, which may be in no file
   // An estimate looks at the whole tree, and every search begins with one.
   std::optional<std::uint32_t> searchSize_;
 };

@@ -379,13 +379,16 @@ TEST(TreeContextTest, TakesInTheTextsOfStoredLists) {
 TEST(TreeContextTest, TakesOnlyWhatCanBeStored) {
   const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefghijklmnopqrstuvwxyz");
   std::mt19937 random(testing::Seed(4));
-  // Words that have next to nothing in common.
-  const auto teach = [&](TreeContext& list) {
-    std::vector<std::uint16_t> units(4000);
-    for (auto& unit : units) unit = static_cast<UnitId>(random() % model->GetHeader().NbrStates());
+  std::vector<std::uint16_t> units(4000);
+  const auto repeat = [&](TreeContext& list) {
     const TranscriptionItem item{TranscriptionType::Units, {}, units};
     const TreeCtxWord word{"taught", 1, {&item, 1}};
     list.AddStrings({&word, 1});
+  };
+  // Words that have next to nothing in common.
+  const auto teach = [&](TreeContext& list) {
+    for (auto& unit : units) unit = static_cast<UnitId>(random() % model->GetHeader().NbrStates());
+    repeat(list);
   };
   const auto full = NewRef<TreeContext>(model);
   EXPECT_THROW(while (true) teach(*full), LimitError);
@@ -401,6 +404,15 @@ TEST(TreeContextTest, TakesOnlyWhatCanBeStored) {
   // There is as much room as before.
   while (list->GetNbrWords() != 15) teach(*list);
   Save(*list);
+
+  // One that has only what is in files may grow beyond that, but takes no words of its own then.
+  std::vector<HeardWay> expected = HeardWaysOf(*copy);
+  std::ranges::copy(HeardWaysOf(*list), std::back_inserter(expected));
+  std::ranges::sort(expected);
+  MergeStream(*copy, *list);
+  EXPECT_EQ(HeardWaysOf(*copy), expected);
+  EXPECT_THROW(repeat(*copy), LimitError);
+  EXPECT_THROW(Save(*copy), LimitError);
 }
 
 TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
