@@ -14,6 +14,7 @@
 //   the consumer ends within finitely many calls.
 // * Start undoes what it started when something fails; Stop reaches everybody, then throws the
 //   first failure.
+// * Whoever is called may stop a block before it: see consumer_slot.h.
 //
 // Frames are counted from the start of the stream, in the frame rate of the consumer's input. The
 // frame offset is the number of the first frame of the running utterance.
@@ -73,7 +74,7 @@ enum class EndCode : std::uint32_t {
   EndOfSpeech = 1,  // or a consumer has decided
   EndOfAudio = 2,
   Timeout = 3,   // speech went on for too long, none was heard in time, or the source's time is up
-  Aborted = 4,   // by the head of the chain: the consumers got a Stop
+  Aborted = 4,   // by a Stop, which the consumers got, too
   ByReader = 5,  // the thread behind has finished before the audio ended
 };
 

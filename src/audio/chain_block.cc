@@ -19,6 +19,7 @@ void ChainBlock::CheckReady(std::uint32_t id) const {
 void ChainBlock::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
   Require(consumer_ == nullptr, "A consumer is there already");
+  const auto work = consumer_.BeginWork();
   consumer.Open();
   try {
     if (const AudioType* const type = BorrowOutputType()) consumer.SetAudioType(*type);
@@ -33,6 +34,7 @@ void ChainBlock::SetConsumer(AudioConsumer& consumer) {
 void ChainBlock::ReleaseConsumer() {
   CheckNotRunning();
   Require(consumer_ != nullptr, "No consumer is there");
+  const auto work = consumer_.BeginWork();
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumer_ = nullptr;
@@ -50,13 +52,26 @@ void ChainBlock::Close() {
   isOpen_ = false;
 }
 
+void ChainBlock::StartWith(AudioConsumer& consumer) {
+  BeginRunning();
+  try {
+    consumer.Start();
+  } catch (...) {
+    EndRunning();
+    throw;
+  }
+}
+
 PushResult ChainBlock::PushData(std::span<const std::byte> frame) {
   CheckRunning();
+  Require(!consumer_.IsAtWork(), "It is at work already");
   if (!frame.empty() && (frame.size() != inputFrameBytes_ || isMoreWanted_)) {
     throw InternalError(0x7de65079, "Not one frame of audio");
   }
   const NodeTimer timer(node_);
-  const PushResult result = Push(frame);
+  const auto work = consumer_.BeginWork();
+  PushResult result = Push(frame);
+  if (!isRunning_ && !result.ended) result = {.ended = EndCode::Aborted};
   isMoreWanted_ = result.more && !result.ended;
   return result;
 }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "audio/chain.h"
+#include "audio/consumer_slot.h"
 #include "platform/timing_events.h"
 
 namespace tessal {
@@ -25,7 +26,7 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
   // Forgets the format.
   void Close() override;
   // InternalError for anything but one frame of the input or nothing, and for a frame while the
-  // block still has something to hand on.
+  // block still has something to hand on. StateError from inside another call.
   PushResult PushData(std::span<const std::byte> frame) override;
   ProcessingNode* BorrowProcessingNode() override { return &node_; }
 
@@ -48,14 +49,17 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
     isRunning_ = true;
     isMoreWanted_ = false;
   }
+  // Begins with it: whoever hears of the start can stop the block, but change nothing any more.
+  void StartWith(AudioConsumer& consumer);
   void EndRunning() noexcept { isRunning_ = false; }
   // StateErrors that carry the message; InternalErrors where the refusal has an id.
   void Require(bool holds, const char* message, std::uint32_t id = 0) const;
   void CheckRunning(std::uint32_t id = 0) const {
     Require(isRunning_, "No utterance is running", id);
   }
+  // Nor still at work for one that was stopped.
   void CheckNotRunning(std::uint32_t id = 0) const {
-    Require(!isRunning_, "An utterance is running", id);
+    Require(!isRunning_ && !consumer_.IsAtWork(), "An utterance is running", id);
   }
   // Whether an utterance may begin.
   void CheckReady(std::uint32_t id = 0) const;
@@ -68,7 +72,7 @@ class ChainBlock : public AudioConsumer, public AudioProducer, public AudioEvent
     if (logger_ != nullptr) logger_->LogEvent(name_, RECEVENT_CHANNEL, event, {});
   }
 
-  AudioConsumer* consumer_ = nullptr;
+  ConsumerSlot consumer_;
   std::uint32_t inputFrameBytes_ = 0;
   bool isOpen_ = false;
   bool isRunning_ = false;

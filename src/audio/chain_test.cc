@@ -19,6 +19,7 @@
 #include "authoring/fx_config_builder.h"
 #include "authoring/model_builder.h"
 #include "fst/stored_reader.h"
+#include "platform/error.h"
 #include "testing/event_names.h"
 #include "testing/test_sound.h"
 
@@ -91,6 +92,7 @@ struct Chain {
       // Any noise may look like speech at first.
       constexpr std::string_view kNothing = "speech withdrawn ";
       if (trace.ends_with(kNothing)) trace.resize(trace.size() - kNothing.size());
+      if (answer.ended == EndCode::Aborted) return trace + "- stopped";
       if (answer.ended) {
         const std::size_t frame = consumer.log.rfind('/') + 1;
         end = consumer.log.substr(consumer.log.rfind("Notice"));
@@ -260,6 +262,44 @@ TEST(ChainTest, HearsEachUtteranceAsIfItWereItsFirst) {
     EXPECT_EQ(stream.consumer.log, fresh.consumer.log);
     EXPECT_TRUE(stream.consumer.frames == fresh.consumer.frames);
   }
+}
+
+// A host with one thread may stop the chain in the middle of any call, but not change it there.
+TEST(ChainTest, IsStoppedFromInside) {
+  Chain chain;
+  chain.frontEnd.SetParam(kFxEndpointing, 1);
+  chain.frontEnd.SetParam(kFxEndSilenceMs, 500);
+  chain.frontEnd.SetParam(kFxContinuous, 1);
+  chain.InsertBackEnd();
+  const Samples samples = SayPhrase(16000, {17, 3});
+  const std::string trace = chain.Hear(samples);
+  const std::string log = chain.consumer.log;
+  std::size_t nbrCalls = 0, stopAt = 0;
+  chain.consumer.onCall = [&] {
+    if (++nbrCalls != stopAt) return;
+    chain.source.Stop();
+    EXPECT_THROW(chain.source.Start(), StateError);
+    EXPECT_THROW(chain.source.ReleaseConsumer(), StateError);
+    EXPECT_THROW(chain.frontEnd.SetParam(kFxEndpointing, 0), StateError);
+    EXPECT_THROW(chain.splitter.RemoveConsumer(chain.other), StateError);
+  };
+  for (stopAt = 1;; stopAt += 1 + stopAt / 16) {
+    SCOPED_TRACE(stopAt);
+    nbrCalls = 0;
+    chain.other.log.clear();
+    try {
+      chain.Hear(samples);
+    } catch (const StateError& error) {
+      EXPECT_STREQ(error.what(), "No utterance is running");  // it was stopped while it started
+    }
+    if (nbrCalls < stopAt) break;
+    for (const authoring::ChainRecorder* const consumer : {&chain.consumer, &chain.other}) {
+      EXPECT_EQ(consumer->log.find("Stop"), consumer->log.size() - 4) << consumer->log;
+    }
+    EXPECT_EQ(chain.Hear(samples), trace);
+    ASSERT_EQ(chain.consumer.log, log);
+  }
+  EXPECT_GT(stopAt, 200u);
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ void Splitter::SetEndMode(EndMode endMode) {
 void Splitter::AddConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
   if (consumers_.size() >= maxNrConsumers_) throw LimitError("Too many consumers");
+  const ScopedValue work(isAtWork_, true);
   consumer.Open();
   try {
     if (type_.HasFormat()) consumer.SetAudioType(type_);
@@ -46,8 +47,10 @@ void Splitter::AddConsumer(AudioConsumer& consumer) {
 
 void Splitter::RemoveConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
-  const auto found = std::ranges::find(consumers_, &consumer, &Consumer::block);
+  const auto found = std::ranges::find_if(
+      consumers_, [&consumer](const Consumer& other) { return other.block.get() == &consumer; });
   if (found == consumers_.end()) throw ArgError("pConsumerItf");
+  const ScopedValue work(isAtWork_, true);
   consumer.Close();
   node_.RemoveLink(consumer.BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumers_.erase(found);
@@ -55,13 +58,14 @@ void Splitter::RemoveConsumer(AudioConsumer& consumer) {
 
 void Splitter::RemoveAllConsumers() {
   CheckNotRunning();
-  while (!consumers_.empty()) RemoveConsumer(*consumers_.back().block);
+  while (!consumers_.empty()) RemoveConsumer(*consumers_.back().block.get());
 }
 
 void Splitter::SetAudioType(const AudioType& type) {
   CheckNotRunning();
+  const ScopedValue work(isAtWork_, true);
   type_ = type;
-  for (const Consumer& consumer : consumers_) consumer.block->SetAudioType(type);
+  for (Consumer& consumer : consumers_) consumer.block->SetAudioType(type);
 }
 
 void Splitter::Open() {
@@ -82,6 +86,7 @@ void Splitter::Start() {
   Require(!consumers_.empty(), "No consumer is there");
   if (!type_.HasFormat()) throw InternalError(0x7de650b4, "No format of audio");
   utterance_ = Utterance();
+  const ScopedValue work(isAtWork_, true);
   std::size_t nbrStarted = 0;
   try {
     for (Consumer& consumer : consumers_) {
@@ -98,6 +103,7 @@ void Splitter::Start() {
     throw;
   }
   isRunning_ = true;
+  if (std::ranges::any_of(consumers_, &Consumer::hasEnded)) Stop();  // as one of them wanted
 }
 
 // Between utterances it concerns those who wait for the next one.
@@ -105,7 +111,8 @@ void Splitter::Stop() {
   const bool wasRunning = std::exchange(isRunning_, false);
   FirstFailure failure;
   for (Consumer& consumer : consumers_) {
-    if (!wasRunning || !consumer.hasEnded) failure.Try([&] { consumer.block->Stop(); });
+    const bool hadEnded = std::exchange(consumer.hasEnded, true);
+    if (!wasRunning || !hadEnded) failure.Try([&] { consumer.block->Stop(); });
   }
   failure.Throw();
 }
@@ -114,9 +121,9 @@ void Splitter::SetFrameOffset(std::uint32_t frames) {
   CheckRunning();
   if (utterance_.hasData) throw InternalError(0x7de650b3, "Too late for a frame offset");
   utterance_.nbrPushed = frames;
-  for (const Consumer& consumer : consumers_) {
-    if (!consumer.hasEnded && !consumer.hasStopped) consumer.block->SetFrameOffset(frames);
-  }
+  ForEachLive([&](Consumer& consumer) {
+    if (!consumer.hasStopped) consumer.block->SetFrameOffset(frames);
+  });
 }
 
 void Splitter::Notify(Notice notice, std::uint32_t value) {
@@ -125,12 +132,12 @@ void Splitter::Notify(Notice notice, std::uint32_t value) {
   if (IsEnd(notice)) {
     utterance_.isEndNotified = true;
   }
-  ForEachLive([&](AudioConsumer& consumer) { consumer.Notify(notice, value); });
+  ForEachLive([&](Consumer& consumer) { consumer.block->Notify(notice, value); });
 }
 
 void Splitter::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {
   CheckRunning();
-  ForEachLive([&](AudioConsumer& consumer) { consumer.ReportEvent(observation, a, b); });
+  ForEachLive([&](Consumer& consumer) { consumer.block->ReportEvent(observation, a, b); });
 }
 
 void Splitter::PassParam(ParamId id, ParamValue value) {
@@ -140,7 +147,7 @@ void Splitter::PassParam(ParamId id, ParamValue value) {
     utterance_.isBehindSplitter = true;
     return;
   }
-  ForEachLive([&](AudioConsumer& consumer) { consumer.PassParam(id, value); });
+  ForEachLive([&](Consumer& consumer) { consumer.block->PassParam(id, value); });
 }
 
 AudioEvent Splitter::MakeEvent(std::uint32_t bits) {
@@ -208,14 +215,16 @@ void Splitter::CheckEnds() {
     if (u.isBehindSplitter) {
       u.events.push_back(MakeEvent(kEventAllSearchesDone));
     } else {
-      ForEachLive([](AudioConsumer& consumer) { consumer.Notify(Notice::AllSearchesDone, 0); });
+      ForEachLive([](Consumer& consumer) { consumer.block->Notify(Notice::AllSearchesDone, 0); });
     }
   }
 }
 
 PushResult Splitter::PushData(std::span<const std::byte> frame) {
   CheckRunning();
+  Require(!isAtWork_, "It is at work already");
   const NodeTimer timer(node_);
+  const ScopedValue work(isAtWork_, true);
   Utterance& u = utterance_;
   if (!frame.empty()) {
     ++u.nbrPushed;
@@ -224,7 +233,8 @@ PushResult Splitter::PushData(std::span<const std::byte> frame) {
   // What was said goes first.
   if (u.events.empty()) {
     ServeConsumers(frame);
-    CheckEnds();
+    if (isRunning_) CheckEnds();
+    if (!isRunning_) return {.ended = EndCode::Aborted};
   }
   PushResult result;
   if (!u.events.empty()) {

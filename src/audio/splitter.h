@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "audio/chain.h"
+#include "audio/consumer_slot.h"
 #include "platform/processing_node.h"
+#include "platform/scoped_value.h"
 
 namespace tessal {
 
@@ -53,7 +55,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
 
  private:
   struct Consumer {
-    AudioConsumer* block;
+    ConsumerSlot block;
     bool restarts = false;    // said so in this call
     bool hasEnded = false;    // gets no calls any more
     bool hasStopped = false;  // gets no data
@@ -62,13 +64,14 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
 
   template <class Call>
   void ForEachLive(Call call) {
+    const ScopedValue work(isAtWork_, true);
     for (Consumer& consumer : consumers_) {
-      if (!consumer.hasEnded) call(*consumer.block);
+      if (!consumer.hasEnded) call(consumer);
     }
   }
   void Require(bool holds, const char* message) const;
   void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
-  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
+  void CheckNotRunning() const { Require(!isRunning_ && !isAtWork_, "An utterance is running"); }
   void ServeConsumers(std::span<const std::byte> frame);
   void CheckEnds();
   AudioEvent MakeEvent(std::uint32_t bits);
@@ -80,6 +83,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
   std::vector<Consumer> consumers_;
   bool isOpen_ = false;
   bool isRunning_ = false;
+  bool isAtWork_ = false;  // and needs its list of consumers
 
   struct Utterance {
     std::deque<AudioEvent> events{};

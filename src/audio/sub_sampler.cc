@@ -266,7 +266,7 @@ void SubSampler::Start() {
                             "Hz. This is not a supported pair. Check whether upsampling is "
                             "enabled.");
   }
-  consumer_->Start();
+  StartWith(*consumer_);
   // The filter begins in the middle, so that nothing is delayed: before the first sample are zeros.
   historySize_ = isIdentity_ ? 0 : (filter_.nbrTaps - 1) / 2 / filter_.up;
   history_.assign(historySize_, 0);
@@ -277,7 +277,6 @@ void SubSampler::Start() {
   nbrFramesIn_ = nbrFramesOut_ = 0;
   heldNotice_.reset();
   isConsumerCallWanted_ = false;
-  BeginRunning();
 }
 
 void SubSampler::Stop() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -19,6 +20,7 @@ class ChainRecorder final : public AudioConsumer {
 
   std::string log;                      // all calls but those of frames
   std::size_t nbrCallsLeft = SIZE_MAX;  // the one behind them fails; type, Open, Close and Stop not
+  std::function<void()> onCall = [] {};  // of the same calls
   bool refusesTypes = false;
   std::vector<std::vector<std::byte>> frames;
   AudioType type;
@@ -58,6 +60,7 @@ class ChainRecorder final : public AudioConsumer {
  private:
   void CountCall() {
     if (nbrCallsLeft-- == 0) throw Failure();
+    onCall();
   }
   void Log(const std::string& call) {
     CountCall();

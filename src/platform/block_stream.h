@@ -5,6 +5,9 @@
 // is stored without padding. A section may hold a whole stream. Dependencies name what else must be
 // there for the stream to make sense; each is a section too.
 //
+// REQUIRES, of a host's functions that read or write streams: they don't change the object that is
+// being loaded or stored.
+//
 // The stored form, little-endian:
 //
 //     stream    = magic:u32 type:u32 version:u32 0:u32  section*  directory

@@ -167,13 +167,12 @@ void GateRec::Start() {
   if (isArmed_) {
     tagScore_ = ParamOr(context_->Config(), GATE_CTXPARAM_TAGSCORE, 0);
     wordScore_ = ParamOr(context_->Config(), GATE_CTXPARAM_WORDSCORE, 0);
-    inner_.Start();
     mode_ = Mode::Gate;
+    StartWith(*listener_);
   } else {
-    consumer_->Start();
     mode_ = Mode::PassThrough;
+    StartWith(*consumer_);
   }
-  BeginRunning();
 }
 
 void GateRec::Stop() {
@@ -182,7 +181,7 @@ void GateRec::Stop() {
   EndRunning();
   isArmed_ = hasResult_ = false;
   FirstFailure failure;
-  if (wasRunning && mode_ == Mode::Gate) failure.Try([&] { inner_.Stop(); });
+  if (wasRunning && mode_ == Mode::Gate) failure.Try([&] { listener_->Stop(); });
   // Also when it never started: it may wait for an utterance.
   if (consumer_ != nullptr) failure.Try([&] { consumer_->Stop(); });
   failure.Throw();
@@ -190,14 +189,14 @@ void GateRec::Stop() {
 
 void GateRec::SetFrameOffset(std::uint32_t frames) {
   CheckRunning();
-  (mode_ == Mode::Gate ? static_cast<AudioConsumer&>(inner_) : *consumer_).SetFrameOffset(frames);
+  (mode_ == Mode::Gate ? listener_ : consumer_)->SetFrameOffset(frames);
   utterance_.frameOffset = frames;
 }
 
 void GateRec::PassParam(ParamId id, ParamValue value) {
   CheckRunning();
   if (mode_ == Mode::Gate) {
-    inner_.PassParam(id, value);
+    listener_->PassParam(id, value);
     utterance_.params.emplace_back(id, value);
   } else {
     consumer_->PassParam(id, value);
@@ -209,7 +208,7 @@ void GateRec::ReportEvent(Observation observation, std::uint32_t a, std::uint32_
   CheckRunning();
   const bool isConfirmation = observation == Observation::SpeechConfirmed;
   if (mode_ == Mode::Gate) {
-    inner_.ReportEvent(observation, a, b);
+    listener_->ReportEvent(observation, a, b);
     if (isConfirmation) utterance_.marker = {a, b};
     if (observation == Observation::TrailingSilence) utterance_.silenceStart = a;
     if (observation == Observation::SpeechResumed) utterance_.silenceStart.reset();
@@ -226,7 +225,7 @@ void GateRec::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
   if (mode_ == Mode::PassThrough) return consumer_->Notify(notice, value);
   if (mode_ == Mode::Gate) {
-    inner_.Notify(notice, value);
+    listener_->Notify(notice, value);
     if (notice == Notice::Reset) utterance_.isResetWanted = true;
   }
   if (IsEnd(notice)) {
@@ -279,7 +278,8 @@ PushResult GateRec::Push(std::span<const std::byte> frame) {
 PushResult GateRec::PushGate(std::span<const std::byte> frame) {
   if (utterance_.isResultPending) return AfterResult();
   Utterance& u = utterance_;
-  PushResult result = inner_.PushData(frame);
+  PushResult result = listener_->PushData(frame);
+  if (!isRunning_) return result;
   AudioEvent& event = result.event;
   if ((event.bits & kEventUtteranceEnd) != 0) {
     u.speechEndMs = event.timeMs;

@@ -112,6 +112,7 @@ class GateRec final : public ChainBlock, public IGateControl, public ConfigObjec
   void OpenGate();
 
   RecPlusBackendFX inner_;
+  ConsumerSlot listener_{&inner_};  // the same, in an utterance
   const bool reportsMarkers_;
   AudioType type_;
   Ref<ICtx> context_;

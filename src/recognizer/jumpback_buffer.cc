@@ -37,8 +37,7 @@ void JumpbackBuffer::BeginHolding() noexcept {
 void JumpbackBuffer::Start() {
   CheckReady();
   if (!type_.HasFormat()) throw InternalError(0x7de65092, "No format of audio");
-  consumer_->Start();
-  BeginRunning();
+  StartWith(*consumer_);
   ring_.Clear();
   nbrPushed_ = 0;
   isConfirmed_ = wantsMore_ = false;

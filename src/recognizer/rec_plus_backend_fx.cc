@@ -34,9 +34,9 @@ void RecPlusBackendFX::RequireState(std::initializer_list<std::uint32_t> states,
   if (std::ranges::find(states, state) == states.end()) throw StateError(state, message);
 }
 
-void RecPlusBackendFX::RequireIdle() const {
-  RequireState({RECSTATE_IDLE, RECSTATE_OPEN, RECSTATE_CTXLOADED, RECSTATE_READY},
-               "An utterance is running");
+void RecPlusBackendFX::RequireIdle() {
+  if (recognizer_.IsStopWanted() && !recognizer_.IsAtWork()) Stop();
+  recognizer_.RequireIdle();
 }
 
 // The way of the frames.
@@ -109,14 +109,22 @@ void RecPlusBackendFX::Close() {
 
 // Grammars.
 
+// The back end works for the model of the grammars. It can't change in the middle of a call, from
+// which the host may take them off: Start sees to it then.
+void RecPlusBackendFX::FollowModel() {
+  const Ref<AcMod> model(recognizer_.FindModel());
+  if (model == model_ || recognizer_.IsAtWork()) return;
+  if (std::exchange(model_, nullptr)) backEnd_.DetachAcMod();
+  if (model) backEnd_.AttachAcMod(model);
+  model_ = model;
+  Route();
+}
+
 void RecPlusBackendFX::AddCtx(Ref<ICtx> context) {
+  RequireIdle();
   recognizer_.AddCtx(context);
-  AcMod* const model = context->BorrowAcMod();
-  if (model_ || model == nullptr) return;
   try {
-    backEnd_.AttachAcMod(Ref<AcMod>(model));
-    model_ = Ref<AcMod>(model);
-    Route();
+    FollowModel();
   } catch (...) {
     FirstFailure ignored;
     ignored.Try([&] { RemoveCtx(*context); });
@@ -125,17 +133,17 @@ void RecPlusBackendFX::AddCtx(Ref<ICtx> context) {
 }
 
 void RecPlusBackendFX::RemoveCtx(ICtx& context) {
+  RequireIdle();
   recognizer_.RemoveCtx(context);
-  if (!model_ || recognizer_.FindModel() != nullptr) return;
-  model_ = nullptr;
-  backEnd_.DetachAcMod();
-  Route();
+  FollowModel();
 }
 
 // Utterances.
 
 void RecPlusBackendFX::Start() {
+  RequireIdle();
   recognizer_.RequireReady();
+  FollowModel();
   if (!type_.HasFormat()) throw InternalError(0x7de650ae, "No format of audio");
   // Back ends that work for one recogniser needn't wait for more frames than it does.
   backEnd_.SetParam(kBackEndIsPrompt, Config().GetParam(REC_PRIVPARAM_BATCHSIZE_ONE));
@@ -151,7 +159,7 @@ void RecPlusBackendFX::Stop() {
   RequireState({RECSTATE_OPEN, RECSTATE_READY, RECSTATE_RUNNING, RECSTATE_RESULTREADY,
                 RECSTATE_ADAPTING, RECSTATE_WAITCONSUMER},
                "The recogniser isn't open");
-  Target().Stop();
+  (recognizer_.IsAtWork() ? static_cast<AudioConsumer&>(recognizer_) : Target()).Stop();
 }
 
 void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
@@ -162,11 +170,12 @@ void RecPlusBackendFX::SetFrameOffset(std::uint32_t frames) {
 
 void RecPlusBackendFX::Notify(Notice notice, std::uint32_t value) {
   recognizer_.RequireRunning();
-  if (isReplaying_ && IsEnd(notice)) {
+  if ((isReplaying_ || recognizer_.IsAtWork()) && IsEnd(notice)) {
     lateNotice_ = {notice, value};  // overtakes no frame
     return;
   }
   if (notice == Notice::Withdrawn) {
+    recognizer_.RequireWaiting();
     if (input_) DropBefore(firstFrame_ + input_->size());
     isReplaying_ = false;
     lateNotice_.reset();
@@ -218,7 +227,7 @@ PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
 
 PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
-  recognizer_.RequireRunning();
+  recognizer_.RequireWaiting();
   PushResult result;
   if (isReplaying_) {
     result = Replay(frame);
@@ -237,6 +246,15 @@ PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
       wantsMore_ = result.more;
       result.more = true;
     }
+  }
+  if (lateNotice_ && !isReplaying_ && !result.ended) {
+    const auto [notice, value] = *std::exchange(lateNotice_, std::nullopt);
+    Notify(notice, value);
+    result.more = true;
+  }
+  if (recognizer_.IsStopWanted()) {  // when it was told that the audio has ended
+    Stop();
+    return {.ended = EndCode::Aborted};
   }
   AudioEvent& event = result.event;
   if ((event.bits & kEventAutoRestarted) != 0) {

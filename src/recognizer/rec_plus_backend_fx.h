@@ -72,10 +72,11 @@ class RecPlusBackendFX final : public AudioConsumer,
     return usesBackEnd_ ? static_cast<AudioConsumer&>(backEnd_) : recognizer_;
   }
   void RequireState(std::initializer_list<std::uint32_t> states, const char* message) const;
-  void RequireIdle() const;
+  void RequireIdle();
   void Connect();
   void Disconnect();
   void Route();
+  void FollowModel();
   PushResult Replay(std::span<const std::byte> frame);
   void DropBefore(std::uint32_t frame);
 

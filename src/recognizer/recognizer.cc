@@ -8,6 +8,7 @@
 #include "platform/bytes.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/scoped_value.h"
 
 namespace tessal {
 namespace {
@@ -68,6 +69,16 @@ void Recognizer::RequireRunning() const {
   if (!IsRunning()) throw StateError(state_, "No utterance is running");
 }
 
+void Recognizer::RequireWaiting() const {
+  RequireRunning();
+  if (IsAtWork()) throw StateError(state_, "The recogniser is at work already");
+}
+
+void Recognizer::RequireIdle() {
+  if (isStopWanted_ && !IsSearching()) Stop();
+  if (IsRunning() || IsSearching()) throw StateError(state_, "An utterance is running");
+}
+
 void Recognizer::RequireIdleWithCtx() const {
   if (IsRunning()) throw StateError(state_, "An utterance is running");
   if (contexts_.empty()) throw StateError(state_, "The recogniser has no grammar");
@@ -81,17 +92,16 @@ void Recognizer::Open() {
 }
 
 void Recognizer::Close() {
+  RequireIdle();
   if (state_ != RECSTATE_OPEN && state_ != RECSTATE_READY) {
-    throw StateError(state_, IsRunning() ? "An utterance is running" : "The recogniser isn't open");
+    throw StateError(state_, "The recogniser isn't open");
   }
   state_ = state_ == RECSTATE_OPEN ? RECSTATE_IDLE : RECSTATE_CTXLOADED;
   SetAudioType(AudioType());
 }
 
 void Recognizer::SetAudioType(const AudioType& type) {
-  if (IsRunning() && state_ != RECSTATE_WAITCONSUMER) {
-    throw StateError(state_, "An utterance is running");
-  }
+  if (state_ != RECSTATE_WAITCONSUMER) RequireIdle();
   type.CheckByteOrder();
   inputType_ = type;
   mapper_.SetTiming(type.Timing());
@@ -128,22 +138,17 @@ void Recognizer::RequireFitting(ICtx& context) {
 
 void Recognizer::AddCtx(Ref<ICtx> context) {
   if (!context) throw ArgError("hCtx : There is no context");
-  std::uint32_t next = 0;
-  if (state_ == RECSTATE_IDLE || state_ == RECSTATE_CTXLOADED) {
-    next = RECSTATE_CTXLOADED;
-  } else if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) {
-    next = RECSTATE_READY;
-  } else {
-    throw StateError(state_, "An utterance is running");
-  }
+  RequireIdle();
+  const bool isOpen = state_ == RECSTATE_OPEN || state_ == RECSTATE_READY;
   RequireFitting(*context);  // one that can't be searched yet may come in
   contexts_.reserve(contexts_.size() + 1);
   context->LoadOnRecognizer();
   contexts_.push_back(std::move(context));
-  state_ = next;
+  state_ = isOpen ? RECSTATE_READY : RECSTATE_CTXLOADED;
 }
 
 void Recognizer::RemoveCtx(ICtx& context) {
+  RequireIdle();
   RequireIdleWithCtx();
   const auto found = std::ranges::find(contexts_, &context, &Ref<ICtx>::get);
   if (found == contexts_.end()) throw ArgError("hCtx : The context isn't loaded here");
@@ -309,7 +314,8 @@ void Recognizer::EndUse() {
   if (std::exchange(isInUse_, false)) network_->proxy->EndUse();
 }
 
-void Recognizer::RequireReady() const {
+void Recognizer::RequireReady() {
+  RequireIdle();
   RequireIdleWithCtx();
   if (state_ != RECSTATE_READY) throw StateError(state_, "The recogniser isn't open");
 }
@@ -320,6 +326,7 @@ void Recognizer::Start() {
   if (inputType_.GetFrameShiftMs() == 0) throw InternalError(0x7d100007, "Frames too short");
   AcMod* const model = FindModel();
   CheckModelParams(model);
+  const ScopedValue work(work_, Work::Searches);
   // A new network for each start: grammars may have changed. A failure leaves none.
   ReleaseNetwork();
   auto network = std::make_unique<Network>(*this, MakeFrameLayout(model), Ref<AcMod>(model));
@@ -389,7 +396,7 @@ void Recognizer::SetUtteranceFlag() {
 }
 
 void Recognizer::SetResultConsumer(IResultConsumer& consumer) {
-  if (IsRunning()) throw StateError(state_, "An utterance is running");
+  RequireIdle();
   if (consumer_) {
     throw InconsistentError("The ResultProducer has already a set ResultConsumer");
   }

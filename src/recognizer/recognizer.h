@@ -11,6 +11,10 @@
 // After the last result it may go on learning from it: the caller calls as long as the answer says
 // `more`.
 //
+// Functions of the host may call the recogniser that calls them. When a result consumer stops it, the
+// utterance is over at once, and grammars can be taken off. When a plugin or a matcher does, the stop
+// waits until the searches have done their step. Then PushData answers `Aborted`.
+//
 // recognizer.cc has grammars, settings and what the host asks for, recognizer_utterance.cc what
 // happens between Start and the end, result_collection.cc what becomes of the reports of searches.
 //
@@ -82,6 +86,7 @@ class Recognizer final : public AudioConsumer,
   // `services` must outlive the recogniser.
   explicit Recognizer(ISearchServices& services);
   // Ends what still runs. To know whether anybody needs it still, ask the state: RECSTATE_IDLE.
+  // REQUIRES: none of its calls is under way. A host can't destroy it from inside its own functions.
   ~Recognizer() override;
 
   IConfig& Config() noexcept { return *this; }
@@ -120,10 +125,16 @@ class Recognizer final : public AudioConsumer,
   bool HasResultConsumer() const override { return static_cast<bool>(consumer_); }
 
   // --- for whoever makes the features (rec_plus_backend_fx.h) ---
-  // StateErrors unless an utterance may start, is running, or has had no result yet.
-  void RequireReady() const;
+  // StateErrors unless the recogniser may be changed, an utterance may start, is running, waits for
+  // frames, or has had no result yet. With the first two, a stop doesn't wait any longer.
+  void RequireIdle();
+  void RequireReady();
   void RequireRunning() const;
+  void RequireWaiting() const;
   void RequireNoResultYet() const;
+  // While one of its calls is under way, it is stopped by itself: PushData tells those before it.
+  bool IsAtWork() const noexcept { return work_ != Work::None; }
+  bool IsStopWanted() const noexcept { return isStopWanted_; }
   // While second searches run, nothing else needs new frames.
   bool IsSecondPassPending() const noexcept;
   // The frames of this utterance come again, made anew.
@@ -195,8 +206,16 @@ class Recognizer final : public AudioConsumer,
     bool isLastDelivered = false;
   };
 
+  // Who may call functions of the host right now.
+  enum class Work : std::uint8_t {
+    None,
+    Results,   // PushData for the result consumer, who may end and change anything
+    Searches,  // who need all that is there
+  };
+
   std::uint32_t Base() const noexcept { return frameOffset_ + earlierFrames_; }
   bool IsRunning() const noexcept;
+  bool IsSearching() const noexcept { return work_ == Work::Searches; }
   void RequireIdleWithCtx() const;
   // InconsistentError when the grammar can't stand beside those that are here.
   void RequireFitting(ICtx& context);
@@ -227,6 +246,9 @@ class Recognizer final : public AudioConsumer,
   void RestartByItself(PushResult& answer);
   void PushFrame(std::span<const std::byte> frame);
   void SendMarkers();
+  bool StepSearches(std::span<const std::byte> frame);
+  void TellConsumer();
+  void EndResults();
   void PollConsumer();
   void TellEnds();
   bool NeedsAnotherCall() const noexcept;
@@ -265,6 +287,9 @@ class Recognizer final : public AudioConsumer,
   AudioType inputType_;
   std::unique_ptr<Network> network_;
   bool isInUse_ = false;  // the calculator has begun its use of the model
+  Work work_ = Work::None;
+  bool isStopWanted_ = false;
+  bool wasStopped_ = false;  // since PushData began
 
   // Since Start.
   std::uint32_t frameOffset_ = 0;

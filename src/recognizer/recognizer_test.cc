@@ -26,17 +26,28 @@ class Consumer final : public IResultConsumer {
   std::string log;
   bool isPending = false;
   Status status = Status::Busy;
+  std::function<void()> onBegin = [] {}, onCall = [] {};
 
-  void BeginResults() override { log += "begin "; }
+  void BeginResults() override {
+    log += "begin ";
+    onBegin();
+  }
   void PushResult(Ref<IResult> result) override {
     const NBestResult& nBest = *result->As<NBestResult>();
     log += nBest.FetchHypothesisText(0).value_or("-");
     const auto timeout = static_cast<int>(nBest.GetTimeoutState());
     log += (timeout != 0 ? "/" + std::to_string(timeout) : "") + " ";
+    onCall();
   }
-  void EndResults() override { log += "end "; }
+  void EndResults() override {
+    log += "end ";
+    onCall();
+  }
   void Stop() override { log += "stop "; }
-  Status PollStatus() override { return std::exchange(status, Status::Busy); }
+  Status PollStatus() override {
+    onCall();
+    return std::exchange(status, Status::Busy);
+  }
   bool IsPending() const override { return isPending; }
 };
 
@@ -717,6 +728,59 @@ TEST(RecognizerTest, RecoversFromFailures) {
     EXPECT_GE(findLast("b.Release"), findLast("b.Start"));
     ASSERT_EQ(say(driver), expected);
   }
+}
+
+// A host with one thread may call the recogniser from inside any function that this one calls. It
+// can always stop it, and change it then, unless searches are at work.
+TEST(RecognizerTest, ServesHostsFromInsideTheirFunctions) {
+  const auto say = [](Driver& driver) {
+    driver.recognizer->Start();
+    std::string trace = driver.Push(4);
+    if (!trace.ends_with("ended 4")) {
+      driver.recognizer->Notify(Notice::Ended, 0);
+      trace += driver.Push(0);
+    }
+    return trace + " " + std::exchange(driver.consumer.log, std::string());
+  };
+  int nbrCalls = 0, actsAt = 0;
+  bool hasActed = true;
+  while (hasActed) {
+    ++actsAt;
+    for (const bool stops : {false, true}) {
+      SCOPED_TRACE(std::to_string(actsAt) + (stops ? " stops" : ""));
+      Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {}}});
+      Recognizer& recognizer = *driver.recognizer;
+      driver.searches.hasSecondPass = true;
+      recognizer.SetResultConsumer(driver.consumer);
+      const std::string expected = say(driver);
+      const auto act = [&](bool canChange) {
+        if (++nbrCalls != actsAt) return;
+        if (stops) recognizer.Stop();
+        EXPECT_THROW(recognizer.PushData({}), StateError);
+        if (stops && canChange) {
+          recognizer.RemoveCtx(*driver.contexts[1]);
+          recognizer.AddCtx(driver.contexts[1]);
+        } else {
+          EXPECT_THROW(recognizer.RemoveCtx(*driver.contexts[1]), StateError);
+          EXPECT_THROW(recognizer.Start(), StateError);
+          EXPECT_THROW(recognizer.Close(), StateError);
+        }
+      };
+      nbrCalls = 0;
+      driver.searches.onCall = driver.consumer.onBegin = [&] { act(false); };
+      driver.consumer.onCall = [&] { act(true); };
+      const std::string heard = say(driver);
+      hasActed = std::exchange(nbrCalls, actsAt) >= actsAt;
+      if (stops && hasActed) {
+        EXPECT_TRUE(heard.find("ended 4 begin") != heard.npos && heard.ends_with("stop ")) << heard;
+      } else {
+        EXPECT_EQ(heard, expected);
+      }
+      ASSERT_EQ(say(driver), expected);
+      recognizer.ReleaseResultConsumer();
+    }
+  }
+  EXPECT_GT(actsAt, 50);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "audio/passed_params.h"
 #include "platform/error.h"
 #include "platform/first_failure.h"
+#include "platform/scoped_value.h"
 #include "recognizer/recognizer.h"
 
 namespace tessal {
@@ -88,7 +89,10 @@ void Recognizer::PassParam(ParamId id, ParamValue value) {
       break;
     case kAudioBeganMs:
       startTimeMs_ = value;
-      if (consumer_) consumer_->SetUtteranceValue(value);
+      if (consumer_) {
+        const ScopedValue work(work_, Work::Searches);
+        consumer_->SetUtteranceValue(value);
+      }
       break;
     case kBehindSplitter:
       wantsAllDoneEvent_ = true;
@@ -209,6 +213,8 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
 template <class Restart>
 void Recognizer::BeginAnew(const Restart& restart) {
   RequireRunning();
+  if (IsSearching()) throw StateError(state_, "The searches are at work");
+  const ScopedValue work(work_, Work::Searches);
   try {
     restart();
     state_ = RECSTATE_RUNNING;
@@ -222,10 +228,16 @@ void Recognizer::BeginAnew(const Restart& restart) {
 }
 
 void Recognizer::Stop() {
-  if (state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
+  isStopWanted_ = IsSearching();
+  if (isStopWanted_ || state_ == RECSTATE_OPEN || state_ == RECSTATE_READY) return;
   RequireRunning();
+  wasStopped_ = true;
   FirstFailure failure;
-  failure.Try([&] { EndUtteranceNow({.beginsAnew = false}); });
+  failure.Try([&] {
+    const ScopedValue work(work_, Work::Searches);
+    EndUtteranceNow({.beginsAnew = false});
+  });
+  isStopWanted_ = false;  // whoever was ended may have asked for it once more
   failure.Try([&] { EndUse(); });
   if (consumer_) failure.Try([&] { consumer_->Stop(); });
   failure.Throw();
@@ -274,17 +286,21 @@ void Recognizer::QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventS
       {bits, inputType_.Timing().FramesToMs(frame + Base()), source != nullptr ? source : this});
 }
 
+void Recognizer::EndResults() {
+  consumer_->EndResults();
+  utterance_.isLastDelivered = !wasStopped_;
+}
+
 void Recognizer::PollConsumer() {
   if (!consumer_ || !consumer_->TakesPart()) {
     utterance_.isConsumerFinished = true;
     return;
   }
   // An utterance may also end behind a result that wasn't the last one, or without any.
-  if (nodes_.empty() && ready_.empty() && !utterance_.isLastDelivered) {
-    consumer_->EndResults();
-    utterance_.isLastDelivered = true;
-  }
+  if (nodes_.empty() && ready_.empty() && !utterance_.isLastDelivered) EndResults();
+  if (wasStopped_) return;
   const IResultConsumer::Status status = consumer_->PollStatus();
+  if (wasStopped_) return;
   if (status == IResultConsumer::Status::WantsEvent) {
     QueueEvent(kEventResultConsumer, utterance_.resultFrame, consumer_->GetEventSource());
   }
@@ -320,33 +336,52 @@ void Recognizer::TellEnds() {
   }
 }
 
-PushResult Recognizer::PushData(std::span<const std::byte> frame) {
-  const NodeTimer timer(node_);
-  RequireRunning();
-  if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
-    throw InternalError(0x7d100008, "Not one frame");
-  }
-  notifier_.Enter(state_, IsSecondPassPending());
+// Returns whether they had a turn: else there are events that must be told first.
+bool Recognizer::StepSearches(std::span<const std::byte> frame) {
+  const ScopedValue work(work_, Work::Searches);
   if (state_ == RECSTATE_RESULTREADY) {
     state_ = RECSTATE_RUNNING;  // the result is gone, also when something fails from here on
     AfterResult();
   }
-  if (events_.empty()) {
-    if (!frame.empty()) PushFrame(frame);
-    SendMarkers();
-    // Until all frames have come again, only second searches can go on: what the others have heard
-    // isn't there.
-    nodes_.Step(utterance_.nbrReplayed != 0 ? kSecondPassPriority : 0);
-    if (!network_->reports.empty()) CollectReports();
-    if (!ready_.empty()) {
-      std::uint32_t bits = kEventResultReady;
-      if (utterance_.restarts) bits |= kEventRestarting;
-      if (utterance_.hasTimeoutResult) bits |= kEventTimeout;
-      QueueEvent(bits, utterance_.resultFrame);
-      DeliverResult();
-    }
-    PollConsumer();
-    TellEnds();
+  if (!events_.empty() || isStopWanted_) return false;
+  if (!frame.empty()) PushFrame(frame);
+  SendMarkers();
+  // Until all frames have come again, only second searches can go on: what the others have heard
+  // isn't there.
+  nodes_.Step(utterance_.nbrReplayed != 0 ? kSecondPassPriority : 0);
+  if (!network_->reports.empty()) CollectReports();
+  return true;
+}
+
+// What was found. The host may end the utterance in each of its functions.
+void Recognizer::TellConsumer() {
+  if (!ready_.empty()) {
+    std::uint32_t bits = kEventResultReady;
+    if (utterance_.restarts) bits |= kEventRestarting;
+    if (utterance_.hasTimeoutResult) bits |= kEventTimeout;
+    QueueEvent(bits, utterance_.resultFrame);
+    DeliverResult();
+  }
+  if (!wasStopped_) PollConsumer();
+  if (!wasStopped_) TellEnds();
+}
+
+PushResult Recognizer::PushData(std::span<const std::byte> frame) {
+  const NodeTimer timer(node_);
+  RequireWaiting();
+  if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
+    throw InternalError(0x7d100008, "Not one frame");
+  }
+  notifier_.Enter(state_, IsSecondPassPending());
+  const ScopedValue work(work_, Work::Results);
+  wasStopped_ = false;
+  const bool hadTurn = !isStopWanted_ && StepSearches(frame);
+  if (hadTurn && !isStopWanted_) TellConsumer();
+  if (isStopWanted_) Stop();
+  if (wasStopped_) {
+    notifier_.Exit(RECSTATE_RUNNING);
+    // With the next utterance it goes on, if the host has begun one.
+    return IsRunning() ? PushResult() : PushResult{.ended = EndCode::Aborted};
   }
 
   PushResult answer;

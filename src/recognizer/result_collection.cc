@@ -241,12 +241,10 @@ void Recognizer::MarkResult(IResult& result) const {
 void Recognizer::DeliverResult() {
   JudgeResult(*ready_.front());
   MarkResult(*ready_.front());
-  if (!consumer_ || !consumer_->TakesPart()) return;
+  if (!consumer_ || !consumer_->TakesPart() || wasStopped_) return;
   consumer_->PushResult(ready_.front());
-  if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) {
-    consumer_->EndResults();
-    utterance_.isLastDelivered = true;
-  }
+  if (wasStopped_) return;
+  if (utterance_.nbrFinished == NbrContexts() && ready_.size() == 1) EndResults();
 }
 
 void Recognizer::AfterResult() {

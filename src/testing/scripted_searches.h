@@ -34,6 +34,7 @@ class ScriptedSearches final : public ISearchServices {
   // The call with this number throws, and no other one.
   std::uint32_t failsAtCall = kNoFrame;
   std::uint32_t nbrCalls = 0;
+  std::function<void()> onCall = [] {};
 
   std::string TakeLog() {
     std::string text;
@@ -89,6 +90,7 @@ class ScriptedSearches final : public ISearchServices {
  private:
   void CountCall() {
     if (nbrCalls++ == failsAtCall) throw DataError("scripted failure");
+    onCall();
   }
 
   class Decoder : public virtual IDecoder {

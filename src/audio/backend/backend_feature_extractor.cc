@@ -320,25 +320,22 @@ void BackendFeatureExtractor::Start() {
   if (!inputType_.HasFormat()) throw InternalError(0x7de65065, "No format of audio");
   if (problem_ != nullptr) throw InconsistentError(problem_);
   stateBefore_ = model_->FetchFrontEndState();
-  bool hasConsumerStarted = false;
+  heldNotice_.reset();
+  hasData_ = wantsConsumerMore_ = isSecondPass_ = isEndPending_ = false;
   try {
     graph_->LoadState(stateBefore_.data, stateBefore_.version);
     settings_ = Settings();
     ApplySettings();
-    consumer_->Start();
-    hasConsumerStarted = true;
     graph_->Start();
+    phase_ = Phase::Running;
+    StartWith(*consumer_);
   } catch (...) {
     // The next user is the first one again.
     FirstFailure ignored;
+    ignored.Try([&] { StopGraph(); });
     if (std::exchange(stateBefore_.first, false)) ignored.Try([&] { PutBackState(); });
-    if (hasConsumerStarted) ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
-  phase_ = Phase::Running;
-  heldNotice_.reset();
-  hasData_ = wantsConsumerMore_ = isSecondPass_ = isEndPending_ = false;
-  BeginRunning();
 }
 
 void BackendFeatureExtractor::StopGraph() {

@@ -735,18 +735,27 @@ TEST_F(FxTest, KeepsACopyOfTheSpeech) {
   std::vector<std::int16_t> samples = SayPhrase(16000, 3);
   const std::vector<std::int16_t> last = SayPhrase(16000, 17);
   samples.insert(samples.end(), last.begin(), last.end() - 1500 * 16);  // it ends with the audio
+  const auto isInPlace = [&](const PCMBufferPool::Audio& audio) {
+    return std::ranges::equal(audio.samples,
+                              std::span(samples).subspan(audio.startMs * 16, audio.samples.size()));
+  };
+  // Whenever it is asked for, also when the next utterance begins.
+  consumer_.onCall = [&] {
+    const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
+    ASSERT_TRUE(isInPlace(audio));
+    fx_->ReturnPCMAudio(audio.samples.data());
+  };
   const Heard heard = Listen(samples);
+  consumer_.onCall = [] {};
   const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
   EXPECT_EQ(audio.startMs, TimeOf(heard, kEventSpeechConfirmed, 1));
   ASSERT_GT(audio.samples.size(), 10000u);
-  EXPECT_TRUE(
-      std::equal(audio.samples.begin(), audio.samples.end(), samples.begin() + audio.startMs * 16));
+  EXPECT_TRUE(isInPlace(audio));
   fx_->ReturnPCMAudio(audio.samples.data());
   EXPECT_THROW(fx_->ReturnPCMAudio(audio.samples.data()), ArgError);
   const PCMBufferPool::Audio kept = fx_->FetchPCMAudio();
   Release();
-  EXPECT_TRUE(
-      std::equal(kept.samples.begin(), kept.samples.end(), samples.begin() + kept.startMs * 16));
+  EXPECT_TRUE(isInPlace(kept));
 }
 
 // Wherever the consumer fails: its own error arrives, and the next utterance is as good as any.

@@ -268,12 +268,13 @@ PushResult Fx::PushNetworkFrame(std::span<const std::byte> frame) {
   Utterance& u = utterance_;
   if (!frame.empty() && leadIn_.isDetecting()) SkipLeadIn(frame);
   const bool hadEvents = !events_.empty();
-  if (!frame.empty() && !u.end.isNear) AppendFrame(frame);
+  if (!frame.empty() && !u.end.isNear && isRunning_) AppendFrame(frame);
 
   // Nothing new is made for a consumer that is still busy with the last frame.
   if (IsListening() && (!u.consumer.wantsMore || u.consumer.hasDecided)) RunGraph();
   // A call brings at most one event, so the consumer waits until there is room for its own.
   if (!hadEvents && !u.consumer.hasEnded) ServeConsumer(NextFeatures());
+  if (!isRunning_) return {};  // what follows is for the next utterance
   // Nobody wants the rest, but the network has only ended when all of it was taken.
   if (u.consumer.hasDecided) {
     while (graph_->Pull(HostOutput::Features) != nullptr) {
@@ -467,14 +468,16 @@ void Fx::Restart() {
                       (u.end.notice == Notice::SourceTimeout || u.end.notice == Notice::NoSpeech ||
                        u.end.notice == Notice::Ended);
   u.phase = Phase::NoSpeech;
-  u.speechStart = u.timeoutCount = u.end.frame = 0;
+  u.timeoutCount = u.end.frame = 0;
   u.due = {};
   u.end.isAnnounced = false;
   StartConsumer();
   for (const auto& [id, value] : passedParams_) consumer_->PassParam(id, value);
   consumer_->SetFrameOffset(frameOffset_ + u.nbrPushed);
+  // Until here the host could fetch the audio of the last one.
   pcm_.Reset();
-  if (isOver) return;  // it only hears that the audio has ended
+  u.speechStart = 0;
+  if (isOver || !isRunning_) return;  // it only hears that the audio has ended
   u.end.isNear = false;
   u.end.notice.reset();
   graph_->Continue();

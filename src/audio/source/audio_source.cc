@@ -44,6 +44,7 @@ void AudioSource::Log(EventId event, std::optional<std::uint32_t> ms) const {
 void AudioSource::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
   Require(consumer_ == nullptr, "A consumer is there already");
+  const auto work = consumer_.BeginWork();
   consumer.Open();
   if (state_ == AUDIOSRCSTATE_TYPESET) {
     try {
@@ -61,6 +62,7 @@ void AudioSource::SetConsumer(AudioConsumer& consumer) {
 void AudioSource::ReleaseConsumer() {
   CheckNotRunning();
   Require(consumer_ != nullptr, "No consumer is there");
+  const auto work = consumer_.BeginWork();
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   consumer_ = nullptr;
@@ -104,6 +106,7 @@ void AudioSource::Start() {
     ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
+  if (consumer_.IsStopped()) return;
   const ParamValue timeout = params_.GetParam(kSourceTimeoutMs);
   timeoutLimit_ = timeout == 0 ? 0xFFFFFFFF : outputType_.Timing().MsToFrames(timeout);
   timeoutCount_ = nbrPulled_ = nbrDelivered_ = 0;
@@ -118,7 +121,7 @@ void AudioSource::Start() {
 }
 
 void AudioSource::Stop() {
-  CheckRunning();
+  if (!consumer_.IsBeingTold()) CheckRunning();  // a consumer may stop it from its start on
   // The source is ready again whatever the others say.
   state_ = AUDIOSRCSTATE_READY;
   DropBlock();
@@ -321,11 +324,14 @@ AudioEvent AudioSource::Report(const Turn& turn, bool hasEnded) {
 
 AudioSource::Answer AudioSource::Process() {
   CheckRunning();
+  Require(!consumer_.IsAtWork(), "It is at work already");
   Answer answer;
   {
     const NodeTimer timer(node_);
+    const auto work = consumer_.BeginWork();
     Turn turn = BeginTurn();
     const PushResult result = ServeConsumer(turn);
+    if (!IsRunning()) return {.ended = EndCode::Aborted};
     answer.ended = result.ended;
     answer.wantsData = EndTurn(turn, result);
     answer.event = Report(turn, result.ended.has_value());
@@ -354,7 +360,7 @@ void AudioSource::HandleEvent(const TapEvent& event) {
     isStopping_ = true;
     hasHeardNothing_ = false;
     state_ = AUDIOSRCSTATE_HASDATA;
-    if (hasAudio_ || isCallWanted_) {
+    if (hasAudio_ || isCallWanted_ || consumer_.IsAtWork()) {
       heldNotice_ = {notice, event.value};
     } else {
       NotifyEnd(notice, event.value);

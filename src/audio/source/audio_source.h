@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "audio/chain.h"
+#include "audio/consumer_slot.h"
 #include "audio/frame_layout.h"
 #include "audio/source/in_band_decoder.h"
 #include "platform/config.h"
@@ -86,7 +87,9 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
   void Require(bool holds, const char* message) const;
   void CheckRunning() const { Require(IsRunning(), "No utterance is running"); }
-  void CheckNotRunning() const { Require(!IsRunning(), "An utterance is running"); }
+  void CheckNotRunning() const {
+    Require(!IsRunning() && !consumer_.IsAtWork(), "An utterance is running");
+  }
   bool IsRunning() const noexcept {
     return state_ == AUDIOSRCSTATE_WAITINGFORDATA || state_ == AUDIOSRCSTATE_HASDATA;
   }
@@ -117,7 +120,7 @@ class AudioSource final : public AudioProducer, public AudioEventSource, public 
   void Stamp(AudioEvent& event, std::uint32_t bits);
 
   std::uint32_t state_ = AUDIOSRCSTATE_INITIAL;
-  AudioConsumer* consumer_ = nullptr;
+  ConsumerSlot consumer_;
   EventLogger* logger_ = nullptr;
   ProcessingNode node_;
   AudioType inputType_, outputType_;

@@ -35,6 +35,7 @@ void SearchNode::Step() {
   if (isFinished_) {
     isStarted_ = false;
     priority_ = 1;
+    commands_.clear();  // what came meanwhile isn't for the next utterance
   }
   if (observer_ != nullptr) observer_->NodeStepEnd(index_, pass_);
 }

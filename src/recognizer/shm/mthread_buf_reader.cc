@@ -93,6 +93,7 @@ void MThreadBufReader::RemoveSharedMemory() {
 void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
   CheckNotRunning();
   Require(consumer_ == nullptr, "A consumer is there already");
+  const auto work = consumer_.BeginWork();
   consumer.Open();
   consumer_ = &consumer;
   try {
@@ -108,6 +109,7 @@ void MThreadBufReader::SetConsumer(AudioConsumer& consumer) {
 void MThreadBufReader::ReleaseConsumer() {
   CheckNotRunning();
   Require(consumer_ != nullptr, "No consumer is there");
+  const auto work = consumer_.BeginWork();
   consumer_->Close();
   node_.RemoveLink(consumer_->BorrowProcessingNode(), ProcessingNode::Link::Consumers);
   givenType_.reset();
@@ -164,10 +166,20 @@ bool MThreadBufReader::BeginUtterance() {
   replayPosition_ = nbrDelivered_ = nbrRead_ = consumerBegin_ = 0;
   isReplaying_ = wantsMore_ = hasTakenFrame_ = continuesAfterEnd_ = wasStopped_ = false;
   endFrame_ = kOpen;
-  consumer_->Start();
-  isConsumerRunning_ = true;
-  phase_ = Phase::Reading;
+  StartConsumer();
+  if (isRunning_) phase_ = Phase::Reading;
   return true;
+}
+
+// It can stop the reader already.
+void MThreadBufReader::StartConsumer() {
+  isConsumerRunning_ = true;
+  try {
+    consumer_->Start();
+  } catch (...) {
+    isConsumerRunning_ = false;
+    throw;
+  }
 }
 
 void MThreadBufReader::FinishUtterance() {
@@ -186,6 +198,7 @@ void MThreadBufReader::Start() {
   isRunning_ = true;
   try {
     if (HasNewUtterance() && !block_.IsAbortPending()) BeginUtterance();
+    if (!isRunning_) return;
     if (logger_ != nullptr) logger_->StartHead(RECEVENT_CHANNEL, kEventReaderStarts, node_);
     Log(kEventReaderStarts);
   } catch (...) {
@@ -285,6 +298,7 @@ void MThreadBufReader::HandleEvent(std::uint32_t kind, std::uint32_t value) {
   if (kind > static_cast<std::uint32_t>(Notice::AllSearchesDone)) throw InternalError(0x928bf407);
   const auto notice = static_cast<Notice>(kind);
   consumer_->Notify(notice, value);
+  if (!isRunning_) return;
   switch (notice) {
     case Notice::Withdrawn:
       ForgetFrames();
@@ -401,10 +415,14 @@ void MThreadBufReader::HandleAnswer(PushResult& result) {
 
 MThreadBufReader::Answer MThreadBufReader::Process() {
   CheckRunning();
+  Require(!consumer_.IsAtWork(), "It is at work already");
+  constexpr Answer kStopped{.event = {}, .ended = EndCode::Aborted, .isIdle = true};
   Answer answer;
   {
     const NodeTimer timer(node_);
+    const auto work = consumer_.BeginWork();
     answer = Step();
+    if (!isRunning_ && !answer.ended) return kStopped;
   }
   if (!answer.ended) return answer;
   // Whoever hears this may write a report of all that was timed.
@@ -412,6 +430,7 @@ MThreadBufReader::Answer MThreadBufReader::Process() {
   if (std::exchange(startsAgain_, false)) {
     answer.ended.reset();
     Start();
+    if (!isRunning_) return kStopped;
     answer.isIdle = IsIdle();
   }
   return answer;
@@ -446,6 +465,7 @@ MThreadBufReader::Answer MThreadBufReader::Step() {
   Answer answer;
   if (phase_ == Phase::Reading || phase_ == Phase::Finished) {
     PushResult result = consumer_->PushData(frame);
+    if (!isRunning_) return {};
     if (!frame.empty()) ++nbrDelivered_;
     wantsMore_ = result.more && !result.ended;
     HandleAnswer(result);
@@ -498,8 +518,7 @@ std::optional<std::uint32_t> MThreadBufReader::LookAhead() {
 }
 
 void MThreadBufReader::RestartConsumer(std::uint32_t next) {
-  consumer_->Start();
-  isConsumerRunning_ = true;
+  StartConsumer();
   for (const auto& [id, value] : savedCommands_) PassCommand(id, value);
   const std::uint32_t first = history_.size() != 0 ? history_.GetFirstKept() : nbrRead_;
   replayPosition_ = std::max(replayPosition_ - std::min(replayPosition_, kFramesBeforeEnd), first);

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "audio/chain.h"
+#include "audio/consumer_slot.h"
 #include "platform/config.h"
 #include "platform/logger.h"
 #include "recognizer/frame_ring.h"
@@ -74,7 +75,9 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   void CheckCanModifyParam(ParamId) const override { CheckNotRunning(); }
   void Require(bool holds, const char* message) const;
   void CheckRunning() const { Require(isRunning_, "No utterance is running"); }
-  void CheckNotRunning() const { Require(!isRunning_, "An utterance is running"); }
+  void CheckNotRunning() const {
+    Require(!isRunning_ && !consumer_.IsAtWork(), "An utterance is running");
+  }
   void CheckReady() const;
   void CheckWriter(const char* problem);
   void Log(EventId event, std::optional<std::uint32_t> ms = std::nullopt) const;
@@ -82,6 +85,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   // --- utterances; a false answer: the writer was stopped ---
   bool ReadAudioType();
   bool BeginUtterance();
+  void StartConsumer();
   void FinishUtterance();
   Answer Abort();
   void EndReading();
@@ -105,7 +109,7 @@ class MThreadBufReader final : public AudioProducer, public ConfigObject {
   void RestartConsumer(std::uint32_t next);
 
   SharedBlockReader block_;
-  AudioConsumer* consumer_ = nullptr;
+  ConsumerSlot consumer_;
   EventLogger* logger_ = nullptr;
   ProcessingNode node_{"MThreadBufReader", this};
   AudioType recordedType_, nativeType_;

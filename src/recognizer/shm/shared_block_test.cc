@@ -14,6 +14,7 @@
 #include <string>
 #include <thread>
 
+#include "authoring/chain_recorder.h"
 #include "platform/error.h"
 #include "recognizer/shm/mthread_buf_reader.h"
 #include "recognizer/shm/mthread_buf_writer.h"
@@ -608,6 +609,55 @@ TEST(SharedBlockTest, BeginsNowhereTwice) {
     }
     EXPECT_EQ(begins["frame0/0"], 2);
     for (const auto& [frame, count] : begins) EXPECT_LE(count, 2) << frame;
+  }
+}
+
+// A consumer may stop the reader in the middle of any call.
+TEST(SharedBlockTest, IsStoppedFromInside) {
+  for (const ParamValue keepsHistory : {0, 1}) {
+    authoring::ChainRecorder consumer;
+    Pair pair(60);
+    MThreadBufReader& reader = pair.reader;
+    reader.ReleaseConsumer();
+    reader.SetConsumer(consumer);
+    reader.SetParam(kReaderKeepsHistory, keepsHistory);
+    const auto hear = [&] {
+      pair.writer.Start();
+      pair.writer.PassParam(1, 2);
+      pair.writer.SetFrameOffset(100);
+      for (std::uint32_t i = 0; i < 5; ++i) {
+        pair.writer.ReportEvent(Observation::TrailingSilence, 100 + i, 1);
+        pair.writer.PushData(std::vector<std::byte>(5, static_cast<std::byte>(i)));
+      }
+      pair.writer.Notify(Notice::Ended, 0);
+      pair.writer.PushData({});
+      consumer.log.clear();
+      consumer.frames.clear();
+      reader.Start();
+      while (reader.GetState() == kReaderRunning) {
+        const MThreadBufReader::Answer answer = reader.Process();
+        EXPECT_EQ(answer.ended.has_value(), reader.GetState() != kReaderRunning);
+      }
+      return std::pair(consumer.log, consumer.frames);
+    };
+    const auto expected = hear();
+    ASSERT_EQ(expected.second.size(), 5u);
+    int nbrCalls = 0, stopAt = 0;
+    consumer.onCall = [&] {
+      if (++nbrCalls != stopAt) return;
+      reader.Stop();
+      EXPECT_THROW(reader.RemoveSharedMemory(), StateError);
+      EXPECT_THROW(reader.ReleaseConsumer(), StateError);
+    };
+    for (bool wasStopped = true; wasStopped;) {
+      nbrCalls = 0;
+      ++stopAt;
+      const std::string log = hear().first;
+      wasStopped = std::exchange(nbrCalls, stopAt) >= stopAt;
+      EXPECT_EQ(log.ends_with("Stop"), wasStopped) << stopAt << ": " << log;
+      ASSERT_EQ(hear(), expected) << stopAt;
+    }
+    EXPECT_GT(stopAt, 12);
   }
 }
 
