@@ -18,7 +18,6 @@ void RecordedAudio::SetAudioType(const AudioType& type) {
   Reset();
   type_ = type;
   frameBytes_ = type.GetFrameSizeBytes();
-  frame_.resize(frameBytes_);
 }
 
 // The first piece stays for the next audio.
@@ -26,7 +25,7 @@ void RecordedAudio::Reset() noexcept {
   Utterance& last = utterances_.back();
   if (last.chunks.size() > 1) last.chunks.resize(1);
   last.size = last.first = 0;
-  reading_ = next_ = 0;
+  place_.utterance = place_.next = 0;
   SelectAll();
 }
 
@@ -118,31 +117,31 @@ std::size_t RecordedAudio::FindInRange(std::size_t i) const noexcept {
   return i;
 }
 
-void RecordedAudio::StartReading() {
-  const std::size_t found = FindInRange(0);
-  ReadFrom(found < utterances_.size() ? found : utterances_.size() - 1);
+// There may be fewer than when the reader came to the place.
+const RecordedAudio::Utterance& RecordedAudio::At(const Place& place) const noexcept {
+  return utterances_[std::min(place.utterance, utterances_.size() - 1)];
 }
 
-void RecordedAudio::ReadNextUtterance() { ReadFrom(FindInRange(reading_ + 1)); }
-
-void RecordedAudio::ReadFrom(std::size_t utterance) noexcept {
-  reading_ = utterance;
-  next_ = std::max(begin_, utterances_[utterance].first);
+void RecordedAudio::ReadFrom(std::size_t utterance, Place& place) const noexcept {
+  place.utterance = std::min(utterance, utterances_.size() - 1);
+  place.next = std::max(begin_, At(place).first);
 }
 
-std::span<const std::byte> RecordedAudio::ReadNextFrame() {
-  const Utterance& utterance = utterances_[reading_];
-  if (next_ >= std::min(end_, EndOf(utterance))) return {};
-  std::size_t position = (next_++ - utterance.first) * frameBytes_;
+std::span<const std::byte> RecordedAudio::ReadNextFrame(Place& place) const {
+  const Utterance& utterance = At(place);
+  place.next = std::max(place.next, utterance.first);
+  if (place.next >= std::min(end_, EndOf(utterance))) return {};
+  place.frame.resize(frameBytes_);
+  std::size_t position = (place.next++ - utterance.first) * frameBytes_;
   for (std::size_t done = 0; done < frameBytes_;) {
     const std::size_t offset = position % chunkSize_;
     const std::size_t count = std::min(chunkSize_ - offset, frameBytes_ - done);
-    std::memcpy(frame_.data() + done, utterance.chunks[position / chunkSize_].get() + offset,
+    std::memcpy(place.frame.data() + done, utterance.chunks[position / chunkSize_].get() + offset,
                 count);
     done += count;
     position += count;
   }
-  return frame_;
+  return place.frame;
 }
 
 }  // namespace tessal

@@ -62,16 +62,33 @@ class RecordedAudio {
   void SelectRangeMs(std::uint32_t beginMs, std::uint32_t endMs);
 
   // --- reading: utterance by utterance, what lies in the range ---
-  void StartReading();
-  bool HasNextUtterance() const noexcept { return FindInRange(reading_ + 1) < utterances_.size(); }
+  // Several can read at once, each from a place of its own, whatever becomes of the recording.
+  struct Place {
+    std::size_t utterance = 0;
+    std::uint32_t next = 0;  // number of the frame
+    std::vector<std::byte> frame{};
+  };
+  void StartReading(Place& place) const noexcept { ReadFrom(FindInRange(0), place); }
+  bool HasNextUtterance(const Place& place) const noexcept {
+    return FindInRange(place.utterance + 1) < utterances_.size();
+  }
   // REQUIRES: HasNextUtterance().
-  void ReadNextUtterance();
-  std::span<const Param> params() const noexcept { return utterances_[reading_].params; }
-  std::span<const Event> events() const noexcept { return utterances_[reading_].events; }
-  // The number of the frame that comes next.
-  std::uint32_t GetReadPosition() const noexcept { return next_; }
+  void ReadNextUtterance(Place& place) const noexcept {
+    ReadFrom(FindInRange(place.utterance + 1), place);
+  }
+  std::span<const Param> GetParams(const Place& place) const noexcept { return At(place).params; }
+  std::span<const Event> GetEvents(const Place& place) const noexcept { return At(place).events; }
   // Good until the next call; empty at the end of the utterance.
-  std::span<const std::byte> ReadNextFrame();
+  std::span<const std::byte> ReadNextFrame(Place& place) const;
+
+  // The same from the place of the recording itself.
+  void StartReading() noexcept { StartReading(place_); }
+  bool HasNextUtterance() const noexcept { return HasNextUtterance(place_); }
+  void ReadNextUtterance() noexcept { ReadNextUtterance(place_); }
+  std::span<const Param> params() const noexcept { return GetParams(place_); }
+  std::span<const Event> events() const noexcept { return GetEvents(place_); }
+  std::uint32_t GetReadPosition() const noexcept { return place_.next; }
+  std::span<const std::byte> ReadNextFrame() { return ReadNextFrame(place_); }
 
  private:
   struct Utterance {
@@ -93,7 +110,8 @@ class RecordedAudio {
     return utterances_[utterances_.size() - (isQuiet ? 2 : 1)];
   }
   void SelectAll() noexcept;
-  void ReadFrom(std::size_t utterance) noexcept;
+  const Utterance& At(const Place& place) const noexcept;
+  void ReadFrom(std::size_t utterance, Place& place) const noexcept;
   // The first one from `i` on that has frames in the range; their number: none.
   std::size_t FindInRange(std::size_t i) const noexcept;
 
@@ -102,10 +120,7 @@ class RecordedAudio {
   std::size_t frameBytes_ = 0;
   std::deque<Utterance> utterances_{1};  // only the last one may be without audio
   std::uint32_t begin_ = 0, end_ = 0;    // frames of the range
-
-  std::size_t reading_ = 0;  // utterance
-  std::uint32_t next_ = 0;   // frame to read
-  std::vector<std::byte> frame_;
+  Place place_;
 };
 
 }  // namespace tessal

@@ -1,6 +1,7 @@
 // The blocks that decide which frames a recogniser gets: gate, jumpback buffer, and tap.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <optional>
 
 #include "audio/backend/backend_feature_extractor.h"
@@ -26,6 +27,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   std::string log;
   int nbrLateCalls = 0;
   bool isSlow = false;  // wants another call after each frame
+  std::function<void(int)> onFrame = [](int) {};
   AudioType type;
 
   void SetAudioType(const AudioType& newType) override { type = newType; }
@@ -41,6 +43,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
       if (first_ < 0) first_ = number;
       EXPECT_TRUE(last_ < 0 || number == last_ + 1);
       last_ = number;
+      onFrame(number);
     }
     result.more = isSlow && !frame.empty();
     if (hasEnded_ && nbrLateCalls-- <= 0) {
@@ -368,6 +371,46 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
     tap.ReleaseRecording();
   }
   EXPECT_EQ(speak(), live);
+  EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
+}
+
+// Also while frames come.
+TEST(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
+  RecordPlaybackTap tap;
+  Recorder consumer;
+  RecordedAudio recording;
+  tap.SetConsumer(consumer);
+  tap.Open();
+  tap.SetAudioType(MakeType());
+  tap.SetRecording(recording);
+  const auto atFrame = [&](int frame, std::function<void()> act) {
+    consumer.onFrame = [=](int number) {
+      if (number == frame) act();
+    };
+  };
+  tap.Start();
+  tap.SetFrameOffset(100);
+  atFrame(7, [&] { recording.Clear(); });
+  Push(tap, 0, 20);
+  tap.Notify(Notice::EndOfSpeech, 115);
+  EXPECT_EQ(Push(tap, 0, 0), "ended 1");
+  EXPECT_EQ(consumer.Take(), "start @100 0-19 n0/115 ");
+  const auto play = [&] {
+    tap.StartPlayback();
+    for (int i = 0; i < 100 && !tap.PlaybackStep().ended; ++i) {
+    }
+    return consumer.Take();
+  };
+  atFrame(10, [&] {
+    recording.StartReading();
+    EXPECT_EQ(std::to_integer<int>(recording.ReadNextFrame()[0]), 8);
+  });
+  EXPECT_EQ(play(), "start @108 8-14 n3/0 ");
+  atFrame(10, [&] {
+    tap.StopPlayback();
+    tap.ReleaseRecording();
+  });
+  EXPECT_EQ(play(), "start @108 8-10 stop ");
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
 }
 

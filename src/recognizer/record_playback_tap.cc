@@ -19,7 +19,7 @@ std::uint32_t RecordPlaybackTap::GetState() const noexcept {
 
 void RecordPlaybackTap::CheckIdle() const {
   CheckNotRunning();
-  Require(!isPlaying_, "A recording is being played");
+  CheckNotPlaying();
 }
 
 void RecordPlaybackTap::SetOutputType(const AudioType& type) {
@@ -38,13 +38,16 @@ void RecordPlaybackTap::SetRecording(RecordedAudio& recording, Keeps keeps) {
   hasRecorded_ = false;
 }
 
+// Also by a consumer that has stopped the tap. It hears of the format at the next start.
 void RecordPlaybackTap::ReleaseRecording() {
-  CheckIdle();
-  if (std::exchange(recording_, nullptr) != nullptr) SetOutputType(type_);
+  Require(!isRunning_, "An utterance is running");
+  CheckNotPlaying();
+  if (std::exchange(recording_, nullptr) != nullptr && !consumer_.IsAtWork()) SetOutputType(type_);
 }
 
 void RecordPlaybackTap::LoadNextFrame() {
-  loaded_ = recording_->ReadNextFrame();
+  if (!isPlaying_) return;
+  loaded_ = recording_->ReadNextFrame(place_);
   if (loaded_.empty()) consumer_->Notify(Notice::Ended, 0);
 }
 
@@ -54,50 +57,59 @@ void RecordPlaybackTap::StartPlayback() {
   Require(recording_ != nullptr, "No recording is there");
   Require(recording_->audioType().HasFormat(), "The recording has no audio");
   if (outputType_ != recording_->audioType()) SetOutputType(recording_->audioType());
-  recording_->StartReading();
+  recording_->StartReading(place_);
   PlayUtterance();
 }
 
 void RecordPlaybackTap::PlayUtterance() {
-  StartConsumer();
+  // The consumer may stop the tap, and change the recording, with each call.
+  const auto copy = [](const auto& records) { return std::vector(records.begin(), records.end()); };
+  const std::vector params = copy(recording_->GetParams(place_));
+  const std::vector events = copy(recording_->GetEvents(place_));
+  wantsMore_ = false;
+  isPlaying_ = true;
+  bool hasStarted = false;
   try {
-    for (const RecordedAudio::Param& param : recording_->params()) {
-      consumer_->PassParam(param.id, param.value);
-    }
-    consumer_->SetFrameOffset(recording_->GetReadPosition());
-    for (const RecordedAudio::Event& event : recording_->events()) {
+    consumer_->Start();
+    hasStarted = true;
+    ++nbrUtterances_;
+    for (const RecordedAudio::Param& param : params) consumer_->PassParam(param.id, param.value);
+    consumer_->SetFrameOffset(place_.next);
+    for (const RecordedAudio::Event& event : events) {
       consumer_->ReportEvent(static_cast<Observation>(event.kind), event.a, event.b);
     }
     LoadNextFrame();
   } catch (...) {
+    isPlaying_ = false;
     FirstFailure ignored;
-    ignored.Try([&] { consumer_->Stop(); });
+    if (hasStarted) ignored.Try([&] { consumer_->Stop(); });
     throw;
   }
-  wantsMore_ = false;
-  isPlaying_ = true;
 }
 
 PushResult RecordPlaybackTap::PlaybackStep() {
   Require(isPlaying_, "No recording is being played");
+  Require(!consumer_.IsAtWork(), "It is at work already");
   const NodeTimer timer(node_);
+  const auto work = consumer_.BeginWork();
   const bool hasFrame = !wantsMore_ && !loaded_.empty();
   PushResult result = consumer_->PushData(hasFrame ? loaded_ : std::span<const std::byte>());
+  if (!isPlaying_) return result;
   wantsMore_ = result.more;
   // As a chain that goes on listening says it.
-  if (recording_->HasNextUtterance() && (result.event.bits & kEventUtteranceEnd) != 0) {
+  if (recording_->HasNextUtterance(place_) && (result.event.bits & kEventUtteranceEnd) != 0) {
     result.event.bits ^= kEventUtteranceEnd | kEventUtteranceRestarts;
   }
-  if (result.ended) {
+  if (!result.ended) {
+    if (hasFrame) LoadNextFrame();
+  } else if (recording_->HasNextUtterance(place_)) {
+    recording_->ReadNextUtterance(place_);
+    PlayUtterance();
+    result.ended.reset();
+  } else {
     isPlaying_ = false;
-    if (recording_->HasNextUtterance()) {
-      recording_->ReadNextUtterance();
-      PlayUtterance();
-      result.ended.reset();
-    }
-  } else if (hasFrame) {
-    LoadNextFrame();
   }
+  if (!isPlaying_ && !result.ended) result.ended = EndCode::Aborted;
   return result;
 }
 
@@ -130,12 +142,8 @@ void RecordPlaybackTap::Start() {
       hasRecorded_ = true;
     }
   }
-  StartConsumer();
-  BeginRunning();
-}
-
-void RecordPlaybackTap::StartConsumer() {
-  consumer_->Start();
+  nextFrame_ = 0;
+  StartWith(*consumer_);
   ++nbrUtterances_;
 }
 
@@ -145,8 +153,18 @@ void RecordPlaybackTap::Stop() {
   consumer_->Stop();
 }
 
+// The recording, if there is one. Where its owner has cleared it, it begins anew.
+RecordedAudio* RecordPlaybackTap::GetWritten() {
+  if (recording_ != nullptr && recording_->audioType() != type_) {
+    recording_->SetAudioType(type_);
+    recording_->SetFirstFrame(nextFrame_);
+  }
+  return recording_;
+}
+
 PushResult RecordPlaybackTap::Push(std::span<const std::byte> frame) {
-  if (recording_ != nullptr) recording_->AppendData(frame);
+  if (RecordedAudio* const recording = GetWritten()) recording->AppendData(frame);
+  if (!frame.empty()) ++nextFrame_;
   const PushResult result = consumer_->PushData(frame);
   if (result.ended) EndRunning();
   return result;
@@ -154,16 +172,18 @@ PushResult RecordPlaybackTap::Push(std::span<const std::byte> frame) {
 
 void RecordPlaybackTap::SetFrameOffset(std::uint32_t frames) {
   CheckRunning();
-  if (recording_ != nullptr) recording_->SetFirstFrame(frames);
   consumer_->SetFrameOffset(frames);
+  nextFrame_ = frames;
+  if (RecordedAudio* const recording = GetWritten()) recording->SetFirstFrame(frames);
 }
 
 void RecordPlaybackTap::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
   consumer_->Notify(notice, value);
-  if (recording_ == nullptr) return;
-  if (notice == Notice::Withdrawn) recording_->Reset();
-  if (notice == Notice::EndOfSpeech) recording_->TruncateAt(value);
+  RecordedAudio* const recording = GetWritten();
+  if (recording == nullptr) return;
+  if (notice == Notice::Withdrawn) recording->Reset();
+  if (notice == Notice::EndOfSpeech) recording->TruncateAt(value);
 }
 
 void RecordPlaybackTap::ReportEvent(Observation observation, std::uint32_t a, std::uint32_t b) {

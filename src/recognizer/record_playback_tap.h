@@ -21,8 +21,8 @@ class RecordPlaybackTap final : public ChainBlock {
 
   // From now on utterances go into the recording. Each replaces what is there; with AllUtterances
   // only the first one does, and the others follow it. If the recording has audio, the consumer gets
-  // the format of that, until the recording is released. It must live until then. REQUIRES, of both:
-  // no utterance runs.
+  // the format of that, until the recording is released. It must live until then. Its owner may read
+  // or clear it meanwhile. REQUIRES, of both: no utterance runs.
   enum class Keeps { LastUtterance, AllUtterances };
   void SetRecording(RecordedAudio& recording, Keeps keeps = Keeps::LastUtterance);
   void ReleaseRecording();
@@ -56,9 +56,10 @@ class RecordPlaybackTap final : public ChainBlock {
   }
   void SetOutputType(const AudioType& type);
   void CheckIdle() const;
-  void StartConsumer();
+  void CheckNotPlaying() const { Require(!isPlaying_, "A recording is being played"); }
   void PlayUtterance();
   void LoadNextFrame();
+  RecordedAudio* GetWritten();
 
   RecordedAudio* recording_ = nullptr;
   Keeps keeps_ = Keeps::LastUtterance;
@@ -66,6 +67,8 @@ class RecordPlaybackTap final : public ChainBlock {
   AudioType type_;
   AudioType outputType_;  // that the consumer was told
   std::uint32_t nbrUtterances_ = 0;
+  std::uint32_t nextFrame_ = 0;  // that is recorded; counts from the start of the stream
+  RecordedAudio::Place place_;   // that is played
   bool isPlaying_ = false;
   bool wantsMore_ = false;             // the consumer, while playing
   std::span<const std::byte> loaded_;  // the frame that is played next
