@@ -109,6 +109,8 @@ void AudioInputTap::PassParam(ParamId id, ParamValue value) {
 PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   CheckRunning();
+  isFrameAvailable_ = false;
+  event_ = TapEvent();
   if (!frame.empty()) {
     if (endCode_) throw InternalError(0x7de65045, "Audio behind its end");
     if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");

@@ -206,10 +206,19 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   const AudioEvent last = tap.PushData({}).event;
   EXPECT_EQ(last.bits, kTapHasFrame | kEventUtteranceEnd);
   EXPECT_EQ(last.timeMs, 10u);
-  // Nor is it lost when the next utterance begins before the owner gets the answer.
-  tap.Start();
-  EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(1)));
-  tap.Stop();
+  // Nor is it lost when the next utterance begins before the owner gets the answer. But whoever
+  // leaves it there doesn't take it for a frame of that one.
+  for (const bool isTaken : {true, false}) {
+    tap.Start();
+    if (isTaken) {
+      EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(1)));
+    }
+    tap.ReportEvent(Observation::SpeechConfirmed, 1, 0);
+    tap.PushData(frameAt(1));
+    EXPECT_TRUE(tap.BorrowFrame().empty());
+    tap.Notify(Notice::Ended, 0);
+    tap.PushData({});
+  }
   tap.Close();
   source.ReleaseConsumer();
 }
