@@ -331,13 +331,27 @@ TEST(JumpbackBufferTest, EndsBehindWhatItHeld) {
   EXPECT_EQ(consumer.Take(), "start e12/10 @3 3-12 n0/12 ");
 }
 
-TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
-  RecordPlaybackTap tap;
+class RecordPlaybackTapTest : public ::testing::Test {
+ protected:
+  RecordPlaybackTapTest() {
+    tap.SetConsumer(consumer);
+    tap.Open();
+    tap.SetAudioType(MakeType());
+  }
+  // Returns what the consumer hears.
+  std::string Play() {
+    tap.StartPlayback();
+    for (int i = 0; i < 1000 && !tap.PlaybackStep().ended; ++i) {
+    }
+    return consumer.Take();
+  }
+
   Recorder consumer;
   RecordedAudio recording;
-  tap.SetConsumer(consumer);
-  tap.Open();
-  tap.SetAudioType(MakeType());
+  RecordPlaybackTap tap;
+};
+
+TEST_F(RecordPlaybackTapTest, PlaysWhatItRecorded) {
   const auto speak = [&] {
     tap.Start();
     tap.PassParam(7, 8);
@@ -348,13 +362,6 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
     EXPECT_EQ(Push(tap, 0, 0), "ended 1");
     return consumer.Take();
   };
-  const auto play = [&] {
-    tap.StartPlayback();
-    for (int i = 0; i < 1000 && tap.GetState() == RecordPlaybackTap::kPlaying; ++i) {
-      tap.PlaybackStep();
-    }
-    return consumer.Take();
-  };
   const std::string live = speak();
   EXPECT_EQ(live, "start p7/8 @100 e104/101 0-19 n3/0 ");
   EXPECT_THROW(tap.StartPlayback(), StateError);
@@ -363,11 +370,11 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
     tap.SetRecording(recording);
     for (int utterance = 0; utterance < 2; ++utterance) {  // the next one replaces it
       EXPECT_EQ(speak(), live);
-      EXPECT_EQ(play(), live);
-      EXPECT_EQ(play(), live);
+      EXPECT_EQ(Play(), live);
+      EXPECT_EQ(Play(), live);
     }
     recording.SelectRangeMs(1050, 1100);
-    EXPECT_EQ(play(), "start p7/8 @105 e104/101 5-9 n3/0 ");
+    EXPECT_EQ(Play(), "start p7/8 @105 e104/101 5-9 n3/0 ");
     tap.ReleaseRecording();
   }
   EXPECT_EQ(speak(), live);
@@ -375,13 +382,7 @@ TEST(RecordPlaybackTapTest, PlaysWhatItRecorded) {
 }
 
 // Also while frames come.
-TEST(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
-  RecordPlaybackTap tap;
-  Recorder consumer;
-  RecordedAudio recording;
-  tap.SetConsumer(consumer);
-  tap.Open();
-  tap.SetAudioType(MakeType());
+TEST_F(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
   tap.SetRecording(recording);
   const auto atFrame = [&](int frame, std::function<void()> act) {
     consumer.onFrame = [=](int number) {
@@ -395,35 +396,24 @@ TEST(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
   tap.Notify(Notice::EndOfSpeech, 115);
   EXPECT_EQ(Push(tap, 0, 0), "ended 1");
   EXPECT_EQ(consumer.Take(), "start @100 0-19 n0/115 ");
-  const auto play = [&] {
-    tap.StartPlayback();
-    for (int i = 0; i < 100 && !tap.PlaybackStep().ended; ++i) {
-    }
-    return consumer.Take();
-  };
   atFrame(10, [&] {
     recording.StartReading();
     EXPECT_EQ(std::to_integer<int>(recording.ReadNextFrame()[0]), 8);
   });
-  EXPECT_EQ(play(), "start @108 8-14 n3/0 ");
+  EXPECT_EQ(Play(), "start @108 8-14 n3/0 ");
   atFrame(10, [&] {
     tap.StopPlayback();
     tap.ReleaseRecording();
   });
-  EXPECT_EQ(play(), "start @108 8-10 stop ");
+  EXPECT_EQ(Play(), "start @108 8-10 stop ");
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
 }
 
 // Whatever its owner does with the recording meanwhile.
-TEST(RecordPlaybackTapTest, AnnouncesWhatComes) {
+TEST_F(RecordPlaybackTapTest, AnnouncesWhatComes) {
   AudioType wide;
   wide.SetPCM16(16000, 10);
-  RecordPlaybackTap tap;
-  Recorder consumer;
-  RecordedAudio recording;
   recording.SetAudioType(MakeType());
-  tap.SetConsumer(consumer);
-  tap.Open();
   tap.SetRecording(recording);
   tap.SetAudioType(wide);
   recording.Clear();
