@@ -40,7 +40,7 @@ inline constexpr std::uint32_t CTXKIND_FUZZYSEARCH = 0x63f16b9c;
 inline constexpr std::uint32_t CTXKIND_CBMATCHER = 0x3b9e8b53;
 inline constexpr std::uint32_t CTXKIND_USW = 0x2cc94e3c;
 
-class ICtx : public RefCounted {
+class ICtx : public SharedRefCounted {
  public:
   virtual std::uint32_t GetKind() const = 0;
 

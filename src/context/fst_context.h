@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -76,8 +77,8 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   bool IsSearched() const noexcept { return IsUsed(CtxUse::Search); }
 
   // A result that belongs to the grammar. It must not hold a reference on this context.
-  void SetResult(Ref<RefCounted> result) noexcept { result_ = std::move(result); }
-  Ref<RefCounted> GetResult() const noexcept { return result_; }
+  void SetResult(Ref<SharedRefCounted> result) noexcept { result_ = std::move(result); }
+  Ref<SharedRefCounted> GetResult() const noexcept { return result_; }
 
   bool IsParamValueValid(ParamId id, ParamValue value) const override;
 
@@ -141,12 +142,15 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
  private:
   class Lease;
   class Guard;
-  // Outlives the context as long as somebody holds its network.
-  struct UseCounts : RefCounted {
-    std::array<std::uint32_t, kNbrCtxUses> counts{};
+  // Outlives the context as long as somebody holds its network. Another thread may let go of a
+  // grammar in which this one stands, with the last result of that.
+  struct UseCounts : SharedRefCounted {
+    std::array<std::atomic<std::uint32_t>, kNbrCtxUses> counts{};
     std::uint64_t nbrResets = 0;
   };
-  std::uint32_t& Uses(CtxUse use) noexcept { return uses_->counts[static_cast<std::size_t>(use)]; }
+  std::atomic<std::uint32_t>& Uses(CtxUse use) noexcept {
+    return uses_->counts[static_cast<std::size_t>(use)];
+  }
   std::uint32_t GetWantedCacheSize() const;
   bool KeepsSearchStates() const { return params_.GetParam(kKeepSearchStates) != 0; }
   // The network with its guard and, where it is worth it, its cache. Null without a grammar.
@@ -169,7 +173,7 @@ class FstContext : public Context, public ICtxFst, public ICtxUpdate, public IGu
   std::uint64_t changesBeforeSearch_ = 0;
   std::uint64_t cachedEvents_ = 0;  // changes and resets before the cache began to keep its states
   Ref<UseCounts> uses_ = NewRef<UseCounts>();
-  Ref<RefCounted> result_;
+  Ref<SharedRefCounted> result_;
 };
 
 }  // namespace tessal

@@ -65,7 +65,7 @@ struct FSTMemoryInfo {
 // Every ordinary FST has this kind version.
 inline constexpr std::uint32_t kKindVersion = 2;
 
-class FST : public RefCounted {
+class FST : public SharedRefCounted {
  public:
   // kNoState when the FST has no states.
   virtual StateId GetInitialStateId() = 0;

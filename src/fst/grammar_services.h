@@ -15,7 +15,7 @@ namespace tessal::fst {
 using Transcription = std::span<const std::uint16_t>;
 
 // The pronunciations of the words of a grammar.
-class Transcriptions : public RefCounted {
+class Transcriptions : public SharedRefCounted {
  public:
   // All pronunciations of a word label that isn't negative as a signed number. None means that the
   // word can't be spoken: its arcs vanish. A grammar whose words stay in the network even without

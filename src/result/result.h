@@ -16,7 +16,7 @@ namespace tessal {
 class AudioEventSource;  // audio/chain.h
 
 // Results hold a reference on their context, unless the context keeps the result itself.
-class IResult : public RefCounted {
+class IResult : public SharedRefCounted {
  public:
   struct Times {
     std::uint32_t beginMs = 0, endMs = 0;
