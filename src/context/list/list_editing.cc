@@ -441,10 +441,10 @@ void ListContext::Commit() {
     }
   }
   // What belongs to nobody needs room in other grammars. It goes when it is more than half of the
-  // dictionary, when that takes half of the room that there is, as the larger one of two lists does
-  // that don't fit together, or when it will be bound to a packed network.
+  // dictionary, when that takes much of the room that there is, or when it will be bound to a packed
+  // network.
   if (Source() && hmmDict_ &&
-      (level >= 2 || (hasRemovedPhrases_ && hmmDict_->size() > HMMDict::kMaxEntries / 2) ||
+      (level >= 2 || (hasRemovedPhrases_ && hmmDict_->size() > HMMDict::kMaxEntries / 4) ||
        hmmDict_->size() > 2 * (pronunciations_->GetNbrSymbols() + 1))) {
     DropUnusedEntries();
   }
