@@ -57,6 +57,7 @@ void AudioInputTap::Start() {
   // What came with the end can still be taken: the chain may have gone on in the same call.
   isFramePending_ = hasAudio_ = isBehindSplitter_ = isMarkerReported_ = false;
   events_.clear();
+  isNew_ = true;
   state_ = AUDIOTAPSTATE_RUNNING;
 }
 
@@ -109,8 +110,10 @@ void AudioInputTap::PassParam(ParamId id, ParamValue value) {
 PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   CheckRunning();
-  isFrameAvailable_ = false;
-  event_ = TapEvent();
+  if (std::exchange(isNew_, false)) {  // what nobody took of the last utterance
+    isFrameAvailable_ = false;
+    event_ = TapEvent();
+  }
   if (!frame.empty()) {
     if (endCode_) throw InternalError(0x7de65045, "Audio behind its end");
     if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");

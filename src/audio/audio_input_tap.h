@@ -66,7 +66,7 @@ class AudioInputTap final : public AudioConsumer, public AudioEventSource {
   std::uint32_t nbrFrames_ = 0;
   std::optional<EndCode> endCode_;
   bool isFrameAvailable_ = false, isFramePending_ = false;
-  bool hasAudio_ = false;
+  bool hasAudio_ = false, isNew_ = false;
   bool isBehindSplitter_ = false, isMarkerReported_ = false;
 };
 
