@@ -638,6 +638,21 @@ TEST_P(FuzzySearchCases, FindsWhatWasSaidAlsoWhenMoreWasHeard) {
   spoken.AddWord(spoken.hypotheses.emplace_back(), 5, 0, 30, -5);
   spoken.AddWord(spoken.hypotheses.emplace_back(), 1, 120, 140, -19);
   EXPECT_EQ(SearchHeard(*table, spoken), (Found{{1800, {0}}, {1650, {1}}}));
+
+  // A host has the slot of the column in a dozen rules.
+  fst::FSTFlatBuilder grammar;
+  for (fst::StateId state = 0; state != 14; ++state) {
+    grammar.AddState(state, state == 13 ? fst::FSTFlagStateIsFinal : 0);
+  }
+  grammar.SetInitialState(0);
+  for (fst::StateId rule = 1; rule != 13; ++rule) {
+    grammar.AddArc(0, {rule, fst::FST_LABEL_EPSILON, 100 + rule, 0});
+    grammar.AddArc(rule, {13, 4, 4, 0});
+  }
+  const auto host = NewRef<HostDouble>(std::move(grammar).Finish());
+  const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}};
+  table->firstPass.SetFirstPassContext(*host, *table, columns, {}, {});
+  EXPECT_EQ(SearchHeard(*table, spoken), (Found{{1800, {0}}, {1650, {1}}}));
 }
 
 TEST_P(FuzzySearchCases, KeepsWhatLiesInTheBeamAndIsWanted) {

@@ -43,7 +43,8 @@ bool PathGraph::FindNext() {
     open_.pop_back();
     const Step step = steps_[at];
     std::uint32_t text = step.text;
-    if (step.edge != nullptr && (step.edge->meaning != 0 || !step.edge->markers.empty())) {
+    if (step.edge != nullptr &&
+        (step.edge->meaning != 0 || (maxLoss_ == 0 && !step.edge->markers.empty()))) {
       const auto next = static_cast<std::uint32_t>(texts_.size() + 1);
       const std::uint64_t longer = std::uint64_t{text} << 32 | step.edge->meaning;
       text = texts_.emplace(std::pair(longer, step.edge->markers.data()), next).first->second;

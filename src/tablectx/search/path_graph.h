@@ -2,7 +2,8 @@
 //
 // Whoever looks for the best way keeps the steps that are nearly as good as edges here, with what
 // they lose. ListPaths then gives the best paths. Of those that say the same there is only the best
-// one: words are heard at many places, so that nearly all paths differ in nothing else.
+// one: words are heard at many places, so that nearly all paths differ in nothing else. Markers
+// tell only the best paths apart: whoever wants others as well is looking for other words.
 #pragma once
 
 #include <boost/unordered/unordered_flat_map.hpp>
