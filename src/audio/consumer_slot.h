@@ -69,12 +69,11 @@ class ConsumerSlot final : public AudioConsumer {
   template <class Call>
   void Tell(const Call& call) {
     if (isStopped_) return;
+    const bool isInside = isBeingTold_;
+    const ScopedValue telling(isBeingTold_, true);
     FirstFailure failure;
-    {
-      const ScopedValue telling(isBeingTold_, true);
-      failure.Try(call);
-    }
-    if (isStopped_ && !isBeingTold_) failure.Try([&] { consumer_->Stop(); });
+    failure.Try(call);
+    if (isStopped_ && !isInside) failure.Try([&] { consumer_->Stop(); });
     failure.Throw();
   }
 

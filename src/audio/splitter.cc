@@ -108,11 +108,16 @@ void Splitter::Start() {
 
 // Between utterances it concerns those who wait for the next one.
 void Splitter::Stop() {
-  const bool wasRunning = std::exchange(isRunning_, false);
+  if (!std::exchange(isRunning_, false)) {
+    for (Consumer& consumer : consumers_) consumer.hasEnded = false;
+  }
   FirstFailure failure;
-  for (Consumer& consumer : consumers_) {
-    const bool hadEnded = std::exchange(consumer.hasEnded, true);
-    if (!wasRunning || !hadEnded) failure.Try([&] { consumer.block->Stop(); });
+  // Each may change the list, or begin the next utterance.
+  while (!isRunning_) {
+    const auto next = std::ranges::find(consumers_, false, &Consumer::hasEnded);
+    if (next == consumers_.end()) break;
+    next->hasEnded = true;
+    failure.Try([&] { next->block->Stop(); });
   }
   failure.Throw();
 }

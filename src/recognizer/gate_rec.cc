@@ -158,6 +158,7 @@ void GateRec::SetAudioType(const AudioType& type) {
 
 void GateRec::Start() {
   CheckNotRunning();
+  Require(!listener_.IsAtWork(), "An utterance is running");
   Require(isOpen_, "It isn't open");
   Require(isArmed_ || consumer_ != nullptr, "The gate isn't armed, and no consumer is there");
   // It would never open.
@@ -182,8 +183,8 @@ void GateRec::Stop() {
   isArmed_ = hasResult_ = false;
   FirstFailure failure;
   if (wasRunning && mode_ == Mode::Gate) failure.Try([&] { listener_->Stop(); });
-  // Also when it never started: it may wait for an utterance.
-  if (consumer_ != nullptr) failure.Try([&] { consumer_->Stop(); });
+  // Also when it never started: it may wait for an utterance. Not when the next one has begun.
+  if (consumer_ != nullptr && !isRunning_) failure.Try([&] { consumer_->Stop(); });
   failure.Throw();
 }
 

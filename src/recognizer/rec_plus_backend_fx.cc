@@ -228,6 +228,18 @@ PushResult RecPlusBackendFX::Replay(std::span<const std::byte> frame) {
 PushResult RecPlusBackendFX::PushData(std::span<const std::byte> frame) {
   const NodeTimer timer(node_);
   recognizer_.RequireWaiting();
+  try {
+    return Push(frame);
+  } catch (...) {
+    // The back end learns from the answer that the recogniser was stopped, and here is none.
+    FirstFailure ignored;
+    const std::uint32_t state = recognizer_.GetState();
+    if (state == RECSTATE_READY || state == RECSTATE_OPEN) ignored.Try([&] { Stop(); });
+    throw;
+  }
+}
+
+PushResult RecPlusBackendFX::Push(std::span<const std::byte> frame) {
   PushResult result;
   if (isReplaying_) {
     result = Replay(frame);

@@ -77,6 +77,7 @@ class RecPlusBackendFX final : public AudioConsumer,
   void Disconnect();
   void Route();
   void FollowModel();
+  PushResult Push(std::span<const std::byte> frame);
   PushResult Replay(std::span<const std::byte> frame);
   void DropBefore(std::uint32_t frame);
 

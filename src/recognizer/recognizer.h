@@ -251,6 +251,7 @@ class Recognizer final : public AudioConsumer,
   void EndResults();
   void PollConsumer();
   void TellEnds();
+  PushResult EndCall();
   bool NeedsAnotherCall() const noexcept;
   void QueueEvent(std::uint32_t bits, std::uint32_t frame, AudioEventSource* source = nullptr);
 

@@ -372,18 +372,26 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
   if (!frame.empty() && (frame.size() != network_->layout.inputBytes || !events_.empty())) {
     throw InternalError(0x7d100008, "Not one frame");
   }
-  notifier_.Enter(state_, IsSecondPassPending());
   const ScopedValue work(work_, Work::Results);
   wasStopped_ = false;
-  const bool hadTurn = !isStopWanted_ && StepSearches(frame);
-  if (hadTurn && !isStopWanted_) TellConsumer();
-  if (isStopWanted_) Stop();
-  if (wasStopped_) {
-    notifier_.Exit(RECSTATE_RUNNING);
-    // With the next utterance it goes on, if the host has begun one.
-    return IsRunning() ? PushResult() : PushResult{.ended = EndCode::Aborted};
-  }
+  notifier_.Enter(state_, IsSecondPassPending());
+  FirstFailure failure;
+  failure.Try([&] {
+    const bool hadTurn = !isStopWanted_ && !wasStopped_ && StepSearches(frame);
+    if (hadTurn && !isStopWanted_) TellConsumer();
+  });
+  if (isStopWanted_) failure.Try([&] { Stop(); });  // nobody else completes it
+  failure.Throw();
+  PushResult answer;
+  if (!wasStopped_) answer = EndCall();
+  notifier_.Exit(wasStopped_ ? RECSTATE_RUNNING : state_);
+  if (!wasStopped_) return answer;
+  // With the next utterance it goes on, if the host has begun one.
+  return IsRunning() ? PushResult() : PushResult{.ended = EndCode::Aborted};
+}
 
+// What the caller hears, and what the utterance waits for now.
+PushResult Recognizer::EndCall() {
   PushResult answer;
   if (!events_.empty()) {
     answer.event = events_.front();
@@ -408,7 +416,6 @@ PushResult Recognizer::PushData(std::span<const std::byte> frame) {
     }
   }
   answer.more = !answer.ended && NeedsAnotherCall();
-  notifier_.Exit(state_);
   return answer;
 }
 

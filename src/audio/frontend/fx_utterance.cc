@@ -65,10 +65,11 @@ void Fx::Start() {
   utterance_.hasBegun = keepsLeadIn;
   graph_->Start();
   // A host may hear of the start from the searches: it can't change anything any more.
+  const auto work = consumer_.BeginWork();
   BeginRunning();
   try {
     LogTiming(kEventFxStarts);
-    StartConsumer();
+    if (isRunning_) StartConsumer();
   } catch (...) {
     EndRunning();
     graph_->Stop();

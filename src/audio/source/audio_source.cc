@@ -132,6 +132,7 @@ void AudioSource::Stop() {
 void AudioSource::PushData(std::span<const std::byte> block) {
   CheckRunning();
   Require(state_ == AUDIOSRCSTATE_WAITINGFORDATA, "The last block isn't used up");
+  const auto work = consumer_.BeginWork();
   const std::uint64_t frameBytes = inputType_.GetFrameSizeBytes();
   const std::uint64_t nbrSamples =
       block.size() / frameBytes * inputType_.GetFrameShift() +
@@ -149,6 +150,7 @@ void AudioSource::PushData(std::span<const std::byte> block) {
       consumer_->PassParam(kAudioBeganMs, *now - static_cast<std::uint32_t>(ms));
     }
   }
+  if (!IsRunning()) return;  // whoever heard of it has stopped the source
   block_ = block;
   hasAudio_ = true;
   state_ = AUDIOSRCSTATE_HASDATA;
