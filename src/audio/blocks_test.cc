@@ -365,6 +365,7 @@ class ScriptedConsumer final : public AudioConsumer {
 
 TEST(SplitterTest, PutsAnswersTogether) {
   const PushResult on, more{{}, true, {}}, ended{EndCode::ByReader, false, {}};
+  const PushResult endedLater{EndCode::EndOfSpeech, false, {}};
   const PushResult found{{}, false, {kEventUtteranceEnd, 0, nullptr}};
   const PushResult event{{}, false, {kEventGainRequested, 1, nullptr}};
   struct Case {
@@ -382,6 +383,7 @@ TEST(SplitterTest, PutsAnswersTogether) {
        "00/0 01/0 50/8000"},
       {Splitter::EndMode::EndAll, {found}, {on}, "F--", "FN3--", "00/8000 00/0 00/0"},
       {Splitter::EndMode::GoOn, {ended}, {on}, "F", "FFF", "00/0 00/0 00/0"},
+      {Splitter::EndMode::GoOn, {ended}, {on, on, endedLater}, "F", "FFF", "00/0 00/0 50/8000"},
       {Splitter::EndMode::GoOn, {event, on}, {event, on}, "FF", "FF", "01/10 00/10 00/0"},
   };
   AudioType type;

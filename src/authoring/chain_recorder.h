@@ -23,6 +23,7 @@ class ChainRecorder final : public AudioConsumer {
   std::function<void()> onCall = [] {};  // of the same calls
   bool refusesTypes = false;
   std::vector<std::vector<std::byte>> frames;
+  std::vector<ParamId> params;
   AudioType type;
 
   void SetAudioType(const AudioType& newType) override {
@@ -53,7 +54,10 @@ class ChainRecorder final : public AudioConsumer {
     Log("Event" + std::to_string(static_cast<std::uint32_t>(observation)) + "/" +
         std::to_string(a) + "/" + std::to_string(b));
   }
-  void PassParam(ParamId, ParamValue) override { CountCall(); }
+  void PassParam(ParamId id, ParamValue) override {
+    CountCall();
+    params.push_back(id);
+  }
 
   std::string TakeLog() { return std::exchange(log, std::string()); }
 

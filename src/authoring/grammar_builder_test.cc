@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <stdexcept>
 
 #include "authoring/word_list_builder.h"
@@ -38,6 +39,16 @@ TEST(GrammarBuilderTest, SlotsTakeOtherGrammars) {
                 {"call ann", "call bob in rome", "call ann in rome", "call bob in rome in rome",
                  "rome", "<pip> ann rome", "<pip> bob in rome rome"},
                 {0, 0, 0, 0, 5})));
+}
+
+TEST(GrammarBuilderTest, PhrasesThatBeginAlikeHaveTheirOwnWeights) {
+  std::vector<std::int64_t> weights;
+  for (const testing::Phrase& phrase :
+       testing::PhrasesOf(*MakeAndLoad({"call ann", "call bob"}, {0, 5}))) {
+    weights.push_back(phrase.weight);
+  }
+  ASSERT_EQ(weights.size(), 2u);
+  EXPECT_EQ(std::abs(weights[0] - weights[1]), 5);
 }
 
 TEST(GrammarBuilderTest, OnlyWholeNamesAreSlots) {

@@ -154,15 +154,18 @@ struct HostFile {
 TEST(BlockStreamTest, HostFileIsReadAndClosedOnce) {
   MemoryOutputStream out;
   BlockStreamWriter writer(out, kMemory, 5, 0x10000);
-  writer.WriteSection(9, 0x10000, Text("content"));
+  writer.WriteSection(9, 0x10000, Text("0123456789abcdef"));
+  writer.WriteSection(10, 0x10000, Text("right behind it"));
   writer.Close();
   HostFile file{{out.bytes().begin(), out.bytes().end()}};
   {
     BlockStreamReader reader(OpenCallbackReader(HostFile::Callbacks(), &file, kMemory), kMemory);
-    EXPECT_EQ(TextOf(reader.OpenSection(9, 0)->bytes()), "content");
+    EXPECT_EQ(TextOf(reader.OpenSection(9, 0)->bytes()), "0123456789abcdef");
     EXPECT_EQ(file.closed, 0);
     file.broken = true;
     EXPECT_THROW(reader.OpenSection(9, 0), CallbackError);
+    file.broken = false;
+    EXPECT_EQ(TextOf(reader.OpenSection(10, 0)->bytes()), "right behind it");
   }
   EXPECT_EQ(file.closed, 1);
 

@@ -85,6 +85,11 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   EXPECT_EQ(db.GetFactoryParam(2), 6u);
   EXPECT_EQ(db.GetAccess(2), ParamAccess::Private);
   EXPECT_FALSE(db.HasParam(3));
+  ParamDB fixed(std::pmr::new_delete_resource());
+  fixed.AddPublicReadOnlyParam(1, 3);
+  fixed.LoadAllParamsFromBinaryBuffer(buffer.bytes());
+  fixed.ResetAllParamsToFactorySetting();
+  EXPECT_EQ(fixed.GetParam(1), 9u);
 
   ParamDB strict(std::pmr::new_delete_resource());
   strict.AddPublicParam(1, 3, AtMostTen);

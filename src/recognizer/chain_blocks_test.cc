@@ -190,7 +190,8 @@ class GateTest : public ::testing::Test {
   // speech; the host fetches the phrase in time.
   std::string Listen(std::vector<NBestItem> items, ParamValue tagScore = 500,
                      ParamValue wordScore = 300,
-                     std::optional<std::uint32_t> silenceStart = std::nullopt) {
+                     std::optional<std::uint32_t> silenceStart = std::nullopt,
+                     bool resumes = false) {
     GateRec gate(searches_, tables_);
     Recorder consumer;
     const auto grammar = NewRef<CtxDouble>();
@@ -207,8 +208,10 @@ class GateTest : public ::testing::Test {
     gate.Start();
     gate.PassParam(7, 8);
     gate.SetFrameOffset(100);
+    gate.Notify(Notice::Reset, 0);
     gate.ReportEvent(Observation::SpeechConfirmed, 104, 101);
     if (silenceStart) gate.ReportEvent(Observation::TrailingSilence, *silenceStart, 0);
+    if (resumes) gate.ReportEvent(Observation::SpeechResumed, 113, 0);
     const auto fetch = [&gate](const AudioEvent& event) {
       const bool isOpen = (event.bits & kEventGateOpened) != 0;
       EXPECT_EQ((gate.GetState() & GATESTATE_RESULT) != 0, isOpen);
@@ -238,10 +241,10 @@ class GateTest : public ::testing::Test {
 TEST_F(GateTest, OpensForItsPhrases) {
   // From the end of the phrase on.
   EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300)),
-            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 e104/101 12-29 n0/128 ");
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 ");
   // All of it.
   EXPECT_EQ(Listen(Phrase("hi#GC", 500, 300)),
-            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 e104/101 0-29 n0/128 ");
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
   EXPECT_EQ(Listen(Phrase("hi#GCSTOP", 500, 300)),
             "4@1200 4000@1200 400000@1200 8000@1200 ended 1 | stop ");
   // Not sure enough.
@@ -251,7 +254,7 @@ TEST_F(GateTest, OpensForItsPhrases) {
   // No tag: only where everything opens it.
   EXPECT_EQ(Listen({}), closed);
   EXPECT_EQ(Listen({}, 0, 0),
-            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 e104/101 0-29 n0/128 ");
+            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
 }
 
 // The phrase ends at frame 112 of 10 ms. What the grammar hears behind it is a command, or others who
@@ -263,6 +266,7 @@ TEST_F(GateTest, WaitsForTheCommandInSilence) {
     EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, silenceStart), another) << silenceStart;
   }
   EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, 133), goesOn);
+  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, 110, true), goesOn);
 }
 
 TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
@@ -279,8 +283,14 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
   const auto end = [](JumpbackBuffer& b) { b.Notify(Notice::SourceTimeout, 5); };
   const auto endSpeech = [](JumpbackBuffer& b) { b.Notify(Notice::EndOfSpeech, 112); };
   const auto withdraw = [](JumpbackBuffer& b) { b.Notify(Notice::Withdrawn, 0); };
+  const auto takeBack = [](JumpbackBuffer& b) {
+    b.ReportEvent(Observation::SpeechConfirmed, 112, 110);
+    b.Notify(Notice::Withdrawn, 0);
+    b.Notify(Notice::SourceTimeout, 5);
+  };
   const Case cases[] = {
       {"confirmed", 100, false, confirm, "start e112/110 @104 4-19 n3/0 "},
+      {"confirmed, then withdrawn", 100, false, takeBack, "start e112/110 n4/5 14-14 "},
       {"ended", 100, false, end, "start n4/5 14-14 "},
       {"speech ended", 100, false, endSpeech, "start n0/112 14-14 "},
       {"no room", 0, false, confirm, "start @113 e112/110 13-19 n3/0 "},
@@ -407,6 +417,20 @@ TEST_F(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
   });
   EXPECT_EQ(Play(), "start @108 8-10 stop ");
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
+}
+
+TEST_F(RecordPlaybackTapTest, ForgetsWhatWasWithdrawn) {
+  tap.SetRecording(recording);
+  tap.Start();
+  tap.SetFrameOffset(100);
+  Push(tap, 0, 5);
+  tap.Notify(Notice::Withdrawn, 0);
+  tap.SetFrameOffset(105);
+  Push(tap, 5, 10);
+  tap.Notify(Notice::Ended, 0);
+  Push(tap, 0, 0);
+  consumer.Take();
+  EXPECT_EQ(Play(), "start @105 5-9 n3/0 ");
 }
 
 // Whatever its owner does with the recording meanwhile.

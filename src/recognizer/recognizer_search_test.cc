@@ -635,6 +635,32 @@ TEST_F(RecognizerSearchTest, LearnsTheSpeakersVoice) {
   EXPECT_LT(with.back(), with.front());
 }
 
+// Unless the host knows better what was said.
+TEST_F(RecognizerSearchTest, LearnsFromTheHypothesisOfTheHost) {
+  spec_.AddWakeUpSymbols();
+  std::vector<std::uint32_t> learnt;
+  for (const std::size_t choice : {0u, 1u}) {
+    model_ = authoring::LoadModel(spec_);
+    const auto list = authoring::MakeWordList(
+        model_, {.words = {{"tall", {"tal"}}, {"tell", {"tel"}}}, .phrases = {}});
+    list->Config().SetParam(ZR_CTX_PARAM_BEAM, 10000);
+    list->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 3);
+    list->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 3);
+    Recognizer recognizer(searches_);
+    recognizer.AddCtx(list);
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    const auto choose = [&](NBestResult& result) {
+      ASSERT_GT(result.GetNbrHypotheses(), choice);
+      recognizer.ReturnResult(&result, choice);
+    };
+    Recognise(
+        recognizer, Say("##ttalll##"), [] {}, choose);
+    learnt.push_back(model_->GetSpeakerProfileDataSize());
+  }
+  EXPECT_GT(learnt[0], learnt[1]);
+}
+
 // A gate with a real grammar: "abc" and a pause. What the consumer is to hear comes in the next
 // utterance, which may begin where the phrase ends. The penalty for words changes nothing.
 class GateSearchTest : public ::testing::TestWithParam<std::uint16_t> {};

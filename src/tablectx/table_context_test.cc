@@ -425,6 +425,7 @@ TEST(TableContextTest, SaysWhatIsWrongWithAnExpression) {
       {"zip=0x1", Done},
       {"zip=1x", SyntaxError},
       {"zip=-1", Done},
+      {"zip=-4294967295", NoRow},  // which isn't 1
       {"zip=-", SyntaxError},
       {"zip=4294967297", NoRow},
       {"zip=99999999999999999999999", NoRow},
@@ -522,6 +523,8 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
     for (int i = 0; i < 3; ++i) {
       ASSERT_EQ(AnswersOf(*tables_[i], texts), ExpectedAnswers(parts_[i], options)) << i;
     }
+    for (int i = 1; i < 3; ++i) tables_[0]->AddMergeCtx(tables_[i]);
+    ASSERT_EQ(AnswersOf(*tables_[0], texts), ExpectedAnswers(whole_, options));
   }
 }
 

@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "audio/passed_params.h"
 #include "authoring/chain_recorder.h"
 #include "authoring/front_end_builder.h"
 #include "authoring/fx_config_builder.h"
@@ -73,6 +74,7 @@ class FxTest : public ::testing::Test {
     consumer_.log.clear();
     consumer_.frames.clear();
     fx_->Start();
+    fx_->PassParam(kAudioBeganMs, 0);
     fx_->SetFrameOffset(frameOffset);
     std::vector<AudioEvent> events = authoring::PushAll(*fx_, type_, samples);
     return {consumer_.log, consumer_.frames, std::move(events)};
@@ -268,6 +270,12 @@ TEST_F(FxTest, TakesFramesOfAnyLength) {
     type_.SetPCM16(16000, ms);
     fx_->SetAudioType(type_);
     EXPECT_TRUE(Listen(samples, kThreeDaysAndMoreMs / ms) == expected);
+    // The end of an utterance that is broken off isn't that of the next one.
+    fx_->Start();
+    fx_->PushData(std::vector<std::byte>(type_.GetFrameSizeBytes()));
+    fx_->Notify(Notice::Ended, 0);
+    fx_->Stop();
+    EXPECT_GT(Listen(samples).frames.size(), 50u);
   }
 }
 
@@ -376,7 +384,11 @@ TEST_F(FxTest, ListensOnBehindAnUtterance) {
   fx_->SetParam(kFxEndpointing, 1);
   fx_->SetParam(kFxEndSilenceMs, 500);
   fx_->SetParam(kFxContinuous, 1);
+  consumer_.params.clear();
   const Heard heard = Listen(samples);
+  EXPECT_EQ(std::ranges::count(consumer_.params, kAudioBeganMs),
+            std::ranges::count(consumer_.params, kFxContinuous))
+      << "what the source says holds for each utterance";
   auto frame = heard.frames.begin();
   for (std::size_t at = 0; (at = heard.log.find("Offset", at)) != std::string::npos; ++at) {
     auto expected = all.begin() + ValueOf(heard.log.substr(at), "Offset");
@@ -714,6 +726,22 @@ TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
   EXPECT_EQ(fx_->GetSignalCondition(), static_cast<std::uint32_t>(SignalCondition::Saturated));
   EXPECT_GT(fx_->GetNetInfo().level, -1000);
   EXPECT_NEAR(fx_->GetNetInfo().durationMs, 1000, kMsPerFrame);
+
+  // What was loud before the last question doesn't count.
+  fx_->Start();
+  for (const int amplitude : {20000, 100}) {
+    std::vector<std::int16_t> frame(type_.GetFrameShift());
+    for (std::size_t i = 0; i < frame.size(); ++i) {
+      frame[i] = static_cast<std::int16_t>(i % 16 < 8 ? amplitude : -amplitude);
+    }
+    for (int i = 0; i < 20; ++i) {
+      if (i == 10) fx_->GetNetInfo();
+      PushResult answer = fx_->PushData(std::as_bytes(std::span(frame)));
+      while (answer.more) answer = fx_->PushData({});
+    }
+    EXPECT_EQ(fx_->GetNetInfo().level > -3000, amplitude == 20000);
+  }
+  fx_->Stop();
 
   // The host may turn the microphone up.
   fx_->SetParam(kFxGain, 100);

@@ -212,10 +212,11 @@ TEST(PatchTest, UpdatesMayChangeNamesOnly) {
     return WriteUpdate(update);
   };
   const auto grammar = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Compiled, "grammar"));
-  const auto merged = Merge(rename("hello", 1000, "grammar"), rename("hi", 2000, "hello"));
+  const auto two = Merge(rename("hello", 1000, "grammar"), rename("hi", 2000, "hello"));
+  const auto merged = Merge(two, rename("hey", 3000, "hi"));
   grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(merged), nullptr);
   EXPECT_EQ(grammar->QueryInterface<ICtxRuleActivation>()->FetchRules(kActivatableNames),
-            std::vector<std::string>{"hi"});
+            std::vector<std::string>{"hey"});
 }
 
 // A network that is compiled while it is searched keeps only the states that its grammar

@@ -768,6 +768,25 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
   }
 }
 
+// Also when it is changed later, and together with others.
+TEST(ListContextEditingTest, WordsWeighWhatWasSetLast) {
+  const Ref<AcMod> model = LoadNeighbourModel("abc", 40);
+  const auto make = [&](ParamValue firstMode) {
+    const auto list = NewRef<ListContext>(model, ListIds::Both, 64u);
+    IConfig& config = list->Config();
+    config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, firstMode);
+    for (const Element& word : {Element{"a", {0, 1}, {"a"}}, Element{"b", {0, 2}, {"b"}}}) {
+      WithEntries({word}, true, [&](const auto& entries) { return list->AddEntries(entries); });
+      if (word.spelling == "a") list->Commit();
+    }
+    config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 1);
+    config.SetParam(ZR_LISTCTX_PARAM_WORDPENALTY, 30);
+    list->Commit();
+    return PhrasesOf(*list);
+  };
+  EXPECT_EQ(make(2), make(1));
+}
+
 // A stored list whose setting was changed in its description.
 std::vector<std::byte> ChangeStored(std::span<const std::byte> stored, ParamId id,
                                     ParamValue value) {

@@ -58,6 +58,8 @@ Lists Fetch(TranscriptionConverter& converter, std::string_view text) {
 const Alphabet kAlphabet({"#", "a", "t", "tS", "a:", "s", ",", "1a"},
                          {{" # # ", " # "},    // one word boundary is enough
                           {" '2 ", " ' "},     // secondary stress counts as stress
+                          {" 'F ", " ' "},     // and so do falling tones
+                          {" 'K ", " ' "},     //
                           {" ' a ", " 1a "},   // a stressed "a" is a phone of its own
                           {" ' ", " '"},       // other stressed vowels aren't
                           {" X ", " s t "}});  // known to the rules only
@@ -70,10 +72,11 @@ TEST(TranscriptionConverter, HandWorkedTexts) {
   } cases[] = {
       {"tat", {{2, 1, 2}}},
       {" t a t ", {{2, 1, 2}}},
-      {"tSa:", {{3, 4}}},        // the longest symbol counts
-      {"Xa", {{5, 2, 1}}},       // a token that only the rules know
-      {"'ta", {{2, 7}}},         // the stress moves to the vowel
-      {"'2ta", {{2, 7}}},        // and so does the secondary one
+      {"tSa:", {{3, 4}}},   // the longest symbol counts
+      {"Xa", {{5, 2, 1}}},  // a token that only the rules know
+      {"'ta", {{2, 7}}},    // the stress moves to the vowel
+      {"'2ta", {{2, 7}}},   // and so does the secondary one
+      {"'Fta'Kta", {{2, 7, 2, 7}}},
       {"''a", {{7}}},            // the last of several marks stays
       {"'ta:", {{2, 4}}},        // "'a:" is as good as "a:"
       {"t'2a:t", {{2, 4, 2}}},   //

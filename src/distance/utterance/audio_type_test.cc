@@ -49,6 +49,8 @@ TEST(AudioTypeTest, SetsUpSamplesOnce) {
   EXPECT_FALSE(stereo.HasFormat());
   stereo.SetMultiChannelPCM16(8000, 10, channels);
   EXPECT_EQ(stereo.GetFrameSizeBytes(), 320u);
+  stereo.SetFrameShift(40);
+  EXPECT_EQ(stereo.GetFrameSizeBytes(), 160u);
   EXPECT_FALSE(stereo.IsMonoSampleStream());
   EXPECT_THROW(AudioType().SetPCM16(48000, 1000), InternalError)
       << "frames that 16 bits can't size";

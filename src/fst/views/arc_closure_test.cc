@@ -72,6 +72,7 @@ TEST(FSTArcClosureTest, BlockedArcsBlockTheWay) {
                      {0, {2, 6, 8, 57}},
                      {1, {100, 5, kEps, kWeightBlocked}},
                      {1, {100, 6, kEps, kWeightBlocked - 1}},
+                     {1, {101, 6, kEps, kWeightBlocked}},
                      {2, {3, 6, kEps, kWeightBlocked}},
                      {3, {100, 6, kEps, 0}}}),
             (Arcs{{100, 7, 0, kWeightBlocked - 1}}));

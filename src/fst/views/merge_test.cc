@@ -52,6 +52,8 @@ TEST(FSTMergeTest, PartsWithoutStatesAddNothing) {
   const Ref<FSTFlat> full = MakeRandomFST(1, AcyclicFST());
   FSTMerge merge({{empty, {}}, {full, {}}});
   EXPECT_EQ(ListPaths(merge, 100), ListPaths(*full, 100));
+  FSTMerge reversed({{full, {}}, {empty, {}}});
+  EXPECT_EQ(ListPaths(reversed, 100), ListPaths(*full, 100));
   FSTMerge none({{empty, {}}, {empty, {}}});
   EXPECT_EQ(none.GetInitialStateId(), kNoState);
 }

@@ -186,8 +186,8 @@ TEST(FxEndpointerTest, TellsHowLongItHasBeenSilent) {
   Script script;
   script.endpointer().SetSettings({.isOn = true});
   // Every 50 ms, in frames of 12 ms.
-  EXPECT_EQ(script.Run(Repeat('v', 10) + Repeat('.', 12) + "v", true),
-            "begin 1, confirmed 5, silence 10:5/5, silence 10:9/9, resumed 23, ");
+  EXPECT_EQ(script.Run(Repeat('v', 10) + Repeat('.', 12) + "v" + Repeat('.', 5), true),
+            "begin 1, confirmed 5, silence 10:5/5, silence 10:9/9, resumed 23, silence 23:5/5, ");
 }
 
 TEST(FxEndpointerTest, WithoutEndpointingAllIsSpeechUpToTheLongest) {

@@ -688,6 +688,15 @@ TEST_F(SingleThreadRecTest, AsksForGrammars) {
   }
   recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
   EXPECT_EQ(host.Take(), expectedOfAll);
+  // That the host had enough of an earlier utterance says nothing of this one.
+  host.wantsOne = true;
+  recognizer_->ProcessAudio(host.audio, &host);
+  host.wantsOne = false;
+  host.Take();
+  for (ICtx* const context : poll.contexts) recognizer_->RemoveCtx(*context);
+  poll.nbrPolls = 60;
+  recognizer_->ProcessPollCtx(host.audio, &host, functions, &poll);
+  EXPECT_NE(host.Take(), "");
 }
 
 // Each block times its work, from the audio source to the searches.

@@ -414,6 +414,9 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
       const NBestHypothesis& best = results[0]->BorrowHypothesis(0);
       EXPECT_EQ(best.score, results[1]->BorrowHypothesis(0).score);
       nbrOthers += best != results[1]->BorrowHypothesis(0);
+      for (std::size_t n = 1; n < results[0]->GetNbrHypotheses(); ++n) {
+        EXPECT_LE(results[0]->BorrowHypothesis(n).conf, results[0]->BorrowHypothesis(n - 1).conf);
+      }
       confidences.insert(best.conf);
       for (const NBestItem& item : best.items) confidences.insert(item.conf);
     }

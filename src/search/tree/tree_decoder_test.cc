@@ -381,6 +381,24 @@ TEST_F(TreeSearchTest, EndsBehindAWord) {
   EXPECT_EQ(nbrFrames, 4u + 3) << "30 ms of silence";
 }
 
+// A word that is worse than the root counts until one was clearly heard, each time.
+TEST_F(TreeSearchTest, IsUnsureAgainInTheNextUtterance) {
+  const auto list = NewRef<ListDouble>(model_, Units{0});
+  list->Add(0, {{1}});
+  list->Config().SetParam(kTreeCollectsWordEnds, 1);
+  Matrix matrix(60, std::vector<Score>(kNbrStates, 300));
+  for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i][i < 30 ? 0 : 1] = 10;
+  MatrixScores scores(matrix);
+  TreeDP search(SetupFor(list, scores));
+  for (const std::uint32_t nbrFrames : {20u, 60u, 20u}) {
+    search.Start(0);
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      if (frame < nbrFrames) search.ProcessFrame();
+    });
+    EXPECT_EQ(search.FetchBest(10).size(), 1u);
+  }
+}
+
 TEST_F(TreeSearchTest, StartsAgainAfterMemoryRanOut) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   for (std::uint32_t word = 0; word < 9; ++word) {
