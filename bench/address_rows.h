@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 

@@ -9,16 +9,16 @@
 #include <numbers>
 #include <vector>
 
-#include "audio/frontend/fx.h"
-#include "audio/sub_sampler.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/model_builder.h"
-#include "fst/stored_reader.h"
 #include "interleaved.h"
-#include "platform/vector_clones.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "testing/allocation_counter.h"
-#include "testing/test_sound.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/sub_sampler.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal::bench {
 namespace {

@@ -8,16 +8,16 @@
 #include <memory_resource>
 #include <string>
 
-#include "context/layers/fields.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/rules.h"
-#include "context/simple_fst_context.h"
 #include "file_callbacks.h"
-#include "fst/packed/packed_fst.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "testing/full_grammar.h"
+#include "tessal/context/layers/fields.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/full_grammar.h"
 
 namespace tessal::testing {
 namespace {

@@ -11,12 +11,12 @@
 #include <utility>
 #include <vector>
 
-#include "context/list/list_context.h"
 #include "run_benchmarks.h"
-#include "search/lextree/lex_tree_decoder.h"
-#include "testing/fst_workloads.h"
-#include "testing/full_grammar.h"
-#include "treectx/lextree/lex_tree_context.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
 
 namespace tessal::testing {
 namespace {

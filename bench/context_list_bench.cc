@@ -7,14 +7,14 @@
 #include <string>
 #include <vector>
 
-#include "context/list/list_context.h"
-#include "context/word_transcription.h"
-#include "fst/packed/packed_fst.h"
-#include "fst/toolkit/minimize.h"
-#include "fst/toolkit/normalize.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "testing/full_grammar.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/full_grammar.h"
 
 namespace tessal::testing {
 namespace {

@@ -13,10 +13,10 @@
 #include <string>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/scoring/dist_calc_factory.h"
-#include "distance/scoring/dist_calc_nn.h"
 #include "float_mixtures.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/scoring/dist_calc_factory.h"
+#include "tessal/distance/scoring/dist_calc_nn.h"
 
 namespace tessal::bench {
 namespace {

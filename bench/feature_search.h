@@ -8,8 +8,8 @@
 #include <memory_resource>
 #include <vector>
 
-#include "distance/scoring/dist_calc_proxy.h"
-#include "search/search_services.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal {
 

@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "platform/block_stream.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

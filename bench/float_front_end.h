@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/modules/band_layout.h"
+#include "tessal/fxnet/modules/band_layout.h"
 
 namespace tessal::bench {
 

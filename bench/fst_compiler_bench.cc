@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "fst/compiler/compact_rnd.h"
-#include "fst/compiler/compiler.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
+#include "tessal/fst/compiler/compact_rnd.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/testing/fst_workloads.h"
 
 namespace tessal::fst {
 namespace {

@@ -3,10 +3,10 @@
 
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/flat.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/fst_workloads.h"
 
 namespace tessal::fst {
 namespace {

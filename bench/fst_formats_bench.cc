@@ -14,16 +14,16 @@
 #include <string>
 #include <vector>
 
-#include "fst/compiler/compiler.h"
-#include "fst/compressed.h"
-#include "fst/depth_first.h"
-#include "fst/field_syntax.h"
-#include "fst/flat.h"
-#include "fst/packed/packed_fst.h"
-#include "fst/toolkit/compact.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

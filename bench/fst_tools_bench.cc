@@ -6,11 +6,11 @@
 #include <utility>
 #include <vector>
 
-#include "fst/toolkit/incremental_minimization.h"
-#include "fst/toolkit/minimize.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

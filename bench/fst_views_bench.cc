@@ -3,14 +3,14 @@
 
 #include <cstdio>
 
-#include "fst/views/cache.h"
-#include "fst/views/inject.h"
-#include "fst/views/merge.h"
-#include "fst/views/partial.h"
-#include "fst/views/patched.h"
-#include "fst/views/scale_weights.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
+#include "tessal/fst/views/cache.h"
+#include "tessal/fst/views/inject.h"
+#include "tessal/fst/views/merge.h"
+#include "tessal/fst/views/partial.h"
+#include "tessal/fst/views/patched.h"
+#include "tessal/fst/views/scale_weights.h"
+#include "tessal/testing/fst_workloads.h"
 
 namespace tessal::fst {
 namespace {

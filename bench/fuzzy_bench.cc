@@ -17,13 +17,13 @@
 #include <vector>
 
 #include "address_rows.h"
-#include "search/fuzzy/fuzzy_search_result_builder.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/table_context.h"
 #include "temporary_file.h"
-#include "testing/compiled_table.h"
-#include "testing/host_double.h"
-#include "testing/indexed_table.h"
+#include "tessal/search/fuzzy/fuzzy_search_result_builder.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/table_context.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/host_double.h"
+#include "tessal/testing/indexed_table.h"
 
 namespace {
 

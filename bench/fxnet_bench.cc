@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
 #include "float_front_end.h"
-#include "fxnet/graph/front_end_graph.h"
 #include "interleaved.h"
-#include "testing/model_sections.h"
-#include "testing/test_sound.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
+#include "tessal/testing/model_sections.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal::bench {
 namespace {

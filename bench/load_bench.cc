@@ -9,9 +9,9 @@
 #include <numeric>
 #include <stdexcept>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
 #include "file_callbacks.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal {
 namespace {

@@ -10,9 +10,9 @@
 #include <span>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/fst.h"
-#include "testing/matrix_scores.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/fst.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal {
 

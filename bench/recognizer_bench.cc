@@ -7,19 +7,19 @@
 #include <random>
 #include <thread>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
 #include "feature_search.h"
-#include "recognizer/recognizer.h"
-#include "recognizer/shm/mthread_buf_reader.h"
-#include "recognizer/shm/mthread_buf_writer.h"
-#include "recognizer/singlethread/single_thread_rec.h"
 #include "run_benchmarks.h"
-#include "search/search_factory.h"
-#include "testing/allocation_counter.h"
-#include "testing/ctx_double.h"
-#include "testing/fst_workloads.h"
-#include "testing/phrase_task.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/recognizer/shm/mthread_buf_reader.h"
+#include "tessal/recognizer/shm/mthread_buf_writer.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/phrase_task.h"
 
 namespace tessal::testing {
 namespace {

@@ -18,12 +18,12 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
 #include "feature_search.h"
 #include "run_benchmarks.h"
-#include "search/lextree/lex_tree_decoder.h"
-#include "search/search_factory.h"
 #include "search_workload.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
+#include "tessal/search/search_factory.h"
 
 namespace tessal {
 namespace {

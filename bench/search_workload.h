@@ -12,16 +12,16 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
 #include "examples/word_errors.h"
 #include "plain_search.h"
-#include "result/n_best_result.h"
-#include "search/fst/fst_decoder.h"
-#include "search/fst/fst_result_builder.h"
-#include "testing/decoder_setup.h"
-#include "testing/fst_workloads.h"
-#include "testing/matrix_scores.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/fst/fst_result_builder.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal {
 

@@ -19,15 +19,15 @@
 
 #include "address_rows.h"
 #include "peak_memory.h"
-#include "platform/block_stream.h"
 #include "run_benchmarks.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/row_selection.h"
-#include "tablectx/store/column_set.h"
-#include "tablectx/store/column_set_builder.h"
-#include "tablectx/store/table_data.h"
-#include "tablectx/table_context.h"
 #include "temporary_file.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/row_selection.h"
+#include "tessal/tablectx/store/column_set.h"
+#include "tessal/tablectx/store/column_set_builder.h"
+#include "tessal/tablectx/store/table_data.h"
+#include "tessal/tablectx/table_context.h"
 
 namespace tessal {
 namespace {

@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
-#include "authoring/word_list_builder.h"
 #include "run_benchmarks.h"
-#include "search/tree/tree_decoder.h"
 #include "search_workload.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/search/tree/tree_decoder.h"
 
 namespace tessal {
 namespace {

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "context/list/list_context.h"
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal::testing {
 namespace {

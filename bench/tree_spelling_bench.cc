@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "run_benchmarks.h"
-#include "testing/fst_workloads.h"
-#include "treectx/spelling/spell_tree_search.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/treectx/spelling/spell_tree_search.h"
 
 namespace tessal {
 namespace {

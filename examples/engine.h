@@ -11,11 +11,11 @@
 #include <utility>
 #include <vector>
 
-#include "distance/model/ctx_stream_info.h"
 #include "examples/recordings.h"
-#include "fst/stored_reader.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "search/search_services.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/search/search_services.h"
 
 class Engine {
  public:

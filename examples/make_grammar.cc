@@ -15,11 +15,11 @@
 #include <stdexcept>
 #include <string>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/lex_tree_builder.h"
-#include "authoring/word_list_builder.h"
 #include "examples/recordings.h"
-#include "search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "authoring/phone_trainer.h"
+#include "tessal/authoring/phone_trainer.h"
 
 namespace {
 

@@ -23,7 +23,7 @@
 #include <stdexcept>
 
 #include "examples/recordings.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
 
 namespace {
 

@@ -20,17 +20,17 @@
 #include <exception>
 #include <stdexcept>
 
-#include "context/layers/host_slots.h"
 #include "examples/engine.h"
 #include "examples/recordings.h"
 #include "examples/word_errors.h"
-#include "result/fm_sem_result.h"
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "search/all_contexts.h"
-#include "search/search_factory.h"
-#include "tablectx/search/fuzzy_settings.h"
-#include "tablectx/table_context.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/all_contexts.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
+#include "tessal/tablectx/table_context.h"
 
 namespace {
 

@@ -14,11 +14,11 @@
 #include <stdexcept>
 #include <utility>
 
-#include "audio/sub_sampler.h"
-#include "authoring/chain_recorder.h"
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/system.h"
+#include "tessal/audio/sub_sampler.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/system.h"
 
 namespace {
 

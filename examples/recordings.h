@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 // On Windows, a path that is made of a plain std::string would be another one.
 std::filesystem::path PathOf(const std::string& name);

@@ -8,12 +8,12 @@
 #include <exception>
 #include <stdexcept>
 
-#include "distance/model/asr_stream_info.h"
 #include "examples/recordings.h"
-#include "fst/stored_reader.h"
-#include "tablectx/int64_text.h"
-#include "tablectx/row_selection.h"
-#include "tablectx/table.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/tablectx/int64_text.h"
+#include "tessal/tablectx/row_selection.h"
+#include "tessal/tablectx/table.h"
 
 namespace {
 

@@ -11,11 +11,11 @@
 #include <stdexcept>
 
 #include "examples/engine.h"
-#include "result/spelled_letters_result.h"
-#include "search/matcher/cb_matcher_context.h"
-#include "search/spelling/segment_score_dp.h"
-#include "search/spelling/spelled_letters_result_builder.h"
-#include "treectx/spelling/spell_tree_search.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/matcher/cb_matcher_context.h"
+#include "tessal/search/spelling/segment_score_dp.h"
+#include "tessal/search/spelling/spelled_letters_result_builder.h"
+#include "tessal/treectx/spelling/spell_tree_search.h"
 
 namespace {
 

@@ -21,11 +21,11 @@
 #include <stdexcept>
 #include <string_view>
 
-#include "authoring/ear.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/in_parallel.h"
-#include "authoring/phone_trainer.h"
 #include "examples/recordings.h"
+#include "tessal/authoring/ear.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/in_parallel.h"
+#include "tessal/authoring/phone_trainer.h"
 
 namespace {
 

@@ -18,11 +18,11 @@
 #include <string>
 #include <vector>
 
-#include "context/list/list_context.h"
-#include "fst/stored_reader.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
 
 namespace {
 

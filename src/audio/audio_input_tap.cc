@@ -1,11 +1,11 @@
-#include "audio/audio_input_tap.h"
+#include "tessal/audio/audio_input_tap.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "audio/passed_params.h"
-#include "platform/error.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -8,9 +8,9 @@
 #include <optional>
 #include <vector>
 
-#include "audio/chain.h"
-#include "audio/source/audio_source.h"
-#include "platform/processing_node.h"
+#include "tessal/audio/chain.h"
+#include "tessal/audio/source/audio_source.h"
+#include "tessal/platform/processing_node.h"
 
 namespace tessal {
 

@@ -9,15 +9,15 @@
 #include <string>
 #include <vector>
 
-#include "audio/audio_input_tap.h"
-#include "audio/recorded_audio.h"
-#include "audio/source/audio_source.h"
-#include "audio/splitter.h"
-#include "audio/sub_sampler.h"
-#include "audio/time_logger.h"
-#include "authoring/chain_recorder.h"
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/audio/audio_input_tap.h"
+#include "tessal/audio/recorded_audio.h"
+#include "tessal/audio/source/audio_source.h"
+#include "tessal/audio/splitter.h"
+#include "tessal/audio/sub_sampler.h"
+#include "tessal/audio/time_logger.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -24,9 +24,9 @@
 #include <optional>
 #include <span>
 
-#include "distance/utterance/audio_type.h"
-#include "platform/param_db.h"
-#include "platform/processing_node.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/platform/param_db.h"
+#include "tessal/platform/processing_node.h"
 
 namespace tessal {
 

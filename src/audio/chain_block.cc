@@ -1,6 +1,6 @@
-#include "audio/chain_block.h"
+#include "tessal/audio/chain_block.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

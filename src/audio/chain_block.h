@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <string_view>
 
-#include "audio/chain.h"
-#include "audio/consumer_slot.h"
-#include "platform/timing_events.h"
+#include "tessal/audio/chain.h"
+#include "tessal/audio/consumer_slot.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 

@@ -1,5 +1,5 @@
 // A whole chain, from the blocks of a sound card to features, through a stream of utterances.
-#include "audio/chain.h"
+#include "tessal/audio/chain.h"
 
 #include <gtest/gtest.h>
 
@@ -9,19 +9,19 @@
 #include <string_view>
 #include <vector>
 
-#include "audio/audio_input_tap.h"
-#include "audio/backend/backend_feature_extractor.h"
-#include "audio/frontend/fx.h"
-#include "audio/source/audio_source.h"
-#include "audio/splitter.h"
-#include "audio/sub_sampler.h"
-#include "authoring/chain_recorder.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/model_builder.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "testing/event_names.h"
-#include "testing/test_sound.h"
+#include "tessal/audio/audio_input_tap.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/source/audio_source.h"
+#include "tessal/audio/splitter.h"
+#include "tessal/audio/sub_sampler.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/event_names.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -10,9 +10,9 @@
 #include <cstdint>
 #include <span>
 
-#include "audio/chain.h"
-#include "platform/first_failure.h"
-#include "platform/scoped_value.h"
+#include "tessal/audio/chain.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/scoped_value.h"
 
 namespace tessal {
 

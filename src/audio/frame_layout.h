@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/audio_type.h"
 
 namespace tessal {
 

@@ -2,7 +2,7 @@
 // Front ends also pass on some settings of their own: see front_end_params.h.
 #pragma once
 
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

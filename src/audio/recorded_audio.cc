@@ -1,10 +1,10 @@
-#include "audio/recorded_audio.h"
+#include "tessal/audio/recorded_audio.h"
 
 #include <algorithm>
 #include <cstring>
 #include <numeric>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

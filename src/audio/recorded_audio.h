@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
-#include "distance/utterance/audio_type.h"
-#include "platform/param_db.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

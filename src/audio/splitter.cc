@@ -1,11 +1,11 @@
-#include "audio/splitter.h"
+#include "tessal/audio/splitter.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "audio/passed_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

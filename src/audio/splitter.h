@@ -4,10 +4,10 @@
 #include <deque>
 #include <vector>
 
-#include "audio/chain.h"
-#include "audio/consumer_slot.h"
-#include "platform/processing_node.h"
-#include "platform/scoped_value.h"
+#include "tessal/audio/chain.h"
+#include "tessal/audio/consumer_slot.h"
+#include "tessal/platform/processing_node.h"
+#include "tessal/platform/scoped_value.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "audio/sub_sampler.h"
+#include "tessal/audio/sub_sampler.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,9 +7,9 @@
 #include <iterator>
 #include <numbers>
 
-#include "platform/error.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

@@ -15,10 +15,10 @@
 #include <utility>
 #include <vector>
 
-#include "audio/chain_block.h"
-#include "audio/frame_layout.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/config.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/audio/frame_layout.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/config.h"
 
 namespace tessal {
 

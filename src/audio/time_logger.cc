@@ -1,4 +1,4 @@
-#include "audio/time_logger.h"
+#include "tessal/audio/time_logger.h"
 
 #include <algorithm>
 #include <boost/json/array.hpp>
@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/frame_timing.h"
-#include "platform/timing_events.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/frame_timing.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 namespace {

@@ -13,10 +13,10 @@
 #include <string_view>
 #include <vector>
 
-#include "distance/model/asr_component.h"
-#include "platform/config.h"
-#include "platform/logger.h"
-#include "platform/processing_node.h"
+#include "tessal/distance/model/asr_component.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/logger.h"
+#include "tessal/platform/processing_node.h"
 
 namespace tessal {
 

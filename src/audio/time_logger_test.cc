@@ -1,4 +1,4 @@
-#include "audio/time_logger.h"
+#include "tessal/audio/time_logger.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "platform/timing_events.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 namespace {

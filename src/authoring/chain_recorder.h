@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "audio/chain.h"
-#include "platform/block_stream.h"
+#include "tessal/audio/chain.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal::authoring {
 

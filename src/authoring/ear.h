@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "audio/backend/backend_feature_extractor.h"
-#include "audio/frontend/fx.h"
-#include "authoring/chain_recorder.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/authoring/chain_recorder.h"
 
 namespace tessal::authoring {
 

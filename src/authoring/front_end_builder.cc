@@ -1,10 +1,10 @@
-#include "authoring/front_end_builder.h"
+#include "tessal/authoring/front_end_builder.h"
 
 #include <span>
 #include <utility>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/bytes.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::authoring {
 namespace {

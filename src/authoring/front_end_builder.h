@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "platform/neural_net.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal::authoring {
 

@@ -1,12 +1,12 @@
-#include "authoring/front_end_builder.h"
+#include "tessal/authoring/front_end_builder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <numeric>
 
-#include "authoring/model_builder.h"
-#include "distance/frontend/fxnn_sections.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
 
 namespace tessal::authoring {
 namespace {

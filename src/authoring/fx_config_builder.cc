@@ -1,11 +1,11 @@
-#include "authoring/fx_config_builder.h"
+#include "tessal/authoring/fx_config_builder.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <numbers>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::authoring {
 namespace {

@@ -15,8 +15,8 @@
 #include <span>
 #include <vector>
 
-#include "authoring/front_end_builder.h"
-#include "fxnet/graph/front_end_graph.h"
+#include "tessal/authoring/front_end_builder.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
 
 namespace tessal::authoring {
 

@@ -1,4 +1,4 @@
-#include "authoring/fx_config_builder.h"
+#include "tessal/authoring/fx_config_builder.h"
 
 #include <gtest/gtest.h>
 
@@ -7,10 +7,10 @@
 #include <random>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/model_sections.h"
-#include "testing/seed.h"
-#include "testing/test_sound.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/model_sections.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal::authoring {
 namespace {

@@ -1,4 +1,4 @@
-#include "authoring/grammar_builder.h"
+#include "tessal/authoring/grammar_builder.h"
 
 #include <algorithm>
 #include <map>
@@ -6,8 +6,8 @@
 #include <stdexcept>
 #include <tuple>
 
-#include "distance/lexicon/transcription_expansion.h"
-#include "fst/flat.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::authoring {
 namespace {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "context/simple_fst_context.h"
-#include "distance/model/ac_mod.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal::authoring {
 

@@ -1,14 +1,14 @@
-#include "authoring/grammar_builder.h"
+#include "tessal/authoring/grammar_builder.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <stdexcept>
 
-#include "authoring/word_list_builder.h"
-#include "context/layers/host_slots.h"
-#include "testing/full_grammar.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal::authoring {
 namespace {

@@ -1,4 +1,4 @@
-#include "authoring/lex_tree_builder.h"
+#include "tessal/authoring/lex_tree_builder.h"
 
 #include <algorithm>
 #include <map>

@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "fst/flat.h"
-#include "treectx/lextree/lex_tree_context.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/fst/flat.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
 
 namespace tessal::authoring {
 

@@ -1,9 +1,9 @@
-#include "authoring/lex_tree_builder.h"
+#include "tessal/authoring/lex_tree_builder.h"
 
 #include <gtest/gtest.h>
 
-#include "testing/neighbour_model.h"
-#include "testing/reference_search.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/reference_search.h"
 
 namespace tessal::authoring {
 namespace {

@@ -1,4 +1,4 @@
-#include "authoring/model_builder.h"
+#include "tessal/authoring/model_builder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,11 +6,11 @@
 #include <numeric>
 #include <random>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod.h"
-#include "distance/model/ac_mod_sections.h"
-#include "distance/model/variance_codes.h"
-#include "platform/bytes.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/model/variance_codes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::authoring {
 namespace {

@@ -13,12 +13,12 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/front_end_builder.h"
-#include "distance/model/ac_mod.h"
-#include "distance/phones/phonetic_tree.h"
-#include "distance/utterance/audio_type.h"
-#include "platform/block_stream.h"
-#include "platform/neural_net.h"
+#include "tessal/authoring/front_end_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal::authoring {
 

@@ -1,10 +1,10 @@
-#include "authoring/model_builder.h"
+#include "tessal/authoring/model_builder.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "distance/model/variance_codes.h"
+#include "tessal/distance/model/variance_codes.h"
 
 namespace tessal::authoring {
 namespace {

@@ -1,4 +1,4 @@
-#include "authoring/phone_trainer.h"
+#include "tessal/authoring/phone_trainer.h"
 
 #include <algorithm>
 #include <bit>
@@ -8,7 +8,7 @@
 #include <limits>
 #include <numeric>
 
-#include "authoring/in_parallel.h"
+#include "tessal/authoring/in_parallel.h"
 
 namespace tessal::authoring {
 namespace {

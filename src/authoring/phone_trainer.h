@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "authoring/model_builder.h"
+#include "tessal/authoring/model_builder.h"
 
 namespace tessal::authoring {
 

@@ -1,4 +1,4 @@
-#include "authoring/word_list_builder.h"
+#include "tessal/authoring/word_list_builder.h"
 
 #include <algorithm>
 #include <map>

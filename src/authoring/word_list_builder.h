@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal::authoring {
 

@@ -1,10 +1,10 @@
-#include "context/context.h"
+#include "tessal/context/context.h"
 
 #include <memory_resource>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "platform/error.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -8,12 +8,12 @@
 #include <string>
 #include <string_view>
 
-#include "context/ctx.h"
-#include "context/word_strings.h"
-#include "distance/model/ctx_stream_info.h"
-#include "platform/block_stream.h"
-#include "platform/config.h"
-#include "platform/error.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -11,11 +11,11 @@
 #include <string_view>
 #include <utility>
 
-#include "context/ctx_user_id.h"
-#include "distance/model/ac_mod.h"
-#include "fst/fst.h"
-#include "platform/config.h"
-#include "platform/ref.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/fst/fst.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "context/ctx_factory.h"
+#include "tessal/context/ctx_factory.h"
 
-#include "context/context.h"
-#include "context/guest_fst_ctx.h"
-#include "context/layers/slot_archive.h"
-#include "platform/error.h"
+#include "tessal/context/context.h"
+#include "tessal/context/guest_fst_ctx.h"
+#include "tessal/context/layers/slot_archive.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -6,9 +6,9 @@
 #include <map>
 #include <memory>
 
-#include "context/ctx.h"
-#include "context/string_pool.h"
-#include "platform/block_stream.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/string_pool.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

@@ -14,14 +14,14 @@
 //
 // Section kCtxStringMapSection holds texts alone: count:u32, one more offset:u32 than texts, which
 // count from behind the last one, then the texts.
-#include "context/ctx_id_map.h"
+#include "tessal/context/ctx_id_map.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/word_strings.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

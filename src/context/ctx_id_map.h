@@ -11,9 +11,9 @@
 #include <string>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "platform/block_stream.h"
-#include "platform/memory.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

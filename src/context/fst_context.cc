@@ -1,12 +1,12 @@
-#include "context/fst_context.h"
+#include "tessal/context/fst_context.h"
 
 #include <algorithm>
 #include <limits>
 #include <utility>
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -13,16 +13,16 @@
 #include <optional>
 #include <vector>
 
-#include "context/context.h"
-#include "context/ctx_id_map.h"
-#include "context/fst_ctx_params.h"
-#include "context/fst_transcriptions.h"
-#include "context/guest_fst_ctx.h"
-#include "context/result_type.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/compiler/compiler.h"
-#include "fst/views/cache.h"
-#include "fst/views/scale_weights.h"
+#include "tessal/context/context.h"
+#include "tessal/context/ctx_id_map.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/fst_transcriptions.h"
+#include "tessal/context/guest_fst_ctx.h"
+#include "tessal/context/result_type.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/fst/views/cache.h"
+#include "tessal/fst/views/scale_weights.h"
 
 namespace tessal {
 

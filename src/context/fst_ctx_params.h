@@ -2,7 +2,7 @@
 // before it is loaded, and what words and weights cost, are in distance/model/ctx_stream_info.h.
 #pragma once
 
-#include "distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
 
 namespace tessal {
 

@@ -8,7 +8,7 @@
 //
 //     01 00 00 00  0d 00 00 00
 //     09 00 00 00  02 00 00 00  01 00 00 00  02 00 05 00  06 00 f6 ff  01 00 07 00
-#include "context/fst_transcription_table.h"
+#include "tessal/context/fst_transcription_table.h"
 
 namespace tessal {
 namespace {

@@ -7,10 +7,10 @@
 #include <span>
 #include <vector>
 
-#include "context/transcription_store.h"
-#include "fst/grammar_services.h"
-#include "fst/indexed_set.h"
-#include "platform/bytes.h"
+#include "tessal/context/transcription_store.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

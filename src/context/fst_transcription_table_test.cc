@@ -1,10 +1,10 @@
-#include "context/fst_transcription_table.h"
+#include "tessal/context/fst_transcription_table.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "testing/fst_probes.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

@@ -6,7 +6,7 @@
 // The low 28 bits of the version are 0. Two words, the second with the symbols 5 and 6:
 //
 //     54 52 4e 53  00 00 00 00  00 00 00 00  02 00 00 00  00 00  02 00 05 00 06 00
-#include "context/fst_transcriptions.h"
+#include "tessal/context/fst_transcriptions.h"
 
 namespace tessal {
 namespace {

@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "context/transcription_store.h"
-#include "fst/grammar_services.h"
-#include "platform/bytes.h"
+#include "tessal/context/transcription_store.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

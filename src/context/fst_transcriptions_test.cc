@@ -1,10 +1,10 @@
-#include "context/fst_transcriptions.h"
+#include "tessal/context/fst_transcriptions.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "testing/fst_probes.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

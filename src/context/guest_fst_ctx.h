@@ -7,15 +7,15 @@
 #include <memory>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/grammarinfo/ext_info.h"
-#include "context/grammarinfo/field_info.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/fst.h"
-#include "fst/grammar_services.h"
-#include "platform/block_stream.h"
-#include "platform/error.h"
-#include "platform/logger.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/field_info.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "context/layered_fst_context.h"
+#include "tessal/context/layered_fst_context.h"
 
-#include "context/layers/fields.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/id_set.h"
-#include "context/layers/patch.h"
-#include "context/layers/rules.h"
-#include "context/layers/score.h"
-#include "context/layers/slot_archive.h"
-#include "platform/error.h"
+#include "tessal/context/layers/fields.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/id_set.h"
+#include "tessal/context/layers/patch.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/context/layers/score.h"
+#include "tessal/context/layers/slot_archive.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

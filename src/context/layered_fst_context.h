@@ -18,10 +18,10 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx_factory.h"
-#include "context/fst_context.h"
-#include "context/layers/ctx_layer.h"
-#include "context/layers/wake_up_words.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/context/layers/wake_up_words.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
 // All layers together, over a small grammar that has everything. It is searched as a stored network
 // and as one that is compiled on the way.
-#include "context/layered_fst_context.h"
+#include "tessal/context/layered_fst_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -11,21 +11,21 @@
 #include <memory_resource>
 #include <numeric>
 
-#include "context/layers/fields.h"
-#include "context/layers/fst_cache.h"
-#include "context/layers/fst_update.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/rules.h"
-#include "context/layers/slot_archive.h"
-#include "context/simple_fst_context.h"
-#include "testing/allocation_counter.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/fst_workloads.h"
-#include "testing/full_grammar.h"
-#include "testing/line_log.h"
-#include "testing/phrases.h"
+#include "tessal/context/layers/fields.h"
+#include "tessal/context/layers/fst_cache.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/context/layers/slot_archive.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/fst_workloads.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/line_log.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "context/simple_fst_context.h"
+#include "tessal/context/simple_fst_context.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

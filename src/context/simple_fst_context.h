@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "context/fst_context.h"
-#include "context/grammarinfo/ext_info.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/grammarinfo/ext_info.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/simple_fst_context.h"
+#include "tessal/context/simple_fst_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,10 +6,10 @@
 #include <map>
 #include <set>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "fst/flat.h"
-#include "platform/error.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/fst/flat.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

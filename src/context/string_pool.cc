@@ -1,13 +1,13 @@
 // The stored form of a StringPool: a block stream of type 0x260a66ba with one section, which holds
 // the texts in the order of their keys, each ended by a zero.
-#include "context/string_pool.h"
+#include "tessal/context/string_pool.h"
 
 #include <algorithm>
 #include <array>
 #include <charconv>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -13,7 +13,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/block_stream.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "fst/grammar_services.h"
-#include "platform/block_pool.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/platform/block_pool.h"
 
 namespace tessal {
 

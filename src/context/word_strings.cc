@@ -1,11 +1,11 @@
-#include "context/word_strings.h"
+#include "tessal/context/word_strings.h"
 
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "context/string_pool.h"
-#include "platform/block_stream.h"
+#include "tessal/context/string_pool.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

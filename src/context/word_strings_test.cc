@@ -1,14 +1,14 @@
-#include "context/word_strings.h"
+#include "tessal/context/word_strings.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <map>
 
-#include "context/ctx_id_map.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "testing/fst_probes.h"
+#include "tessal/context/ctx_id_map.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

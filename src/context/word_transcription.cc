@@ -1,8 +1,8 @@
-#include "context/word_transcription.h"
+#include "tessal/context/word_transcription.h"
 
 #include <algorithm>
 
-#include "distance/phones/phonetic_tree.h"
+#include "tessal/distance/phones/phonetic_tree.h"
 
 namespace tessal {
 

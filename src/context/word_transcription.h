@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/phones/transcription.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/phones/transcription.h"
 
 namespace tessal {
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fst/arc.h"
-#include "fst/indexed_set.h"
+#include "tessal/fst/arc.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal::fst {
 

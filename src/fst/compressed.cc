@@ -1,10 +1,10 @@
-#include "fst/compressed.h"
+#include "tessal/fst/compressed.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/bytes.h"
-#include "platform/wrap.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal::fst {
 namespace {

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "fst/stored_reader.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

@@ -6,11 +6,11 @@
 #include <utility>
 #include <vector>
 
-#include "fst/compressed.h"
-#include "fst/compressed_writer.h"
-#include "fst/depth_first.h"
-#include "fst/flat.h"
-#include "platform/error.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/compressed_writer.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

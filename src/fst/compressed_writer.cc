@@ -51,15 +51,15 @@
 //
 //   40 01 03                   the final state, at 0
 //   01 15 00 05 00 00 06 01    the other one, at 3
-#include "fst/compressed_writer.h"
+#include "tessal/fst/compressed_writer.h"
 
 #include <algorithm>
 #include <functional>
 #include <iterator>
 #include <ranges>
 
-#include "fst/compressed.h"
-#include "platform/error.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -5,10 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "fst/arc.h"
-#include "fst/packed/label_table.h"
-#include "fst/record_bytes.h"
-#include "fst/stored.h"
+#include "tessal/fst/arc.h"
+#include "tessal/fst/packed/label_table.h"
+#include "tessal/fst/record_bytes.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -1,10 +1,10 @@
 // Which class reads which kind of stored FST.
-#include "fst/compressed.h"
-#include "fst/field_syntax.h"
-#include "fst/flat.h"
-#include "fst/packed/packed_fst.h"
-#include "fst/stored_reader.h"
-#include "fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
 
 namespace tessal::fst {
 

@@ -1,4 +1,4 @@
-#include "fst/depth_first.h"
+#include "tessal/fst/depth_first.h"
 
 #include <algorithm>
 

@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/state_table.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/state_table.h"
 
 namespace tessal::fst {
 

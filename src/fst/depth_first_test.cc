@@ -1,13 +1,13 @@
-#include "fst/depth_first.h"
+#include "tessal/fst/depth_first.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 #include <set>
 
-#include "fst/flat.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

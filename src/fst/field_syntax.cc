@@ -1,11 +1,11 @@
-#include "fst/field_syntax.h"
+#include "tessal/fst/field_syntax.h"
 
 #include <algorithm>
 #include <array>
 
-#include "fst/field_syntax_builder.h"
-#include "fst/field_syntax_column.h"
-#include "platform/bytes.h"
+#include "tessal/fst/field_syntax_builder.h"
+#include "tessal/fst/field_syntax_column.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::fst {
 namespace {

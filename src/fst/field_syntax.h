@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "fst/arc_set.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

@@ -20,18 +20,18 @@
 // A state whose arcs are those of the state before, but with every word label one higher, has the
 // same word in the table, and no record of its own. So three states that lead to state 0 with the
 // words 5, 6 and 7 take one record, 01 28 00 00 00: one item, the input 5, the target 0.
-#include "fst/field_syntax_builder.h"
+#include "tessal/fst/field_syntax_builder.h"
 
 #include <algorithm>
 #include <span>
 #include <tuple>
 
-#include "fst/depth_first.h"
-#include "fst/field_syntax.h"
-#include "fst/field_syntax_column.h"
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/field_syntax_column.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

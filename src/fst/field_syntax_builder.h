@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

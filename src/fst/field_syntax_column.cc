@@ -12,7 +12,7 @@
 //
 // The values 5, 6, 7, 20 are a run and a delta, 80 03 05 69 01; the value -2 is the literal 14 00;
 // 10, 10, 10 are the progression C0 03 00 0A. All differences wrap.
-#include "fst/field_syntax_column.h"
+#include "tessal/fst/field_syntax_column.h"
 
 #include <bit>
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::fst {
 

@@ -11,16 +11,16 @@
 // whose one arc 7 -> 9 has the labels 5 and 6 and weight 1, is stored as the words
 //
 //   7, 2, 1, 1,   7, 1, 0, 0,   9, 0, 0x80000000, 3,   9, 5, 6, 1
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

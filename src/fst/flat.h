@@ -6,10 +6,10 @@
 #include <span>
 #include <vector>
 
-#include "fst/arc_set.h"
-#include "fst/fst.h"
-#include "fst/indexed_set.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,9 +1,9 @@
-#include "fst/fst.h"
+#include "tessal/fst/fst.h"
 
-#include "fst/depth_first.h"
-#include "fst/flat.h"
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -15,9 +15,9 @@
 #include <utility>
 #include <vector>
 
-#include "fst/arc.h"
-#include "fst/state.h"
-#include "platform/ref.h"
+#include "tessal/fst/arc.h"
+#include "tessal/fst/state.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal::fst {
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <span>
 
-#include "fst/arc.h"
-#include "platform/ref.h"
+#include "tessal/fst/arc.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal::fst {
 

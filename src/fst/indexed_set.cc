@@ -1,4 +1,4 @@
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 #include <exception>
 #include <random>

@@ -1,4 +1,4 @@
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,11 +1,11 @@
-#include "fst/state.h"
+#include "tessal/fst/state.h"
 
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <new>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -16,8 +16,8 @@
 #include <span>
 #include <utility>
 
-#include "fst/arc.h"
-#include "platform/ref.h"
+#include "tessal/fst/arc.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal::fst {
 

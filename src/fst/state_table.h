@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "fst/arc_set.h"
+#include "tessal/fst/arc_set.h"
 
 namespace tessal::fst {
 

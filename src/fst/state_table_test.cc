@@ -1,10 +1,10 @@
-#include "fst/state_table.h"
+#include "tessal/fst/state_table.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,8 +1,8 @@
-#include "fst/state.h"
+#include "tessal/fst/state.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 namespace {

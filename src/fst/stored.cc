@@ -1,12 +1,12 @@
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <utility>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

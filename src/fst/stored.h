@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "fst/fst.h"
+#include "tessal/fst/fst.h"
 
 namespace tessal::fst {
 

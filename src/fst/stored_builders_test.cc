@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <limits>
 
-#include "fst/field_syntax_builder.h"
-#include "fst/packed/packed_builder.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/field_syntax_builder.h"
+#include "tessal/fst/packed/packed_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -3,13 +3,13 @@
 
 #include <algorithm>
 
-#include "fst/compressed.h"
-#include "fst/field_syntax.h"
-#include "fst/packed/packed_fst.h"
-#include "testing/allocation_counter.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,10 +1,10 @@
-#include "fst/stored_reader.h"
+#include "tessal/fst/stored_reader.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -13,10 +13,10 @@
 #include <utility>
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/stored.h"
-#include "platform/bytes.h"
-#include "platform/random_reader.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/random_reader.h"
 
 namespace tessal::fst {
 

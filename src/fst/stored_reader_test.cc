@@ -1,15 +1,15 @@
 // Files that would take gigabytes, or hours, if they were believed.
-#include "fst/stored_reader.h"
+#include "tessal/fst/stored_reader.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/compressed.h"
-#include "fst/depth_first.h"
-#include "fst/field_syntax.h"
-#include "fst/packed/packed_fst.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,10 +1,10 @@
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "testing/fst_probes.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal::fst {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "fst/fst.h"
+#include "tessal/fst/fst.h"
 
 namespace tessal::fst {
 

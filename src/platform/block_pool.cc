@@ -1,4 +1,4 @@
-#include "platform/block_pool.h"
+#include "tessal/platform/block_pool.h"
 
 #include <algorithm>
 #include <bit>

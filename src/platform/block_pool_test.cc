@@ -1,4 +1,4 @@
-#include "platform/block_pool.h"
+#include "tessal/platform/block_pool.h"
 
 #include <gtest/gtest.h>
 
@@ -10,8 +10,8 @@
 #include <random>
 #include <vector>
 
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

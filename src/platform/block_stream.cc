@@ -1,11 +1,11 @@
-#include "platform/block_stream.h"
+#include "tessal/platform/block_stream.h"
 
 #include <algorithm>
 #include <cstring>
 #include <numeric>
 #include <utility>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

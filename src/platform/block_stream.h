@@ -34,10 +34,10 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/error.h"
-#include "platform/memory.h"
-#include "platform/random_reader.h"
-#include "platform/ref.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/random_reader.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

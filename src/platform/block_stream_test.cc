@@ -1,4 +1,4 @@
-#include "platform/block_stream.h"
+#include "tessal/platform/block_stream.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "testing/seed.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -15,8 +15,8 @@
 #include <type_traits>
 #include <vector>
 
-#include "platform/error.h"
-#include "platform/memory.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

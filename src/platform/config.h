@@ -1,7 +1,7 @@
 // Objects with parameters that hosts and the engine read and set by id.
 #pragma once
 
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 #include <new>
 #include <stdexcept>

@@ -1,4 +1,4 @@
-#include "platform/frame_timing.h"
+#include "tessal/platform/frame_timing.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/frame_timing.h"
+#include "tessal/platform/frame_timing.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

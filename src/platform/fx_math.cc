@@ -1,11 +1,11 @@
-#include "platform/fx_math.h"
+#include "tessal/platform/fx_math.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
 
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "platform/fx_math.h"
+#include "tessal/platform/fx_math.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

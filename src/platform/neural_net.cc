@@ -14,13 +14,13 @@
 //     02 00 00 00  01 00 00 00  00 00 00 00  00 00 00 00  05 00 00 00  03 00 fe ff
 //     00 00 00 00  00 00 00 00  00 00 00 00  00 00 00 00
 //     00 00 00 00  00 00 00 00  00 00 00 00  00 00 00 00
-#include "platform/neural_net.h"
+#include "tessal/platform/neural_net.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
-#include "platform/system.h"
-#include "platform/wrap.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/system.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

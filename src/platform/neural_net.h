@@ -10,9 +10,9 @@
 #include <span>
 #include <vector>
 
-#include "platform/memory.h"
-#include "platform/neural_net_kernel.h"
-#include "platform/system.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/neural_net_kernel.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "platform/neural_net_kernel.h"
+#include "tessal/platform/neural_net_kernel.h"
 
 #include <algorithm>
 
-#include "platform/system.h"
+#include "tessal/platform/system.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

@@ -1,4 +1,4 @@
-#include "platform/neural_net.h"
+#include "tessal/platform/neural_net.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "testing/seed.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

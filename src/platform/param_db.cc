@@ -1,8 +1,8 @@
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

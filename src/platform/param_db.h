@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "platform/error.h"
-#include "platform/memory.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

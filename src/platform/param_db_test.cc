@@ -1,4 +1,4 @@
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "platform/processing_node.h"
+#include "tessal/platform/processing_node.h"
 
 #include <algorithm>
 #include <boost/json/array.hpp>
 #include <boost/json/object.hpp>
 #include <cstdio>
 
-#include "platform/frame_timing.h"
+#include "tessal/platform/frame_timing.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "platform/processing_node.h"
+#include "tessal/platform/processing_node.h"
 
 #include <gtest/gtest.h>
 

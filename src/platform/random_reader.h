@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/ref.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

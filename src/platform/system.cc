@@ -1,4 +1,4 @@
-#include "platform/system.h"
+#include "tessal/platform/system.h"
 
 #ifdef _WIN32
 #include <windows.h>

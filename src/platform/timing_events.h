@@ -1,7 +1,7 @@
 // Events that tell a time logger what goes on.
 #pragma once
 
-#include "platform/logger.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

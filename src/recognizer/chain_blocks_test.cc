@@ -4,18 +4,18 @@
 #include <functional>
 #include <optional>
 
-#include "audio/backend/backend_feature_extractor.h"
-#include "audio/frontend/fx.h"
-#include "audio/sub_sampler.h"
-#include "authoring/fx_config_builder.h"
-#include "context/fst_ctx_params.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "recognizer/gate_rec.h"
-#include "recognizer/jumpback_buffer.h"
-#include "recognizer/record_playback_tap.h"
-#include "testing/ctx_double.h"
-#include "testing/scripted_searches.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/sub_sampler.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/recognizer/gate_rec.h"
+#include "tessal/recognizer/jumpback_buffer.h"
+#include "tessal/recognizer/record_playback_tap.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

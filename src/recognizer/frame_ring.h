@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "recognizer/gate_rec.h"
+#include "tessal/recognizer/gate_rec.h"
 
 #include <algorithm>
 #include <string_view>
 
-#include "audio/frontend/front_end_params.h"
-#include "context/fst_ctx_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "result/n_best_result.h"
+#include "tessal/audio/frontend/front_end_params.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/result/n_best_result.h"
 
 namespace tessal {
 namespace {

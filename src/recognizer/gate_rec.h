@@ -19,10 +19,10 @@
 #include <utility>
 #include <vector>
 
-#include "audio/chain_block.h"
-#include "platform/config.h"
-#include "recognizer/rec_plus_backend_fx.h"
-#include "recognizer/recognizer_interface.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/platform/config.h"
+#include "tessal/recognizer/rec_plus_backend_fx.h"
+#include "tessal/recognizer/recognizer_interface.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "recognizer/jumpback_buffer.h"
+#include "tessal/recognizer/jumpback_buffer.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

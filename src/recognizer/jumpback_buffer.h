@@ -11,9 +11,9 @@
 #include <optional>
 #include <utility>
 
-#include "audio/chain_block.h"
-#include "platform/config.h"
-#include "recognizer/frame_ring.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/platform/config.h"
+#include "tessal/recognizer/frame_ring.h"
 
 namespace tessal {
 

@@ -3,11 +3,11 @@
 
 #include <string>
 
-#include "recognizer/rec_plus_backend_fx.h"
-#include "search/search_factory.h"
-#include "testing/matcher_host.h"
-#include "testing/phrase_task.h"
-#include "testing/result_recorder.h"
+#include "tessal/recognizer/rec_plus_backend_fx.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/matcher_host.h"
+#include "tessal/testing/phrase_task.h"
+#include "tessal/testing/result_recorder.h"
 
 namespace tessal {
 namespace {

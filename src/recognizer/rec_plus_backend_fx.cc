@@ -1,10 +1,10 @@
-#include "recognizer/rec_plus_backend_fx.h"
+#include "tessal/recognizer/rec_plus_backend_fx.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 namespace {

@@ -10,9 +10,9 @@
 #include <optional>
 #include <utility>
 
-#include "audio/backend/backend_feature_extractor.h"
-#include "distance/utterance/frame_array.h"
-#include "recognizer/recognizer.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/recognizer/recognizer.h"
 
 namespace tessal {
 

@@ -1,17 +1,17 @@
-#include "recognizer/rec_plus_backend_fx.h"
+#include "tessal/recognizer/rec_plus_backend_fx.h"
 
 #include <gtest/gtest.h>
 
-#include "authoring/fx_config_builder.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "platform/timing_events.h"
-#include "recognizer/record_playback_tap.h"
-#include "search/search_factory.h"
-#include "testing/ctx_double.h"
-#include "testing/phrase_task.h"
-#include "testing/result_recorder.h"
-#include "testing/scripted_searches.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/timing_events.h"
+#include "tessal/recognizer/record_playback_tap.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/phrase_task.h"
+#include "tessal/testing/result_recorder.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

@@ -1,14 +1,14 @@
-#include "recognizer/recognizer.h"
+#include "tessal/recognizer/recognizer.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "platform/scoped_value.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/scoped_value.h"
 
 namespace tessal {
 namespace {

@@ -31,15 +31,15 @@
 #include <utility>
 #include <vector>
 
-#include "audio/chain.h"
-#include "distance/scoring/dist_calc_proxy.h"
-#include "platform/config.h"
-#include "recognizer/net/search_net.h"
-#include "recognizer/recognizer_events.h"
-#include "recognizer/recognizer_interface.h"
-#include "result/n_best_result.h"
-#include "result/result_consumer_slot.h"
-#include "result/time_mapper.h"
+#include "tessal/audio/chain.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/platform/config.h"
+#include "tessal/recognizer/net/search_net.h"
+#include "tessal/recognizer/recognizer_events.h"
+#include "tessal/recognizer/recognizer_interface.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/result_consumer_slot.h"
+#include "tessal/result/time_mapper.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "recognizer/recognizer_events.h"
+#include "tessal/recognizer/recognizer_events.h"
 
-#include "recognizer/recognizer_interface.h"
+#include "tessal/recognizer/recognizer_interface.h"
 
 namespace tessal {
 

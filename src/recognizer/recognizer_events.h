@@ -3,8 +3,8 @@
 
 #include <initializer_list>
 
-#include "platform/timing_events.h"
-#include "recognizer/net/search_node.h"
+#include "tessal/platform/timing_events.h"
+#include "tessal/recognizer/net/search_node.h"
 
 namespace tessal {
 

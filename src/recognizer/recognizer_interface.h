@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "context/ctx.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "result/result.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,16 +1,16 @@
-#include "recognizer/recognizer.h"
+#include "tessal/recognizer/recognizer.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <memory>
 
-#include "audio/passed_params.h"
-#include "platform/error.h"
-#include "platform/timing_events.h"
-#include "testing/ctx_double.h"
-#include "testing/event_names.h"
-#include "testing/scripted_searches.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/timing_events.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/event_names.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

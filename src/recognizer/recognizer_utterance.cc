@@ -10,12 +10,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "audio/frontend/front_end_params.h"
-#include "audio/passed_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "platform/scoped_value.h"
-#include "recognizer/recognizer.h"
+#include "tessal/audio/frontend/front_end_params.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/scoped_value.h"
+#include "tessal/recognizer/recognizer.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "recognizer/record_playback_tap.h"
+#include "tessal/recognizer/record_playback_tap.h"
 
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

@@ -5,8 +5,8 @@
 // the last ones were made with a look at those behind them: played, it scores a little differently.
 #pragma once
 
-#include "audio/chain_block.h"
-#include "audio/recorded_audio.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/audio/recorded_audio.h"
 
 namespace tessal {
 

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <utility>
 
-#include "platform/error.h"
-#include "recognizer/recognizer.h"
-#include "result/fm_sem_result.h"
-#include "result/spelled_letters_result.h"
-#include "result/user_word_result.h"
+#include "tessal/platform/error.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/result/user_word_result.h"
 
 namespace tessal {
 

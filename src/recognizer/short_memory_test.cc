@@ -5,17 +5,17 @@
 #include <new>
 #include <string>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/lex_tree_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/fst_ctx_params.h"
-#include "recognizer/recognizer.h"
-#include "result/json/json_result.h"
-#include "search/fst/fst_decoder.h"
-#include "search/spelling/wrapped_lex_tree_context.h"
-#include "testing/allocation_counter.h"
-#include "testing/matcher_host.h"
-#include "testing/spoken_phones.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/result/json/json_result.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/matcher_host.h"
+#include "tessal/testing/spoken_phones.h"
 
 namespace tessal {
 namespace {

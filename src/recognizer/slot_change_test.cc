@@ -6,14 +6,14 @@
 #include <string>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "context/fst_context.h"
-#include "context/layers/host_slots.h"
-#include "platform/error.h"
-#include "search/all_contexts.h"
-#include "testing/full_grammar.h"
-#include "testing/matcher_host.h"
-#include "testing/spoken_phones.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/all_contexts.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/matcher_host.h"
+#include "tessal/testing/spoken_phones.h"
 
 namespace tessal {
 namespace {

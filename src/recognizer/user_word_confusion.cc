@@ -1,4 +1,4 @@
-#include "recognizer/user_word_confusion.h"
+#include "tessal/recognizer/user_word_confusion.h"
 
 #include <algorithm>
 #include <iterator>
@@ -6,12 +6,12 @@
 #include <utility>
 #include <vector>
 
-#include "context/fst_ctx_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "recognizer/recognizer.h"
-#include "search/search_factory.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

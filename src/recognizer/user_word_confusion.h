@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "context/ctx.h"
-#include "result/n_best_result.h"
-#include "result/user_word_result.h"
+#include "tessal/context/ctx.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/user_word_result.h"
 
 namespace tessal {
 

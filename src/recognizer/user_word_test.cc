@@ -11,22 +11,22 @@
 #include <tuple>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/fst_ctx_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "recognizer/recognizer.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "recognizer/user_word_confusion.h"
-#include "search/search_factory.h"
-#include "testing/allocation_counter.h"
-#include "testing/matcher_host.h"
-#include "testing/spoken_phones.h"
-#include "testing/test_sound.h"
-#include "testing/voices.h"
-#include "treectx/user_word_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/recognizer/user_word_confusion.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/matcher_host.h"
+#include "tessal/testing/spoken_phones.h"
+#include "tessal/testing/test_sound.h"
+#include "tessal/testing/voices.h"
+#include "tessal/treectx/user_word_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

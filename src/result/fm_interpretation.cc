@@ -1,4 +1,4 @@
-#include "result/fm_interpretation.h"
+#include "tessal/result/fm_interpretation.h"
 
 #include <algorithm>
 

@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "result/fm_value_list_item.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/result/fm_value_list_item.h"
 
 namespace tessal {
 

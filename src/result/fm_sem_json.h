@@ -1,8 +1,8 @@
 // The numbers in the JSON form of what was said to a table, in the order of the text.
 #pragma once
 
-#include "result/fm_interpretation.h"
-#include "result/json/number_field.h"
+#include "tessal/result/fm_interpretation.h"
+#include "tessal/result/json/number_field.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "result/fm_sem_result.h"
+#include "tessal/result/fm_sem_result.h"
 
 #include <algorithm>
 #include <string_view>
 #include <variant>
 
-#include "platform/error.h"
-#include "result/fm_sem_json.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/fm_sem_json.h"
 
 namespace tessal {
 namespace {

@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
-#include "result/fm_interpretation.h"
-#include "result/hypothesis.h"
-#include "result/json/json_result.h"
+#include "tessal/result/fm_interpretation.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/result/json/json_result.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "result/fm_sem_result.h"
+#include "tessal/result/fm_sem_result.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <memory_resource>
 
-#include "platform/error.h"
-#include "result/json/fm_sem_builder.h"
-#include "testing/line_log.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/fm_sem_builder.h"
+#include "tessal/testing/line_log.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "result/fm_value_list_item.h"
+#include "tessal/result/fm_value_list_item.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

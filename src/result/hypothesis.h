@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "distance/utterance/frame_array.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/distance/utterance/frame_array.h"
 
 namespace tessal {
 

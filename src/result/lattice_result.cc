@@ -1,10 +1,10 @@
-#include "result/lattice_result.h"
+#include "tessal/result/lattice_result.h"
 
 #include <algorithm>
 #include <unordered_map>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "fst/depth_first.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/fst/depth_first.h"
 
 namespace tessal {
 namespace {

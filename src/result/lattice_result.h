@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/fst.h"
-#include "result/result.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/fst.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "result/lattice_result.h"
+#include "tessal/result/lattice_result.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "context/grammarinfo/ext_info.h"
-#include "testing/ctx_double.h"
-#include "testing/random_fst.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

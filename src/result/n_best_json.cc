@@ -1,10 +1,10 @@
-#include "result/n_best_json.h"
+#include "tessal/result/n_best_json.h"
 
 #include <algorithm>
 #include <memory>
 
-#include "context/context.h"
-#include "result/tag_pairs.h"
+#include "tessal/context/context.h"
+#include "tessal/result/tag_pairs.h"
 
 namespace tessal {
 namespace {

@@ -17,10 +17,10 @@
 // when the caller does.
 #pragma once
 
-#include "platform/param_db.h"
-#include "result/json/number_field.h"
-#include "result/json/tree.h"
-#include "result/n_best_result.h"
+#include "tessal/platform/param_db.h"
+#include "tessal/result/json/number_field.h"
+#include "tessal/result/json/tree.h"
+#include "tessal/result/n_best_result.h"
 
 namespace tessal {
 

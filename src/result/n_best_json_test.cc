@@ -1,4 +1,4 @@
-#include "result/n_best_json.h"
+#include "tessal/result/n_best_json.h"
 
 #include <gtest/gtest.h>
 
@@ -6,11 +6,11 @@
 #include <random>
 #include <string>
 
-#include "context/context.h"
-#include "result/json/n_best_builder.h"
-#include "testing/ctx_double.h"
-#include "testing/line_log.h"
-#include "testing/seed.h"
+#include "tessal/context/context.h"
+#include "tessal/result/json/n_best_builder.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/line_log.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,15 +1,15 @@
-#include "result/n_best_result.h"
+#include "tessal/result/n_best_result.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "distance/model/ctx_stream_info.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "result/json/writer.h"
-#include "result/n_best_json.h"
-#include "result/tag_pairs.h"
-#include "result/time_mapper.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/writer.h"
+#include "tessal/result/n_best_json.h"
+#include "tessal/result/tag_pairs.h"
+#include "tessal/result/time_mapper.h"
 
 namespace tessal {
 namespace {

@@ -12,9 +12,9 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "result/hypothesis.h"
-#include "result/json/json_result.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/result/json/json_result.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "result/n_best_result.h"
+#include "tessal/result/n_best_result.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/error.h"
-#include "result/tag_result.h"
-#include "result/time_mapper.h"
-#include "testing/ctx_double.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/tag_result.h"
+#include "tessal/result/time_mapper.h"
+#include "tessal/testing/ctx_double.h"
 
 namespace tessal {
 namespace {

@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/result_type.h"
-#include "platform/logger.h"
-#include "platform/processing_node.h"
-#include "platform/ref.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/result_type.h"
+#include "tessal/platform/logger.h"
+#include "tessal/platform/processing_node.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

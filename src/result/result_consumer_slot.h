@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "result/result.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

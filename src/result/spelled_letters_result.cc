@@ -1,11 +1,11 @@
-#include "result/spelled_letters_result.h"
+#include "tessal/result/spelled_letters_result.h"
 
 #include <algorithm>
 #include <string_view>
 #include <utility>
 
-#include "platform/error.h"
-#include "result/json/number_field.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/number_field.h"
 
 namespace tessal {
 namespace {

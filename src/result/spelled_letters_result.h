@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "result/hypothesis.h"
-#include "result/json/json_result.h"
-#include "treectx/spelling/letters.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/result/json/json_result.h"
+#include "tessal/treectx/spelling/letters.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "result/spelled_letters_result.h"
+#include "tessal/result/spelled_letters_result.h"
 
 #include <gtest/gtest.h>
 
 #include <memory_resource>
 #include <tuple>
 
-#include "result/time_mapper.h"
+#include "tessal/result/time_mapper.h"
 
 namespace tessal {
 namespace {

@@ -11,7 +11,7 @@
 #include <iterator>
 #include <vector>
 
-#include "result/hypothesis.h"
+#include "tessal/result/hypothesis.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "result/tag_pairs.h"
+#include "tessal/result/tag_pairs.h"
 
 #include <gtest/gtest.h>
 

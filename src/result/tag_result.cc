@@ -1,6 +1,6 @@
-#include "result/tag_result.h"
+#include "tessal/result/tag_result.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "distance/utterance/tag_result.h"
-#include "result/result.h"
+#include "tessal/distance/utterance/tag_result.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "result/time_mapper.h"
+#include "tessal/result/time_mapper.h"
 
 namespace tessal {
 namespace {

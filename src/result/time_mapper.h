@@ -1,8 +1,8 @@
 // From frames of an utterance's search to times of the stream.
 #pragma once
 
-#include "platform/frame_timing.h"
-#include "result/hypothesis.h"
+#include "tessal/platform/frame_timing.h"
+#include "tessal/result/hypothesis.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "result/user_word_result.h"
+#include "tessal/result/user_word_result.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -8,10 +8,10 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/transcription.h"
-#include "distance/utterance/audio_type.h"
-#include "distance/utterance/frame_array.h"
-#include "result/result.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

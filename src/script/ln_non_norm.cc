@@ -1,8 +1,8 @@
-#include "script/ln_non_norm.h"
+#include "tessal/script/ln_non_norm.h"
 
 #include <cstdint>
 
-#include "platform/fx_math.h"
+#include "tessal/platform/fx_math.h"
 
 namespace tessal {
 

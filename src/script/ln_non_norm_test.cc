@@ -1,11 +1,11 @@
-#include "script/ln_non_norm.h"
+#include "tessal/script/ln_non_norm.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <string>
 
-#include "platform/fx_math.h"
+#include "tessal/platform/fx_math.h"
 
 namespace tessal {
 namespace {

@@ -4,7 +4,7 @@
 //     const Ref<ICtx> grammar = MakeCtxFactory().Create(stream, model);
 #pragma once
 
-#include "context/ctx_factory.h"
+#include "tessal/context/ctx_factory.h"
 
 namespace tessal {
 

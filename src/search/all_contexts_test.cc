@@ -1,4 +1,4 @@
-#include "search/all_contexts.h"
+#include "tessal/search/all_contexts.h"
 
 #include <gtest/gtest.h>
 
@@ -10,19 +10,19 @@
 #include <string_view>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/wake_up_words.h"
-#include "context/list/list_context.h"
-#include "distance/model/asr_stream_info.h"
-#include "distance/model/ctx_stream_info.h"
-#include "platform/error.h"
-#include "testing/compiled_table.h"
-#include "testing/full_grammar.h"
-#include "treectx/lextree/lex_tree_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/wake_up_words.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

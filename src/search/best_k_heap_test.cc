@@ -1,11 +1,11 @@
-#include "search/best_k_heap.h"
+#include "tessal/search/best_k_heap.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 #include <random>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <span>
 
-#include "context/ctx.h"
-#include "distance/phones/transcription.h"
-#include "fst/fst.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/fst/fst.h"
 
 namespace tessal {
 

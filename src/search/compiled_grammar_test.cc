@@ -8,15 +8,15 @@
 #include <string>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/list/list_context.h"
-#include "platform/block_stream.h"
-#include "testing/hear.h"
-#include "testing/icf_writer.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
-#include "treectx/icf/icf_compiler.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/icf_writer.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
+#include "tessal/treectx/icf/icf_compiler.h"
 
 namespace tessal {
 namespace {

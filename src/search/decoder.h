@@ -8,11 +8,11 @@
 
 #include <cstdint>
 
-#include "context/ctx.h"
-#include "distance/scoring/score_source.h"
-#include "distance/utterance/audio_type.h"
-#include "distance/utterance/frame_array.h"
-#include "result/result.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "search/decoder_base.h"
+#include "tessal/search/decoder_base.h"
 
 #include <algorithm>
 
-#include "distance/model/ctx_stream_info.h"
-#include "platform/error.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "search/decoder.h"
-#include "search/unit_totals.h"
+#include "tessal/search/decoder.h"
+#include "tessal/search/unit_totals.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "search/empty_results.h"
+#include "tessal/search/empty_results.h"
 
-#include "context/layers/host_slots.h"
-#include "result/fm_sem_result.h"
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "tablectx/table_ctx.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/tablectx/table_ctx.h"
 
 namespace tessal {
 

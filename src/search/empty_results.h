@@ -2,7 +2,7 @@
 // second one would have had.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "search/empty_results.h"
+#include "tessal/search/empty_results.h"
 
 #include <gtest/gtest.h>
 
-#include "result/fm_sem_result.h"
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "search/search_factory.h"
-#include "testing/compiled_table.h"
-#include "testing/ctx_double.h"
-#include "testing/scripted_searches.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "distance/phones/phonetic_tree.h"
-#include "distance/scoring/score_source.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/distance/scoring/score_source.h"
 
 namespace tessal {
 

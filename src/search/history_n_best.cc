@@ -1,4 +1,4 @@
-#include "search/history_n_best.h"
+#include "tessal/search/history_n_best.h"
 
 #include <algorithm>
 #include <utility>

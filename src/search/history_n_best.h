@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "search/word_history.h"
+#include "tessal/search/word_history.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/history_n_best.h"
+#include "tessal/search/history_n_best.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <set>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

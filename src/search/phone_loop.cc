@@ -1,10 +1,10 @@
-#include "search/phone_loop.h"
+#include "tessal/search/phone_loop.h"
 
 #include <algorithm>
 #include <memory_resource>
 
-#include "platform/wrap.h"
-#include "search/frame_scores.h"
+#include "tessal/platform/wrap.h"
+#include "tessal/search/frame_scores.h"
 
 namespace tessal {
 namespace {

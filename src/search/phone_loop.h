@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "search/search_services.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/phone_loop.h"
+#include "tessal/search/phone_loop.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <limits>
 #include <random>
 
-#include "authoring/model_builder.h"
-#include "testing/matrix_scores.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -10,15 +10,15 @@
 #include <string>
 #include <vector>
 
-#include "context/list/list_context.h"
-#include "fst/views/branch_penalty.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/decoder_setup.h"
-#include "testing/full_grammar.h"
-#include "testing/matrix_scores.h"
-#include "testing/reference_search.h"
-#include "testing/seed.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/fst/views/branch_penalty.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/reference_search.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "search/plugin_context.h"
+#include "tessal/search/plugin_context.h"
 
 #include <boost/json/parse.hpp>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "result/json/basic_result.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/basic_result.h"
 
 namespace tessal {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "context/ctx.h"
-#include "platform/config.h"
-#include "result/result.h"
+#include "tessal/context/ctx.h"
+#include "tessal/platform/config.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/plugin_context.h"
+#include "tessal/search/plugin_context.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <optional>
 #include <string>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "result/json/json_result.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/json_result.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "search/plugin_decoder.h"
+#include "tessal/search/plugin_decoder.h"
 
 #include <string>
 

@@ -1,8 +1,8 @@
 // Hands the audio of an utterance to the recogniser of a host.
 #pragma once
 
-#include "search/decoder.h"
-#include "search/plugin_context.h"
+#include "tessal/search/decoder.h"
+#include "tessal/search/plugin_context.h"
 
 namespace tessal {
 

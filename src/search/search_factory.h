@@ -1,7 +1,7 @@
 // Which search belongs to which kind of context: its decoder, and what reads its results.
 #pragma once
 
-#include "search/search_services.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal {
 

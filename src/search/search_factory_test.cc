@@ -1,9 +1,9 @@
-#include "search/search_factory.h"
+#include "tessal/search/search_factory.h"
 
 #include <gtest/gtest.h>
 
-#include "context/simple_fst_context.h"
-#include "platform/error.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "result/hypothesis.h"
-#include "search/decoder.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "search/state_prefetcher.h"
+#include "tessal/search/state_prefetcher.h"
 
 #include <algorithm>
 
-#include "context/guest_fst_ctx.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/context/guest_fst_ctx.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 namespace {

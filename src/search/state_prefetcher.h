@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "search/search_services.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "search/state_prefetcher.h"
+#include "tessal/search/state_prefetcher.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "authoring/model_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/simple_fst_context.h"
-#include "testing/ctx_double.h"
-#include "testing/matrix_scores.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal {
 namespace {

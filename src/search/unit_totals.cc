@@ -1,6 +1,6 @@
-#include "search/unit_totals.h"
+#include "tessal/search/unit_totals.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/model/ac_mod_header.h"
-#include "distance/scoring/score_source.h"
-#include "distance/utterance/confidence.h"
+#include "tessal/distance/model/ac_mod_header.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/distance/utterance/confidence.h"
 
 namespace tessal {
 

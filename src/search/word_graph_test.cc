@@ -1,4 +1,4 @@
-#include "search/word_graph.h"
+#include "tessal/search/word_graph.h"
 
 #include <gtest/gtest.h>
 

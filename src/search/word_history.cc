@@ -1,4 +1,4 @@
-#include "search/word_history.h"
+#include "tessal/search/word_history.h"
 
 #include <algorithm>
 #include <utility>

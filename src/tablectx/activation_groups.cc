@@ -1,4 +1,4 @@
-#include "tablectx/activation_groups.h"
+#include "tessal/tablectx/activation_groups.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -10,8 +10,8 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/row_ranges.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/row_ranges.h"
 
 namespace tessal {
 

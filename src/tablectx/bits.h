@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

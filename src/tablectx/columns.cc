@@ -1,4 +1,4 @@
-#include "tablectx/columns.h"
+#include "tessal/tablectx/columns.h"
 
 namespace tessal {
 

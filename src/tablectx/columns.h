@@ -12,8 +12,8 @@
 #include <string_view>
 #include <vector>
 
-#include "tablectx/row_ranges.h"
-#include "tablectx/table_strings.h"
+#include "tessal/tablectx/row_ranges.h"
+#include "tessal/tablectx/table_strings.h"
 
 namespace tessal {
 

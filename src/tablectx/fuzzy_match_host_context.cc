@@ -1,12 +1,12 @@
-#include "tablectx/fuzzy_match_host_context.h"
+#include "tessal/tablectx/fuzzy_match_host_context.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/layers/fst_cache.h"
-#include "context/layers/unit_expansion.h"
-#include "platform/error.h"
-#include "tablectx/table_context.h"
+#include "tessal/context/layers/fst_cache.h"
+#include "tessal/context/layers/unit_expansion.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/table_context.h"
 
 namespace tessal {
 namespace {

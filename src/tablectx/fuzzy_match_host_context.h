@@ -22,10 +22,10 @@
 #include <string>
 #include <vector>
 
-#include "context/layered_fst_context.h"
-#include "context/layers/host_slots.h"
-#include "tablectx/slot_assignments.h"
-#include "tablectx/table_ctx.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/tablectx/slot_assignments.h"
+#include "tessal/tablectx/table_ctx.h"
 
 namespace tessal {
 

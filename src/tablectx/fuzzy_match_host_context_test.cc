@@ -1,12 +1,12 @@
-#include "tablectx/fuzzy_match_host_context.h"
+#include "tessal/tablectx/fuzzy_match_host_context.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 
-#include "testing/compiled_table.h"
-#include "testing/full_grammar.h"
-#include "testing/line_log.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/line_log.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "tablectx/fuzzy_search_context.h"
+#include "tessal/tablectx/fuzzy_search_context.h"
 
 #include <algorithm>
 #include <tuple>
 
-#include "tablectx/fuzzy_search_params.h"
+#include "tessal/tablectx/fuzzy_search_params.h"
 
 namespace tessal {
 

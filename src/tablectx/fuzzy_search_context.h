@@ -11,11 +11,11 @@
 #include <string_view>
 #include <vector>
 
-#include "context/context.h"
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/merged_tables.h"
-#include "tablectx/search/first_pass.h"
-#include "tablectx/table.h"
+#include "tessal/context/context.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/merged_tables.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/tablectx/table.h"
 
 namespace tessal {
 

@@ -12,8 +12,8 @@
 #include <span>
 #include <string_view>
 
-#include "context/ctx.h"
-#include "tablectx/row_ranges.h"
+#include "tessal/context/ctx.h"
+#include "tessal/tablectx/row_ranges.h"
 
 namespace tessal {
 

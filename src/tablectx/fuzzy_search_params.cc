@@ -1,4 +1,4 @@
-#include "tablectx/fuzzy_search_params.h"
+#include "tessal/tablectx/fuzzy_search_params.h"
 
 namespace tessal {
 namespace {

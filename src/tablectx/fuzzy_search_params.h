@@ -1,8 +1,8 @@
 // The parameters of a fuzzy-search context. Most are those of its search (search/fuzzy_settings.h).
 #pragma once
 
-#include "platform/param_db.h"
-#include "tablectx/search/fuzzy_settings.h"
+#include "tessal/platform/param_db.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "tablectx/merged_tables.h"
+#include "tessal/tablectx/merged_tables.h"
 
 #include <algorithm>
 #include <tuple>
 
-#include "tablectx/row_ranges.h"
+#include "tessal/tablectx/row_ranges.h"
 
 namespace tessal {
 namespace {

@@ -13,9 +13,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "tablectx/store/activation_indexer.h"
-#include "tablectx/store/merged_table_data.h"
-#include "tablectx/table.h"
+#include "tessal/tablectx/store/activation_indexer.h"
+#include "tessal/tablectx/store/merged_table_data.h"
+#include "tessal/tablectx/table.h"
 
 namespace tessal {
 

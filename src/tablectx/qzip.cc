@@ -1,4 +1,4 @@
-#include "tablectx/qzip.h"
+#include "tessal/tablectx/qzip.h"
 
 #include <algorithm>
 #include <array>

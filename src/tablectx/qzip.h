@@ -24,7 +24,7 @@
 #include <cstdint>
 #include <span>
 
-#include "tablectx/bits.h"
+#include "tessal/tablectx/bits.h"
 
 namespace tessal::qzip {
 

@@ -1,11 +1,11 @@
-#include "tablectx/qzip.h"
+#include "tessal/tablectx/qzip.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "platform/error.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::qzip {
 namespace {

@@ -1,8 +1,8 @@
-#include "tablectx/row_ranges.h"
+#include "tessal/tablectx/row_ranges.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

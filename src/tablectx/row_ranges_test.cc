@@ -1,4 +1,4 @@
-#include "tablectx/row_ranges.h"
+#include "tessal/tablectx/row_ranges.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <iterator>
 #include <set>
 
-#include "platform/error.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

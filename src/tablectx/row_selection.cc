@@ -1,4 +1,4 @@
-#include "tablectx/row_selection.h"
+#include "tessal/tablectx/row_selection.h"
 
 #include <algorithm>
 #include <charconv>
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "tablectx/int64_text.h"
+#include "tessal/tablectx/int64_text.h"
 
 namespace tessal {
 namespace {

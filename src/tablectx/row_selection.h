@@ -9,8 +9,8 @@
 
 #include <string_view>
 
-#include "tablectx/activation_groups.h"
-#include "tablectx/columns.h"
+#include "tessal/tablectx/activation_groups.h"
+#include "tessal/tablectx/columns.h"
 
 namespace tessal {
 

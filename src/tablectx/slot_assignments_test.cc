@@ -1,4 +1,4 @@
-#include "tablectx/slot_assignments.h"
+#include "tessal/tablectx/slot_assignments.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "tablectx/table.h"
+#include "tessal/tablectx/table.h"
 
 #include <algorithm>
 

@@ -11,11 +11,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/activation_groups.h"
-#include "tablectx/store/column_set.h"
-#include "tablectx/store/table_data.h"
-#include "tablectx/word_index.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/activation_groups.h"
+#include "tessal/tablectx/store/column_set.h"
+#include "tessal/tablectx/store/table_data.h"
+#include "tessal/tablectx/word_index.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "tablectx/table_context.h"
+#include "tessal/tablectx/table_context.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "context/result_type.h"
-#include "tablectx/int64_text.h"
-#include "tablectx/row_selection.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/result_type.h"
+#include "tessal/tablectx/int64_text.h"
+#include "tessal/tablectx/row_selection.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 namespace {

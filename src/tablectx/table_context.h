@@ -17,12 +17,12 @@
 #include <unordered_map>
 #include <vector>
 
-#include "context/context.h"
-#include "context/ctx_factory.h"
-#include "distance/model/asr_stream_info.h"
-#include "platform/logger.h"
-#include "tablectx/fuzzy_search_context.h"
-#include "tablectx/table_ctx.h"
+#include "tessal/context/context.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/platform/logger.h"
+#include "tessal/tablectx/fuzzy_search_context.h"
+#include "tessal/tablectx/table_ctx.h"
 
 namespace tessal {
 

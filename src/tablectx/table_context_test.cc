@@ -1,4 +1,4 @@
-#include "tablectx/table_context.h"
+#include "tessal/tablectx/table_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -10,12 +10,12 @@
 #include <set>
 #include <tuple>
 
-#include "context/layers/guest_merge.h"
-#include "tablectx/fuzzy_search_params.h"
-#include "tablectx/search/fuzzy_search.h"
-#include "testing/allocation_counter.h"
-#include "testing/compiled_table.h"
-#include "testing/line_log.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/tablectx/fuzzy_search_params.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/line_log.h"
 
 namespace tessal {
 namespace {

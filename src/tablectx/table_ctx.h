@@ -10,12 +10,12 @@
 #include <string>
 #include <string_view>
 
-#include "context/ctx.h"
-#include "distance/model/asr_stream_info.h"
-#include "tablectx/activation_groups.h"
-#include "tablectx/columns.h"
-#include "tablectx/search/first_pass.h"
-#include "tablectx/table_strings.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/tablectx/activation_groups.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/tablectx/table_strings.h"
 
 namespace tessal {
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "tablectx/table_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/tablectx/table_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

@@ -1,13 +1,13 @@
-#include "tablectx/word_index.h"
+#include "tessal/tablectx/word_index.h"
 
 #include <algorithm>
 #include <bit>
 #include <optional>
 #include <string>
 
-#include "platform/bytes.h"
-#include "tablectx/qzip.h"
-#include "tablectx/row_ranges.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/tablectx/qzip.h"
+#include "tessal/tablectx/row_ranges.h"
 
 namespace tessal {
 namespace {

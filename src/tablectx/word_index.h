@@ -15,9 +15,9 @@
 #include <span>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/store/stored_rows.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "tablectx/word_index.h"
+#include "tessal/tablectx/word_index.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 #include <set>
 #include <tuple>
 
-#include "distance/model/ctx_stream_info.h"
-#include "tablectx/compiler/fuzzy_index_builder.h"
-#include "tablectx/fuzzy_search_params.h"
-#include "tablectx/row_ranges.h"
-#include "testing/random_fst.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/tablectx/compiler/fuzzy_index_builder.h"
+#include "tessal/tablectx/fuzzy_search_params.h"
+#include "tessal/tablectx/row_ranges.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "testing/allocation_counter.h"
+#include "tessal/testing/allocation_counter.h"
 
 #include <algorithm>
 #include <atomic>

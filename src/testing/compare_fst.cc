@@ -1,4 +1,4 @@
-#include "testing/compare_fst.h"
+#include "tessal/testing/compare_fst.h"
 
 #include <algorithm>
 #include <map>

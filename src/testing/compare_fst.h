@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "fst/fst.h"
+#include "tessal/fst/fst.h"
 
 namespace tessal::fst {
 

@@ -1,10 +1,10 @@
-#include "testing/compare_fst.h"
+#include "tessal/testing/compare_fst.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "fst/depth_first.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -6,14 +6,14 @@
 #include <string>
 #include <vector>
 
-#include "context/ctx_factory.h"
-#include "context/layered_fst_context.h"
-#include "context/list/list_context.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/table_context.h"
-#include "testing/neighbour_model.h"
-#include "testing/plain_table.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/table_context.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/plain_table.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 

@@ -4,8 +4,8 @@
 #include <map>
 #include <string>
 
-#include "context/ctx.h"
-#include "distance/model/ctx_stream_info.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/model/ctx_stream_info.h"
 
 namespace tessal {
 

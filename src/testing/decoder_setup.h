@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "search/decoder.h"
-#include "testing/matrix_scores.h"
+#include "tessal/search/decoder.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal::testing {
 

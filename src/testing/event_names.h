@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "audio/chain.h"
+#include "tessal/audio/chain.h"
 
 namespace tessal::testing {
 

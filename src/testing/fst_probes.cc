@@ -1,12 +1,12 @@
-#include "testing/fst_probes.h"
+#include "tessal/testing/fst_probes.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <unordered_set>
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "fst/unary_operator.h"
-#include "platform/random_reader.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/unary_operator.h"
+#include "tessal/platform/random_reader.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 

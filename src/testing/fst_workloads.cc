@@ -1,12 +1,12 @@
-#include "testing/fst_workloads.h"
+#include "tessal/testing/fst_workloads.h"
 
 #include <algorithm>
 #include <fstream>
 #include <stdexcept>
 
-#include "fst/arc_set.h"
-#include "fst/indexed_set.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 

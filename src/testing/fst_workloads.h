@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,4 +1,4 @@
-#include "testing/full_grammar.h"
+#include "tessal/testing/full_grammar.h"
 
 #include <algorithm>
 #include <iterator>
@@ -6,12 +6,12 @@
 #include <sstream>
 #include <stdexcept>
 
-#include "authoring/model_builder.h"
-#include "context/layers/fst_update.h"
-#include "context/list/list_context.h"
-#include "context/simple_fst_context.h"
-#include "fst/packed/packed_fst.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal::testing {
 namespace {

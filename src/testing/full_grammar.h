@@ -13,12 +13,12 @@
 #include <utility>
 #include <vector>
 
-#include "context/fst_transcriptions.h"
-#include "context/layered_fst_context.h"
-#include "context/word_strings.h"
-#include "fst/flat.h"
-#include "platform/bytes.h"
-#include "testing/random_fst.h"
+#include "tessal/context/fst_transcriptions.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/fst/flat.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::testing {
 

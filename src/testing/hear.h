@@ -8,12 +8,12 @@
 #include <string>
 #include <string_view>
 
-#include "distance/model/ac_mod.h"
-#include "distance/model/ctx_stream_info.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/decoder_setup.h"
-#include "testing/matrix_scores.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal::testing {
 

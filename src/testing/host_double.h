@@ -4,8 +4,8 @@
 #include <memory>
 #include <utility>
 
-#include "context/layers/fst_cache.h"
-#include "testing/ctx_double.h"
+#include "tessal/context/layers/fst_cache.h"
+#include "tessal/testing/ctx_double.h"
 
 namespace tessal::testing {
 

@@ -1,12 +1,12 @@
-#include "testing/icf_writer.h"
+#include "tessal/testing/icf_writer.h"
 
 #include <algorithm>
 #include <numeric>
 #include <sstream>
 #include <stdexcept>
 
-#include "treectx/icf/icf_grammar.h"
-#include "treectx/lextree/rule_names.h"
+#include "tessal/treectx/icf/icf_grammar.h"
+#include "tessal/treectx/lextree/rule_names.h"
 
 namespace tessal::testing {
 namespace {

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "distance/model/ac_mod.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal::testing {
 

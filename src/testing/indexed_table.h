@@ -9,10 +9,10 @@
 #include <tuple>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/first_pass.h"
-#include "tablectx/search/fuzzy_settings.h"
-#include "testing/ctx_double.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
+#include "tessal/testing/ctx_double.h"
 
 namespace tessal::testing {
 

@@ -4,10 +4,10 @@
 #include <utility>
 #include <vector>
 
-#include "context/fst_ctx_params.h"
-#include "context/result_type.h"
-#include "search/cb_matcher_ctx.h"
-#include "testing/ctx_double.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/result_type.h"
+#include "tessal/search/cb_matcher_ctx.h"
+#include "tessal/testing/ctx_double.h"
 
 namespace tessal {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/logger.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "search/matcher/cb_matcher_context.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/matcher/cb_matcher_context.h"
 
 namespace tessal::testing {
 

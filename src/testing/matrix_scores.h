@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "distance/scoring/score_source.h"
-#include "distance/utterance/frame_array.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/distance/utterance/frame_array.h"
 
 namespace tessal::testing {
 

@@ -1,9 +1,9 @@
 // What a model says to the front end, read from sections that front_end_builder.h has written.
 #pragma once
 
-#include "authoring/front_end_builder.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/block_stream.h"
+#include "tessal/authoring/front_end_builder.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal::testing {
 

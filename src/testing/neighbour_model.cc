@@ -1,10 +1,10 @@
-#include "testing/neighbour_model.h"
+#include "tessal/testing/neighbour_model.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <vector>
 
-#include "authoring/model_builder.h"
+#include "tessal/authoring/model_builder.h"
 
 namespace tessal::testing {
 namespace {

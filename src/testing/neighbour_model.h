@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal::testing {
 

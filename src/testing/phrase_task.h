@@ -6,15 +6,15 @@
 #include <string>
 #include <vector>
 
-#include "audio/frontend/fx.h"
-#include "authoring/chain_recorder.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "context/fst_context.h"
-#include "fst/stored_reader.h"
-#include "testing/seed.h"
-#include "testing/test_sound.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal::testing {
 

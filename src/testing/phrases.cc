@@ -1,12 +1,12 @@
-#include "testing/phrases.h"
+#include "tessal/testing/phrases.h"
 
 #include <algorithm>
 #include <ostream>
 #include <stdexcept>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "platform/error.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::testing {
 namespace {

@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/config_sections.h"
-#include "fxnet/modules/band_layout.h"
-#include "fxnet/modules/fx_filterbank.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/fxnet/modules/band_layout.h"
+#include "tessal/fxnet/modules/fx_filterbank.h"
 
 namespace tessal::testing {
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "tablectx/columns.h"
-#include "testing/random_fst.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 

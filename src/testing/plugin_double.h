@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "search/plugin_context.h"
+#include "tessal/search/plugin_context.h"
 
 namespace tessal::testing {
 

@@ -1,4 +1,4 @@
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 #include <algorithm>
 #include <numeric>

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fst/flat.h"
-#include "testing/seed.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal::fst {
 

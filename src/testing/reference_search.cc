@@ -1,4 +1,4 @@
-#include "testing/reference_search.h"
+#include "tessal/testing/reference_search.h"
 
 #include <algorithm>
 #include <map>

@@ -5,9 +5,9 @@
 #include <limits>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/flat.h"
-#include "testing/matrix_scores.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal::testing {
 

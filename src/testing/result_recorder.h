@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "result/n_best_result.h"
+#include "tessal/result/n_best_result.h"
 
 namespace tessal::testing {
 

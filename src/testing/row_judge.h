@@ -9,8 +9,8 @@
 #include <optional>
 #include <vector>
 
-#include "fst/fst.h"
-#include "testing/indexed_table.h"
+#include "tessal/fst/fst.h"
+#include "tessal/testing/indexed_table.h"
 
 namespace tessal::testing {
 

@@ -1,10 +1,10 @@
-#include "testing/score_windows.h"
+#include "tessal/testing/score_windows.h"
 
 #include <random>
 #include <vector>
 
-#include "distance/scoring/dist_calc_proxy.h"
-#include "testing/seed.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal::testing {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal::testing {
 

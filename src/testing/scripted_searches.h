@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "result/n_best_result.h"
-#include "result/tag_result.h"
-#include "search/search_services.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/tag_result.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal::testing {
 

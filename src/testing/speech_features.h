@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "fxnet/graph/front_end_graph.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
 
 namespace tessal::testing {
 

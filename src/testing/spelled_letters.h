@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "distance/model/ac_mod.h"
-#include "testing/matrix_scores.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/testing/matrix_scores.h"
 
 namespace tessal::testing {
 

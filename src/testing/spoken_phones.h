@@ -9,11 +9,11 @@
 #include <string>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "recognizer/recognizer.h"
-#include "search/search_factory.h"
-#include "testing/matrix_scores.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/recognizer/recognizer.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal::testing {
 

@@ -1,4 +1,4 @@
-#include "testing/test_sound.h"
+#include "tessal/testing/test_sound.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 #include <cstring>
 #include <numbers>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 // The recordings lie in the program as they are.
 #ifdef _WIN32

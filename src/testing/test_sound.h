@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal::testing {
 

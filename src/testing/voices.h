@@ -10,11 +10,11 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/ear.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/phone_trainer.h"
-#include "fst/stored_reader.h"
-#include "testing/test_sound.h"
+#include "tessal/authoring/ear.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/phone_trainer.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal::testing {
 

@@ -1,10 +1,10 @@
-#include "treectx/prefix_tree.h"
+#include "tessal/treectx/prefix_tree.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "treectx/search_size.h"
+#include "tessal/treectx/search_size.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
 
 namespace tessal {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "treectx/prefix_tree.h"
+#include "tessal/treectx/prefix_tree.h"
 
 namespace tessal {
 

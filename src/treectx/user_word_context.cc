@@ -1,8 +1,8 @@
-#include "treectx/user_word_context.h"
+#include "tessal/treectx/user_word_context.h"
 
-#include "context/fst_ctx_params.h"
-#include "context/result_type.h"
-#include "platform/error.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/result_type.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

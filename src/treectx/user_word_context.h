@@ -14,8 +14,8 @@
 #include <memory_resource>
 #include <utility>
 
-#include "context/ctx.h"
-#include "platform/config.h"
+#include "tessal/context/ctx.h"
+#include "tessal/platform/config.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "audio/backend/backend_feature_extractor.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "audio/frontend/front_end_params.h"
-#include "fxnet/graph/back_end_graph.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "platform/timing_events.h"
+#include "tessal/audio/frontend/front_end_params.h"
+#include "tessal/fxnet/graph/back_end_graph.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 namespace {

@@ -11,10 +11,10 @@
 #include <optional>
 #include <utility>
 
-#include "audio/chain_block.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod.h"
-#include "platform/config.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/platform/config.h"
 
 namespace tessal {
 

@@ -1,18 +1,18 @@
-#include "audio/backend/backend_feature_extractor.h"
+#include "tessal/audio/backend/backend_feature_extractor.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <random>
 
-#include "audio/frontend/fx.h"
-#include "authoring/chain_recorder.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/model_builder.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "testing/seed.h"
-#include "testing/test_sound.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -1,7 +1,7 @@
 // The parameters of a front end, with their factory settings. What is yes or no is 0 or 1.
 #pragma once
 
-#include "platform/param_db.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

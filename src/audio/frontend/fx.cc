@@ -1,13 +1,13 @@
-#include "audio/frontend/fx.h"
+#include "tessal/audio/frontend/fx.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-#include "audio/frontend/output_features.h"
-#include "fxnet/graph/front_end_graph.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/audio/frontend/output_features.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 namespace {

@@ -17,15 +17,15 @@
 #include <string>
 #include <vector>
 
-#include "audio/chain_block.h"
-#include "audio/frontend/front_end_params.h"
-#include "audio/frontend/lead_in.h"
-#include "audio/frontend/pcm_buffer_pool.h"
-#include "audio/frontend/reframer.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/signal_condition.h"
-#include "platform/config.h"
-#include "platform/timing_events.h"
+#include "tessal/audio/chain_block.h"
+#include "tessal/audio/frontend/front_end_params.h"
+#include "tessal/audio/frontend/lead_in.h"
+#include "tessal/audio/frontend/pcm_buffer_pool.h"
+#include "tessal/audio/frontend/reframer.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/signal_condition.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 

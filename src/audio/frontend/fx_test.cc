@@ -1,4 +1,4 @@
-#include "audio/frontend/fx.h"
+#include "tessal/audio/frontend/fx.h"
 
 #include <gtest/gtest.h>
 
@@ -14,16 +14,16 @@
 #include <utility>
 #include <vector>
 
-#include "audio/passed_params.h"
-#include "authoring/chain_recorder.h"
-#include "authoring/front_end_builder.h"
-#include "authoring/fx_config_builder.h"
-#include "authoring/model_builder.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
-#include "testing/plain_bands.h"
-#include "testing/seed.h"
-#include "testing/test_sound.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/authoring/front_end_builder.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/plain_bands.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

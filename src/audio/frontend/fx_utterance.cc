@@ -10,12 +10,12 @@
 #include <cstring>
 #include <utility>
 
-#include "audio/frontend/fx.h"
-#include "audio/passed_params.h"
-#include "distance/utterance/frame_array.h"
-#include "fxnet/graph/front_end_graph.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "fxnet/modules/equal_samples.h"
+#include "tessal/fxnet/modules/equal_samples.h"
 
 namespace tessal {
 

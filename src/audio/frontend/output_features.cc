@@ -1,6 +1,6 @@
-#include "audio/frontend/output_features.h"
+#include "tessal/audio/frontend/output_features.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

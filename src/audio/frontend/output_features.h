@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <span>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/utterance/audio_type.h"
-#include "fxnet/graph/front_end_graph.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
 
 namespace tessal {
 

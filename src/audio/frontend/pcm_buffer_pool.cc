@@ -1,9 +1,9 @@
-#include "audio/frontend/pcm_buffer_pool.h"
+#include "tessal/audio/frontend/pcm_buffer_pool.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "audio/frontend/reframer.h"
+#include "tessal/audio/frontend/reframer.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "platform/bytes.h"
-#include "platform/wrap.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

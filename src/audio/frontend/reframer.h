@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "audio/frame_layout.h"
+#include "tessal/audio/frame_layout.h"
 
 namespace tessal {
 

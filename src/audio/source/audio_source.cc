@@ -1,12 +1,12 @@
-#include "audio/source/audio_source.h"
+#include "tessal/audio/source/audio_source.h"
 
 #include <algorithm>
 #include <iterator>
 
-#include "audio/passed_params.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "platform/timing_events.h"
+#include "tessal/audio/passed_params.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 namespace {

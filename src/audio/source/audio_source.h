@@ -11,12 +11,12 @@
 #include <utility>
 #include <vector>
 
-#include "audio/chain.h"
-#include "audio/consumer_slot.h"
-#include "audio/frame_layout.h"
-#include "audio/source/in_band_decoder.h"
-#include "platform/config.h"
-#include "platform/logger.h"
+#include "tessal/audio/chain.h"
+#include "tessal/audio/consumer_slot.h"
+#include "tessal/audio/frame_layout.h"
+#include "tessal/audio/source/in_band_decoder.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "audio/source/in_band_decoder.h"
+#include "tessal/audio/source/in_band_decoder.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/audio_type.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/ext_info.h"
 
 #include <algorithm>
 #include <tuple>

@@ -11,11 +11,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "context/grammarinfo/state_id_map.h"
-#include "fst/indexed_set.h"
-#include "platform/block_stream.h"
-#include "platform/bytes.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/context/grammarinfo/state_id_map.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

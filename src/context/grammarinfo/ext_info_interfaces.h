@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "fst/grammar_services.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/fst/grammar_services.h"
 
 namespace tessal {
 

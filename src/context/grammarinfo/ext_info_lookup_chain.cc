@@ -1,4 +1,4 @@
-#include "context/grammarinfo/ext_info_lookup_chain.h"
+#include "tessal/context/grammarinfo/ext_info_lookup_chain.h"
 
 namespace tessal {
 

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
 
 namespace tessal {
 

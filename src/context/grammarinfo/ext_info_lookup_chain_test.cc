@@ -1,8 +1,8 @@
-#include "context/grammarinfo/ext_info_lookup_chain.h"
+#include "tessal/context/grammarinfo/ext_info_lookup_chain.h"
 
 #include <gtest/gtest.h>
 
-#include "context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/ext_info.h"
 
 namespace tessal {
 namespace {

@@ -18,7 +18,7 @@
 //     04 00 00 00  08 00 00 00  00 00 00 00   05 00 00 00  09 00 00 00  00 00 00 00
 #include <memory_resource>
 
-#include "context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/ext_info.h"
 
 namespace tessal {
 namespace {

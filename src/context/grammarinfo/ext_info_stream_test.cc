@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "context/grammarinfo/ext_info.h"
-#include "testing/fst_probes.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

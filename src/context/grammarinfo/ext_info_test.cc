@@ -1,4 +1,4 @@
-#include "context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/ext_info.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <map>
 #include <string>
 
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

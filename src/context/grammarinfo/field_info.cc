@@ -9,7 +9,7 @@
 //
 //     01 00 00 00   01 00 00 00  03 00 00 00  02 00 00 00
 //     05 00 00 00  0A 00 00 00  0B 00 00 00   09 00 00 00  14 00 00 00  15 00 00 00
-#include "context/grammarinfo/field_info.h"
+#include "tessal/context/grammarinfo/field_info.h"
 
 #include <algorithm>
 #include <array>
@@ -17,9 +17,9 @@
 #include <ranges>
 #include <utility>
 
-#include "fst/indexed_set.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -15,9 +15,9 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "context/grammarinfo/state_id_map.h"
-#include "platform/block_stream.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/context/grammarinfo/state_id_map.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "context/grammarinfo/field_info.h"
+#include "tessal/context/grammarinfo/field_info.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <memory_resource>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "testing/fst_probes.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

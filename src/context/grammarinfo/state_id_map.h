@@ -3,7 +3,7 @@
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
-#include "fst/arc.h"
+#include "tessal/fst/arc.h"
 
 namespace tessal {
 

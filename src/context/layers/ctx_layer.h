@@ -28,10 +28,10 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/guest_fst_ctx.h"
-#include "fst/compiler/compiler.h"
-#include "platform/logger.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/guest_fst_ctx.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "context/layers/fields.h"
+#include "tessal/context/layers/fields.h"
 
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "platform/error.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

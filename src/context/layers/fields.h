@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "context/layers/ctx_layer.h"
-#include "fst/indexed_set.h"
-#include "fst/views/partial.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/views/partial.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "context/layers/fst_cache.h"
+#include "tessal/context/layers/fst_cache.h"
 
 #include <utility>
 
-#include "fst/operators/search_to_syntax.h"
-#include "fst/views/cache.h"
+#include "tessal/fst/operators/search_to_syntax.h"
+#include "tessal/fst/views/cache.h"
 
 namespace tessal {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "context/layers/ctx_layer.h"
+#include "tessal/context/layers/ctx_layer.h"
 
 namespace tessal {
 

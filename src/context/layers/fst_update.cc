@@ -6,18 +6,18 @@
 //
 // and, as far as there are changes, the words of a CtxIdMap, an HMM dictionary, grammar and field
 // information in their own forms, and an identity. A dependency names what it was made for.
-#include "context/layers/fst_update.h"
+#include "tessal/context/layers/fst_update.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "fst/depth_first.h"
-#include "fst/flat.h"
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

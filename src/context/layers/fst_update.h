@@ -16,14 +16,14 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/ctx_id_map.h"
-#include "context/grammarinfo/ext_info.h"
-#include "context/grammarinfo/field_info.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/model/ac_mod_sections.h"
-#include "fst/views/patched.h"
-#include "platform/block_stream.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/ctx_id_map.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/context/grammarinfo/field_info.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/fst/views/patched.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "context/layers/guest.h"
+#include "tessal/context/layers/guest.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "context/grammarinfo/ext_info_lookup_chain.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/grammarinfo/ext_info_lookup_chain.h"
 
 namespace tessal {
 namespace {

@@ -6,9 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "context/layers/ctx_layer.h"
-#include "fst/views/member_states.h"
-#include "platform/error.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/fst/views/member_states.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

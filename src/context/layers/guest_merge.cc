@@ -1,11 +1,11 @@
-#include "context/layers/guest_merge.h"
+#include "tessal/context/layers/guest_merge.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "fst/views/merge.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/fst/views/merge.h"
 
 namespace tessal {
 namespace {

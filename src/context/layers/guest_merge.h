@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "context/layers/guest.h"
+#include "tessal/context/layers/guest.h"
 
 namespace tessal {
 

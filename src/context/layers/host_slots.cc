@@ -1,10 +1,10 @@
-#include "context/layers/host_slots.h"
+#include "tessal/context/layers/host_slots.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "platform/wrap.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

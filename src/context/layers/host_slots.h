@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "context/layers/guest.h"
-#include "fst/views/inject.h"
+#include "tessal/context/layers/guest.h"
+#include "tessal/fst/views/inject.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/layers/id_set.h"
+#include "tessal/context/layers/id_set.h"
 
 #include <algorithm>
 #include <utility>

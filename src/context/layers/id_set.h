@@ -1,7 +1,7 @@
 // Compiles a grammar over words into the network that is searched.
 #pragma once
 
-#include "context/layers/ctx_layer.h"
+#include "tessal/context/layers/ctx_layer.h"
 
 namespace tessal {
 

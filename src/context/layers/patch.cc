@@ -1,10 +1,10 @@
-#include "context/layers/patch.h"
+#include "tessal/context/layers/patch.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal {
 namespace {

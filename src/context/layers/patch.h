@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "context/layers/ctx_layer.h"
-#include "context/layers/fst_update.h"
-#include "fst/views/scale_weights.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/fst/views/scale_weights.h"
 
 namespace tessal {
 

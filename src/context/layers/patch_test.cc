@@ -1,4 +1,4 @@
-#include "context/layers/patch.h"
+#include "tessal/context/layers/patch.h"
 
 #include <gtest/gtest.h>
 
@@ -6,13 +6,13 @@
 #include <memory_resource>
 #include <optional>
 
-#include "context/layers/fields.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/rules.h"
-#include "testing/fst_probes.h"
-#include "testing/full_grammar.h"
-#include "testing/phrases.h"
+#include "tessal/context/layers/fields.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

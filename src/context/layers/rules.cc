@@ -1,6 +1,6 @@
-#include "context/layers/rules.h"
+#include "tessal/context/layers/rules.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

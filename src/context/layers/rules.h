@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "context/layers/ctx_layer.h"
-#include "fst/views/partial.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/fst/views/partial.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/layers/score.h"
+#include "tessal/context/layers/score.h"
 
 namespace tessal {
 

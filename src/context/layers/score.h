@@ -1,8 +1,8 @@
 // Makes the weights of a grammar count more or less beside the acoustic scores.
 #pragma once
 
-#include "context/layers/ctx_layer.h"
-#include "fst/views/scale_weights.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/fst/views/scale_weights.h"
 
 namespace tessal {
 

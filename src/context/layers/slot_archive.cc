@@ -7,15 +7,15 @@
 // guest are
 //
 //     02 00 00 00  01 00 00 00   00 00 00 00  00 00 00 00   61 00 62 00
-#include "context/layers/slot_archive.h"
+#include "tessal/context/layers/slot_archive.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "context/guest_fst_ctx.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/context/guest_fst_ctx.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "context/ctx.h"
-#include "platform/block_stream.h"
+#include "tessal/context/ctx.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

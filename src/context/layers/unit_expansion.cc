@@ -1,10 +1,10 @@
-#include "context/layers/unit_expansion.h"
+#include "tessal/context/layers/unit_expansion.h"
 
 #include <utility>
 
-#include "fst/toolkit/repeat_symbol.h"
-#include "fst/views/replace_tag_labels.h"
-#include "platform/error.h"
+#include "tessal/fst/toolkit/repeat_symbol.h"
+#include "tessal/fst/views/replace_tag_labels.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

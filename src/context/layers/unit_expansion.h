@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "context/layers/ctx_layer.h"
-#include "fst/flat.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "context/layers/wake_up_words.h"
+#include "tessal/context/layers/wake_up_words.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "context/word_transcription.h"
-#include "distance/lexicon/transcription_expansion.h"
-#include "distance/model/ctx_stream_info.h"
-#include "platform/error.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -33,16 +33,16 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/fst_transcriptions.h"
-#include "context/grammarinfo/ext_info.h"
-#include "context/layers/ctx_layer.h"
-#include "context/word_strings.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/model/ac_mod.h"
-#include "fst/views/build.h"
-#include "platform/host_text.h"
-#include "platform/param_db.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/fst_transcriptions.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/context/layers/ctx_layer.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/fst/views/build.h"
+#include "tessal/platform/host_text.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/layers/wake_up_words.h"
+#include "tessal/context/layers/wake_up_words.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,15 +7,15 @@
 #include <new>
 #include <set>
 
-#include "authoring/model_builder.h"
-#include "context/layered_fst_context.h"
-#include "context/layers/fst_cache.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/unit_expansion.h"
-#include "testing/allocation_counter.h"
-#include "testing/compare_fst.h"
-#include "testing/full_grammar.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/layers/fst_cache.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/unit_expansion.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

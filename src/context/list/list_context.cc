@@ -1,13 +1,13 @@
 // The stored form is a stream with the dictionary, the parameters and the words of the list, and
 // either its phrases, with their pronunciations, or the packed network that was made of them.
-#include "context/list/list_context.h"
+#include "tessal/context/list/list_context.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
-#include "fst/stored_reader.h"
-#include "platform/error.h"
+#include "tessal/fst/stored.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

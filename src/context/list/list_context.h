@@ -38,14 +38,14 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx_factory.h"
-#include "context/fst_context.h"
-#include "context/fst_transcription_table.h"
-#include "context/list/word_table.h"
-#include "distance/lexicon/transcription_expansion.h"
-#include "fst/toolkit/incremental_minimization.h"
-#include "fst/views/join_tags.h"
-#include "platform/host_text.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/fst_transcription_table.h"
+#include "tessal/context/list/word_table.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/views/join_tags.h"
+#include "tessal/platform/host_text.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "context/list/list_context.h"
+#include "tessal/context/list/list_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,15 +9,15 @@
 #include <set>
 #include <utility>
 
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "distance/model/asr_stream_info.h"
-#include "fst/depth_first.h"
-#include "testing/allocation_counter.h"
-#include "testing/fst_probes.h"
-#include "testing/full_grammar.h"
-#include "testing/neighbour_model.h"
-#include "testing/phrases.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

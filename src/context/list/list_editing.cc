@@ -6,16 +6,16 @@
 #include <unordered_set>
 #include <utility>
 
-#include "context/list/list_context.h"
-#include "context/word_transcription.h"
-#include "fst/depth_first.h"
-#include "fst/field_syntax.h"
-#include "fst/packed/packed_fst.h"
-#include "fst/toolkit/minimize.h"
-#include "fst/toolkit/normalize.h"
-#include "fst/views/branch_penalty.h"
-#include "fst/views/member_states.h"
-#include "platform/error.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/fst/views/branch_penalty.h"
+#include "tessal/fst/views/member_states.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -11,11 +11,11 @@
 //     02 00 00 00  0D 00 00 00  03 00 00 00
 //     FF FF FF FF  "__RESERVE_SILENCE_WORD_ID__" 00
 //     07 00 00 00  61 62 00 AA
-#include "context/list/word_table.h"
+#include "tessal/context/list/word_table.h"
 
 #include <algorithm>
 
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal {
 namespace {

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "platform/bytes.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "distance/api/distance_computation.h"
+#include "tessal/distance/api/distance_computation.h"
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>
 
-#include "distance/api/model_file.h"
-#include "distance/api/share_record.h"
+#include "tessal/distance/api/model_file.h"
+#include "tessal/distance/api/share_record.h"
 
 using namespace tessal;
 

@@ -8,12 +8,12 @@
 #include <array>
 #include <cstdint>
 
-#include "distance/api/handle_heap.h"
-#include "distance/api/host_memory.h"
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/dist_calc_proxy.h"
-#include "distance/utterance/frame_array.h"
-#include "platform/error.h"
+#include "tessal/distance/api/handle_heap.h"
+#include "tessal/distance/api/host_memory.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/platform/error.h"
 #include "tessal/tessal.h"
 
 // In the global namespace, since the host's header declares it.

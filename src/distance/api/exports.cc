@@ -1,8 +1,8 @@
 // The border of the engine: behind it failures are exceptions, before it they are codes.
 #include <utility>
 
-#include "distance/api/distance_computation.h"
-#include "platform/error.h"
+#include "tessal/distance/api/distance_computation.h"
+#include "tessal/platform/error.h"
 #include "tessal/tessal.h"
 
 namespace {

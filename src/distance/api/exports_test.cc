@@ -15,14 +15,14 @@
 #include <thread>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/api/distance_computation.h"
-#include "distance/api/share_record.h"
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/dist_calc_proxy.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/api/distance_computation.h"
+#include "tessal/distance/api/share_record.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
 #include "tessal/tessal.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

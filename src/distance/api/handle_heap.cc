@@ -1,6 +1,6 @@
-#include "distance/api/handle_heap.h"
+#include "tessal/distance/api/handle_heap.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

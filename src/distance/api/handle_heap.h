@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "distance/heap/private_heap.h"
+#include "tessal/distance/heap/private_heap.h"
 #include "tessal/tessal.h"
 
 namespace tessal {

@@ -1,4 +1,4 @@
-#include "distance/api/host_memory.h"
+#include "tessal/distance/api/host_memory.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 #include "tessal/tessal.h"
 
 namespace tessal {

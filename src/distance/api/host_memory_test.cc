@@ -1,4 +1,4 @@
-#include "distance/api/host_memory.h"
+#include "tessal/distance/api/host_memory.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <random>
 #include <vector>
 
-#include "distance/api/handle_heap.h"
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/distance/api/handle_heap.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "distance/api/model_file.h"
+#include "tessal/distance/api/model_file.h"
 
 #include <cstdio>
 
-#include "platform/error.h"
-#include "platform/system.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/system.h"
 #include "tessal/tessal.h"
 
 namespace tessal {

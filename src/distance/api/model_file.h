@@ -1,7 +1,7 @@
 // Opens acoustic models that the host names by path.
 #pragma once
 
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal {
 

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal {
 

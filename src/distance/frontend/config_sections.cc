@@ -23,11 +23,11 @@
 // empty full codebook, shifts 4, 5, 6, threshold 9 and identity 7:
 //
 //     02 00 01 00 01 00 00 00  04 00 05 00 06 00  01 00  00 00  01 ff  02 03  09 00  07 00 00 00
-#include "distance/frontend/config_sections.h"
+#include "tessal/distance/frontend/config_sections.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

@@ -13,10 +13,10 @@
 #include <span>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "platform/memory.h"
-#include "platform/neural_net.h"
-#include "platform/ref.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/neural_net.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/frontend/config_sections.h"
+#include "tessal/distance/frontend/config_sections.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <random>
 #include <string>
 
-#include "platform/bytes.h"
-#include "testing/seed.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

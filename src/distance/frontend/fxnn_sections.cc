@@ -25,11 +25,11 @@
 //
 //     80 3e 00 00  a0 00 00 00  27 00 00 00  00 00 00 00  00 00 00 00  01 00 00 00
 //     01 00 00 00  00 00 00 00  00 00 00 00  00 00 00 00  00 00 00 00  00 00 00 00
-#include "distance/frontend/fxnn_sections.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

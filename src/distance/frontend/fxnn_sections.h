@@ -6,10 +6,10 @@
 #include <memory_resource>
 #include <span>
 
-#include "distance/frontend/config_sections.h"
-#include "platform/block_stream.h"
-#include "platform/memory.h"
-#include "platform/ref.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/frontend/fxnn_sections.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <random>
 #include <string>
 
-#include "platform/bytes.h"
-#include "testing/seed.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "distance/heap/chunk_bins.h"
+#include "tessal/distance/heap/chunk_bins.h"
 
 #include <bit>
 

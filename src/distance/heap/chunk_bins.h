@@ -26,7 +26,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "distance/heap/chunk.h"
+#include "tessal/distance/heap/chunk.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/heap/chunk_bins.h"
+#include "tessal/distance/heap/chunk_bins.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <set>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

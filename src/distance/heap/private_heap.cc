@@ -1,10 +1,10 @@
-#include "distance/heap/private_heap.h"
+#include "tessal/distance/heap/private_heap.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
 
-#include "platform/system.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 namespace {

@@ -39,7 +39,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "distance/heap/chunk_bins.h"
+#include "tessal/distance/heap/chunk_bins.h"
 
 namespace tessal {
 

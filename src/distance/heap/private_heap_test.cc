@@ -1,4 +1,4 @@
-#include "distance/heap/private_heap.h"
+#include "tessal/distance/heap/private_heap.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

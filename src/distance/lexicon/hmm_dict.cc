@@ -7,13 +7,13 @@
 // Two entries, the units 5 and 6 of phone 3 and the plain unit 7:
 //
 //     00 00 00 00  02 00  02 03 05 00 06 00  01 ff 07 00
-#include "distance/lexicon/hmm_dict.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
 
 #include <algorithm>
 #include <string_view>
 
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/score_source.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/score_source.h"
 
 namespace tessal {
 namespace {

@@ -14,9 +14,9 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/context_units.h"
-#include "distance/phones/phonetic_tree.h"
-#include "platform/bytes.h"
+#include "tessal/distance/phones/context_units.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/lexicon/hmm_dict.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,10 +7,10 @@
 #include <set>
 #include <string>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
-#include "distance/model/ac_mod_sections.h"
-#include "testing/fst_probes.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/testing/fst_probes.h"
 
 namespace tessal {
 namespace {

@@ -1,6 +1,6 @@
-#include "distance/lexicon/transcription_expansion.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
 
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal {
 

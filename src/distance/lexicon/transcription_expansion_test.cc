@@ -1,12 +1,12 @@
-#include "distance/lexicon/transcription_expansion.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
 
 namespace tessal {
 namespace {

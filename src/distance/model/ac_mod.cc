@@ -1,17 +1,17 @@
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 #include <algorithm>
 #include <cstring>
 #include <limits>
 #include <utility>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod_loader.h"
-#include "distance/model/ac_mod_sections.h"
-#include "distance/model/ac_mod_stream_info.h"
-#include "distance/model/speaker_profile.h"
-#include "distance/phones/transcription_converter.h"
-#include "platform/bytes.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod_loader.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/model/ac_mod_stream_info.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/distance/phones/transcription_converter.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

@@ -17,11 +17,11 @@
 #include <string_view>
 #include <vector>
 
-#include "distance/model/ac_mod_tables.h"
-#include "distance/phones/transcription.h"
-#include "platform/block_stream.h"
-#include "platform/config.h"
-#include "platform/ref.h"
+#include "tessal/distance/model/ac_mod_tables.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

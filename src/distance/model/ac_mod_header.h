@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/neural_net.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "distance/model/ac_mod_loader.h"
+#include "tessal/distance/model/ac_mod_loader.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "distance/model/ac_mod_sections.h"
-#include "distance/model/mixture_unpacking.h"
-#include "platform/bytes.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/model/mixture_unpacking.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

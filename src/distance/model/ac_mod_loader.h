@@ -24,8 +24,8 @@
 //   output, of units that are outputs.
 #pragma once
 
-#include "distance/model/ac_mod_tables.h"
-#include "platform/block_stream.h"
+#include "tessal/distance/model/ac_mod_tables.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "distance/model/ac_mod_loader.h"
+#include "tessal/distance/model/ac_mod_loader.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
-#include "distance/model/ac_mod_sections.h"
-#include "platform/bytes.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

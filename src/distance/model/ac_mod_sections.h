@@ -17,7 +17,7 @@
 // there too: mean 10 with variance code 9 is the u16 (9 << 9) | (-10 & 0xff) = 0x12f6.
 #pragma once
 
-#include "platform/block_stream.h"
+#include "tessal/platform/block_stream.h"
 
 namespace tessal::ac_mod_sections {
 

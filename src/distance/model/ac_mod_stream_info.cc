@@ -1,11 +1,11 @@
-#include "distance/model/ac_mod_stream_info.h"
+#include "tessal/distance/model/ac_mod_stream_info.h"
 
 #include <algorithm>
 #include <charconv>
 
-#include "distance/model/ac_mod_sections.h"
-#include "distance/phones/transcription_converter.h"
-#include "platform/bytes.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/phones/transcription_converter.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

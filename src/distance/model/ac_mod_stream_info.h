@@ -1,8 +1,8 @@
 // Describes the stream of an acoustic model without loading it.
 #pragma once
 
-#include "distance/model/ac_mod.h"
-#include "distance/model/stream_info.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/stream_info.h"
 
 namespace tessal {
 

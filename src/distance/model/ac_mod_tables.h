@@ -6,12 +6,12 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/config_sections.h"
-#include "distance/model/ac_mod_header.h"
-#include "distance/phones/phoneme_set.h"
-#include "distance/phones/phonetic_tree.h"
-#include "platform/memory.h"
-#include "platform/ref.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/distance/model/ac_mod_header.h"
+#include "tessal/distance/phones/phoneme_set.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

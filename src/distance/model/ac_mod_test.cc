@@ -1,4 +1,4 @@
-#include "distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,11 +7,11 @@
 #include <random>
 #include <thread>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod_sections.h"
-#include "distance/model/speaker_profile.h"
-#include "distance/phones/transcription_converter.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/distance/phones/transcription_converter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <functional>
 
-#include "distance/model/asr_stream_info.h"
-#include "platform/logger.h"
-#include "platform/memory.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/platform/logger.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

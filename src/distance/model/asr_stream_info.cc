@@ -1,13 +1,13 @@
-#include "distance/model/asr_stream_info.h"
+#include "tessal/distance/model/asr_stream_info.h"
 
 #include <algorithm>
 
-#include "distance/frontend/config_sections.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod_stream_info.h"
-#include "distance/model/ctx_stream_info.h"
-#include "distance/model/speaker_profile.h"
-#include "distance/utterance/audio_type.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod_stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/distance/utterance/audio_type.h"
 
 namespace tessal {
 namespace {

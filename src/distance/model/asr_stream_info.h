@@ -1,8 +1,8 @@
 // Makes descriptions of the engine's stored objects, by their stream type.
 #pragma once
 
-#include "distance/model/ctx_stream_info.h"
-#include "distance/model/stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/stream_info.h"
 
 namespace tessal {
 

@@ -1,16 +1,16 @@
-#include "distance/model/asr_stream_info.h"
+#include "tessal/distance/model/asr_stream_info.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod_stream_info.h"
-#include "distance/model/asr_component.h"
-#include "distance/model/ctx_stream_info.h"
-#include "distance/model/speaker_profile.h"
-#include "distance/phones/transcription_converter.h"
-#include "platform/bytes.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod_stream_info.h"
+#include "tessal/distance/model/asr_component.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/distance/phones/transcription_converter.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

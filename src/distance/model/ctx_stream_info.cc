@@ -1,4 +1,4 @@
-#include "distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
 
 #include <initializer_list>
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <span>
 
-#include "distance/model/stream_info.h"
+#include "tessal/distance/model/stream_info.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "distance/model/mixture_unpacking.h"
+#include "tessal/distance/model/mixture_unpacking.h"
 
 #include <cstring>
 
-#include "distance/model/variance_codes.h"
+#include "tessal/distance/model/variance_codes.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
-#include "distance/model/ac_mod_header.h"
-#include "platform/system.h"
+#include "tessal/distance/model/ac_mod_header.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 

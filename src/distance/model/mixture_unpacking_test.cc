@@ -1,12 +1,12 @@
-#include "distance/model/mixture_unpacking.h"
+#include "tessal/distance/model/mixture_unpacking.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <vector>
 
-#include "distance/model/variance_codes.h"
-#include "testing/seed.h"
+#include "tessal/distance/model/variance_codes.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "distance/model/speaker_profile.h"
+#include "tessal/distance/model/speaker_profile.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "distance/model/ac_mod_tables.h"
-#include "distance/utterance/confidence.h"
+#include "tessal/distance/model/ac_mod_tables.h"
+#include "tessal/distance/utterance/confidence.h"
 
 namespace tessal {
 namespace {

@@ -16,11 +16,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/model/ac_mod_header.h"
-#include "distance/utterance/frame_array.h"
-#include "distance/utterance/tag_result.h"
-#include "platform/block_stream.h"
-#include "platform/memory.h"
+#include "tessal/distance/model/ac_mod_header.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/distance/utterance/tag_result.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

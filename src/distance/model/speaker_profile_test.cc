@@ -1,4 +1,4 @@
-#include "distance/model/speaker_profile.h"
+#include "tessal/distance/model/speaker_profile.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 #include <random>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

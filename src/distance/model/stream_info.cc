@@ -1,6 +1,6 @@
-#include "distance/model/stream_info.h"
+#include "tessal/distance/model/stream_info.h"
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

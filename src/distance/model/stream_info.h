@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "platform/config.h"
-#include "platform/memory.h"
-#include "platform/ref.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/ref.h"
 
 namespace tessal {
 

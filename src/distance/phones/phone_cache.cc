@@ -1,4 +1,4 @@
-#include "distance/phones/phone_cache.h"
+#include "tessal/distance/phones/phone_cache.h"
 
 #include <algorithm>
 #include <cstring>

@@ -12,8 +12,8 @@
 #include <string_view>
 #include <vector>
 
-#include "distance/phones/transcription.h"
-#include "platform/memory.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

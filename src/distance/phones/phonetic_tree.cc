@@ -1,8 +1,8 @@
-#include "distance/phones/phonetic_tree.h"
+#include "tessal/distance/phones/phonetic_tree.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/transcription.h"
-#include "platform/memory.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

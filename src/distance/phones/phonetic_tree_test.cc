@@ -1,4 +1,4 @@
-#include "distance/phones/phonetic_tree.h"
+#include "tessal/distance/phones/phonetic_tree.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,8 +7,8 @@
 #include <memory>
 #include <random>
 
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,8 +1,8 @@
-#include "distance/phones/rewrite_rules.h"
+#include "tessal/distance/phones/rewrite_rules.h"
 
 #include <unordered_map>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

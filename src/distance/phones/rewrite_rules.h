@@ -20,7 +20,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

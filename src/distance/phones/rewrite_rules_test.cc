@@ -1,4 +1,4 @@
-#include "distance/phones/rewrite_rules.h"
+#include "tessal/distance/phones/rewrite_rules.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

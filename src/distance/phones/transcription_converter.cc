@@ -1,8 +1,8 @@
-#include "distance/phones/transcription_converter.h"
+#include "tessal/distance/phones/transcription_converter.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

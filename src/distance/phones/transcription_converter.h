@@ -19,12 +19,12 @@
 #include <unordered_map>
 #include <vector>
 
-#include "distance/phones/phone_cache.h"
-#include "distance/phones/phoneme_set.h"
-#include "distance/phones/rewrite_rules.h"
-#include "distance/phones/transcription.h"
-#include "distance/phones/transcription_normalizer.h"
-#include "platform/param_db.h"
+#include "tessal/distance/phones/phone_cache.h"
+#include "tessal/distance/phones/phoneme_set.h"
+#include "tessal/distance/phones/rewrite_rules.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/distance/phones/transcription_normalizer.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/phones/transcription_converter.h"
+#include "tessal/distance/phones/transcription_converter.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "distance/phones/transcription_normalizer.h"
+#include "tessal/distance/phones/transcription_normalizer.h"
 
 #include <algorithm>
 

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <unordered_set>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

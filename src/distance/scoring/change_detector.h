@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "distance/scoring/squared_distance.h"
+#include "tessal/distance/scoring/squared_distance.h"
 
 namespace tessal {
 

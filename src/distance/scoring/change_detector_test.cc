@@ -1,4 +1,4 @@
-#include "distance/scoring/change_detector.h"
+#include "tessal/distance/scoring/change_detector.h"
 
 #include <gtest/gtest.h>
 

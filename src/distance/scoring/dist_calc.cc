@@ -1,10 +1,10 @@
-#include "distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/dist_calc.h"
 
 #include <bit>
 #include <utility>
 
-#include "distance/model/speaker_profile.h"
-#include "platform/error.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

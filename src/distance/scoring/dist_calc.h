@@ -12,17 +12,17 @@
 #include <span>
 #include <vector>
 
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/change_detector.h"
-#include "distance/scoring/feature_mean.h"
-#include "distance/scoring/feature_rows.h"
-#include "distance/scoring/frame_window.h"
-#include "distance/scoring/group_history.h"
-#include "distance/scoring/score_source.h"
-#include "distance/scoring/selection_cache.h"
-#include "distance/utterance/frame_array.h"
-#include "platform/memory.h"
-#include "platform/param_db.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/change_detector.h"
+#include "tessal/distance/scoring/feature_mean.h"
+#include "tessal/distance/scoring/feature_rows.h"
+#include "tessal/distance/scoring/frame_window.h"
+#include "tessal/distance/scoring/group_history.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/distance/scoring/selection_cache.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

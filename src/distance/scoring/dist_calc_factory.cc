@@ -1,10 +1,10 @@
-#include "distance/scoring/dist_calc_factory.h"
+#include "tessal/distance/scoring/dist_calc_factory.h"
 
 #include <utility>
 
-#include "distance/scoring/dist_calc_gen6.h"
-#include "distance/scoring/dist_calc_mixtures.h"
-#include "distance/scoring/dist_calc_nn.h"
+#include "tessal/distance/scoring/dist_calc_gen6.h"
+#include "tessal/distance/scoring/dist_calc_mixtures.h"
+#include "tessal/distance/scoring/dist_calc_nn.h"
 
 namespace tessal {
 

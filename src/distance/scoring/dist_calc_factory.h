@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "distance/scoring/dist_calc.h"
-#include "distance/utterance/frame_array.h"
-#include "platform/memory.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "distance/scoring/dist_calc.h"
-#include "platform/error.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

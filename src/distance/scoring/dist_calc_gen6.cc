@@ -1,10 +1,10 @@
-#include "distance/scoring/dist_calc_gen6.h"
+#include "tessal/distance/scoring/dist_calc_gen6.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -20,9 +20,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/scoring/dist_calc.h"
-#include "distance/utterance/frame_array.h"
-#include "platform/neural_net.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/scoring/dist_calc_gen6.h"
+#include "tessal/distance/scoring/dist_calc_gen6.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,10 +8,10 @@
 #include <random>
 #include <thread>
 
-#include "authoring/model_builder.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "distance/scoring/dist_calc_mixtures.h"
+#include "tessal/distance/scoring/dist_calc_mixtures.h"
 
 #include <array>
 #include <type_traits>
 #include <utility>
 
-#include "distance/scoring/squared_distance.h"
-#include "platform/error.h"
+#include "tessal/distance/scoring/squared_distance.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -15,8 +15,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/scoring/dist_calc.h"
-#include "distance/scoring/mixture_score.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/mixture_score.h"
 
 namespace tessal {
 

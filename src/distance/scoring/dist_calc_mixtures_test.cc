@@ -1,4 +1,4 @@
-#include "distance/scoring/dist_calc_mixtures.h"
+#include "tessal/distance/scoring/dist_calc_mixtures.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +8,10 @@
 #include <set>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/scoring/dist_calc_proxy.h"
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "distance/scoring/dist_calc_nn.h"
+#include "tessal/distance/scoring/dist_calc_nn.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/error.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -15,9 +15,9 @@
 
 #include <cstdint>
 
-#include "distance/scoring/dist_calc.h"
-#include "distance/scoring/nn_kernel.h"
-#include "platform/system.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/nn_kernel.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "distance/scoring/dist_calc_proxy.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
 
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

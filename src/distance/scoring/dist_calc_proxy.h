@@ -7,12 +7,12 @@
 #include <cstdint>
 #include <span>
 
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/dist_calc.h"
-#include "distance/scoring/dist_calc_factory.h"
-#include "distance/utterance/frame_array.h"
-#include "platform/memory.h"
-#include "platform/param_db.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/dist_calc_factory.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "distance/scoring/dist_calc_proxy.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
 
 #include <gtest/gtest.h>
 
-#include "authoring/model_builder.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/dist_calc.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,12 +7,12 @@
 #include <thread>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/scoring/dist_calc_mixtures.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/score_windows.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/scoring/dist_calc_mixtures.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/score_windows.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

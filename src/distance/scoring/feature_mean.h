@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-#include "distance/scoring/mixture_score.h"
-#include "distance/scoring/squared_distance.h"
+#include "tessal/distance/scoring/mixture_score.h"
+#include "tessal/distance/scoring/squared_distance.h"
 
 namespace tessal {
 

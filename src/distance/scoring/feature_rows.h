@@ -7,7 +7,7 @@
 #include <cstring>
 #include <span>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/scoring/score_source.h"
+#include "tessal/distance/scoring/score_source.h"
 
 namespace tessal {
 

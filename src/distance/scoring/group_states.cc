@@ -2,7 +2,7 @@
 // group's is the best of its members.
 #include <algorithm>
 
-#include "distance/scoring/dist_calc.h"
+#include "tessal/distance/scoring/dist_calc.h"
 
 namespace tessal {
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "distance/model/ac_mod_header.h"
+#include "tessal/distance/model/ac_mod_header.h"
 
 namespace tessal {
 

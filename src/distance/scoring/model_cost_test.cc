@@ -4,12 +4,12 @@
 
 #include <functional>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ac_mod.h"
-#include "distance/model/ac_mod_sections.h"
-#include "distance/scoring/dist_calc_factory.h"
-#include "platform/bytes.h"
-#include "testing/allocation_counter.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/distance/scoring/dist_calc_factory.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/testing/allocation_counter.h"
 
 namespace tessal {
 namespace {

@@ -6,12 +6,12 @@
 #include <random>
 #include <vector>
 
-#include "authoring/model_builder.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/dist_calc_proxy.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "distance/scoring/nn_block.h"
+#include "tessal/distance/scoring/nn_block.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "platform/system.h"
-#include "platform/wrap.h"
+#include "tessal/platform/system.h"
+#include "tessal/platform/wrap.h"
 
 #if defined(__x86_64__)
 // GCC 12 reports the deliberately undefined values inside its own intrinsics.

@@ -1,10 +1,10 @@
-#include "distance/scoring/nn_kernel.h"
+#include "tessal/distance/scoring/nn_kernel.h"
 
 #include <algorithm>
 #include <memory>
 #include <utility>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

@@ -17,10 +17,10 @@
 #include <memory>
 #include <vector>
 
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/nn_block.h"
-#include "platform/memory.h"
-#include "platform/system.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/nn_block.h"
+#include "tessal/platform/memory.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "distance/scoring/nn_kernel.h"
+#include "tessal/distance/scoring/nn_kernel.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -14,7 +14,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

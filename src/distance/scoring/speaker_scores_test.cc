@@ -4,10 +4,10 @@
 #include <random>
 #include <thread>
 
-#include "authoring/model_builder.h"
-#include "distance/model/speaker_profile.h"
-#include "distance/scoring/dist_calc_factory.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/distance/scoring/dist_calc_factory.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "distance/scoring/squared_distance.h"
+#include "tessal/distance/scoring/squared_distance.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,12 +1,12 @@
-#include "distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/audio_type.h"
 
 #include <algorithm>
 #include <cstring>
 #include <numeric>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -15,9 +15,9 @@
 #include <string>
 #include <type_traits>
 
-#include "platform/block_stream.h"
-#include "platform/frame_timing.h"
-#include "platform/logger.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/frame_timing.h"
+#include "tessal/platform/logger.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/audio_type.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,8 +1,8 @@
-#include "distance/utterance/confidence.h"
+#include "tessal/distance/utterance/confidence.h"
 
 #include <algorithm>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

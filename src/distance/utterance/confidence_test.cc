@@ -1,4 +1,4 @@
-#include "distance/utterance/confidence.h"
+#include "tessal/distance/utterance/confidence.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

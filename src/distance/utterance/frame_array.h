@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/memory.h"
+#include "tessal/platform/memory.h"
 
 namespace tessal {
 

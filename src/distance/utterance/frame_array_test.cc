@@ -1,4 +1,4 @@
-#include "distance/utterance/frame_array.h"
+#include "tessal/distance/utterance/frame_array.h"
 
 #include <gtest/gtest.h>
 

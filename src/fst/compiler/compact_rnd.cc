@@ -1,11 +1,11 @@
-#include "fst/compiler/compact_rnd.h"
+#include "tessal/fst/compiler/compact_rnd.h"
 
 #include <deque>
 #include <utility>
 #include <vector>
 
-#include "fst/compiler/compiler.h"
-#include "fst/depth_first.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/fst/depth_first.h"
 
 namespace tessal::fst {
 namespace {

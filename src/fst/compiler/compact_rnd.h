@@ -1,8 +1,8 @@
 // The whole network of a grammar at once, for contexts that store it.
 #pragma once
 
-#include "fst/flat.h"
-#include "fst/grammar_services.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/grammar_services.h"
 
 namespace tessal::fst {
 

@@ -1,14 +1,14 @@
-#include "fst/compiler/compiler.h"
+#include "tessal/fst/compiler/compiler.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/compiler/network_size.h"
-#include "fst/stored.h"
-#include "fst/stored_reader.h"
-#include "platform/block_stream.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/compiler/network_size.h"
+#include "tessal/fst/stored.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

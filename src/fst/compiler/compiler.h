@@ -25,10 +25,10 @@
 #include <variant>
 #include <vector>
 
-#include "fst/compiler/grammar_record.h"
-#include "fst/compiler/pronunciation_tree.h"
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/compiler/grammar_record.h"
+#include "tessal/fst/compiler/pronunciation_tree.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

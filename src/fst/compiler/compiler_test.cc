@@ -1,4 +1,4 @@
-#include "fst/compiler/compiler.h"
+#include "tessal/fst/compiler/compiler.h"
 
 #include <gtest/gtest.h>
 
@@ -8,16 +8,16 @@
 #include <map>
 #include <set>
 
-#include "fst/compiler/compact_rnd.h"
-#include "fst/depth_first.h"
-#include "fst/views/inject.h"
-#include "fst/views/partial.h"
-#include "fst/views/scale_weights.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compiler/compact_rnd.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/views/inject.h"
+#include "tessal/fst/views/partial.h"
+#include "tessal/fst/views/scale_weights.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

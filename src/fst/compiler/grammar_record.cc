@@ -1,10 +1,10 @@
-#include "fst/compiler/grammar_record.h"
+#include "tessal/fst/compiler/grammar_record.h"
 
 #include <algorithm>
 #include <tuple>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

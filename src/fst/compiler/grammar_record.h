@@ -10,8 +10,8 @@
 #include <list>
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/grammar_services.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/grammar_services.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/compiler/network_size.h"
+#include "tessal/fst/compiler/network_size.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_set.hpp>
 #include <vector>
 
-#include "fst/compiler/pronunciation_tree.h"
-#include "fst/depth_first.h"
+#include "tessal/fst/compiler/pronunciation_tree.h"
+#include "tessal/fst/depth_first.h"
 
 namespace tessal::fst {
 namespace {

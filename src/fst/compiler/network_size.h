@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fst/compiler/grammar_record.h"
+#include "tessal/fst/compiler/grammar_record.h"
 
 namespace tessal::fst {
 

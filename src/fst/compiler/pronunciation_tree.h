@@ -16,7 +16,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fst/compiler/grammar_record.h"
+#include "tessal/fst/compiler/grammar_record.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/operators/context_expand.h"
+#include "tessal/fst/operators/context_expand.h"
 
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "fst/operators/label_unit.h"
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/operators/label_unit.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -30,9 +30,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "fst/arc_set.h"
-#include "fst/operators/right_contexts.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/operators/right_contexts.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

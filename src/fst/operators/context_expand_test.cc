@@ -1,4 +1,4 @@
-#include "fst/operators/context_expand.h"
+#include "tessal/fst/operators/context_expand.h"
 
 #include <gtest/gtest.h>
 
@@ -8,13 +8,13 @@
 #include <set>
 #include <sstream>
 
-#include "fst/compiler/compiler.h"
-#include "fst/depth_first.h"
-#include "fst/flat.h"
-#include "fst/stored_reader.h"
-#include "fst/toolkit/minimize.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

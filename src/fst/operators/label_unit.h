@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "distance/phones/context_units.h"
-#include "fst/arc.h"
+#include "tessal/distance/phones/context_units.h"
+#include "tessal/fst/arc.h"
 
 namespace tessal::fst {
 

@@ -1,7 +1,7 @@
-#include "fst/operators/right_contexts.h"
+#include "tessal/fst/operators/right_contexts.h"
 
-#include "fst/arc_set.h"
-#include "fst/operators/label_unit.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/operators/label_unit.h"
 
 namespace tessal::fst {
 

@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "distance/phones/context_units.h"
-#include "fst/fst.h"
-#include "fst/indexed_set.h"
+#include "tessal/distance/phones/context_units.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/operators/search_to_syntax.h"
+#include "tessal/fst/operators/search_to_syntax.h"
 
 #include <algorithm>
 #include <tuple>
 #include <utility>
 
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

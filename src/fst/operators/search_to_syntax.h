@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
-#include "fst/grammar_services.h"
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

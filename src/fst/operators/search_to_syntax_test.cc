@@ -1,15 +1,15 @@
-#include "fst/operators/search_to_syntax.h"
+#include "tessal/fst/operators/search_to_syntax.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <map>
 
-#include "fst/compiler/compiler.h"
-#include "fst/flat.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compiler/compiler.h"
+#include "tessal/fst/flat.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,9 +1,9 @@
-#include "fst/operators/unit_expand.h"
+#include "tessal/fst/operators/unit_expand.h"
 
 #include <utility>
 
-#include "fst/operators/label_unit.h"
-#include "fst/stored.h"
+#include "tessal/fst/operators/label_unit.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 namespace {

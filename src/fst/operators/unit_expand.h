@@ -19,9 +19,9 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/context_units.h"
-#include "fst/arc_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/distance/phones/context_units.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

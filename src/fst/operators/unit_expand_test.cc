@@ -1,4 +1,4 @@
-#include "fst/operators/unit_expand.h"
+#include "tessal/fst/operators/unit_expand.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <array>
 #include <set>
 
-#include "fst/depth_first.h"
-#include "fst/flat.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,4 +1,4 @@
-#include "fst/packed/arc_form.h"
+#include "tessal/fst/packed/arc_form.h"
 
 #include <algorithm>
 #include <span>

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "fst/packed/byte_code.h"
+#include "tessal/fst/packed/byte_code.h"
 
 namespace tessal::fst {
 

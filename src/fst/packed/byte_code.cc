@@ -1,4 +1,4 @@
-#include "fst/packed/byte_code.h"
+#include "tessal/fst/packed/byte_code.h"
 
 #include <algorithm>
 

@@ -10,8 +10,8 @@
 #include <cstdint>
 #include <span>
 
-#include "fst/packed/label_table.h"
-#include "fst/packed/packer.h"
+#include "tessal/fst/packed/label_table.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

@@ -7,7 +7,7 @@
 // can't be foreseen. So the ordinary ones are read without branches, by what a table says of their
 // first byte, and the few steps that lead to the next arc wait for nothing else. All fields of an
 // arc are computed at once, in one vector of four numbers.
-#include "fst/packed/byte_code_decoder.h"
+#include "tessal/fst/packed/byte_code_decoder.h"
 
 #include <algorithm>
 #include <array>
@@ -16,11 +16,11 @@
 #include <utility>
 #include <vector>
 
-#include "fst/packed/arc_form.h"
-#include "fst/packed/byte_code.h"
-#include "fst/packed/run_table.h"
-#include "platform/bytes.h"
-#include "platform/system.h"
+#include "tessal/fst/packed/arc_form.h"
+#include "tessal/fst/packed/byte_code.h"
+#include "tessal/fst/packed/run_table.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/system.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

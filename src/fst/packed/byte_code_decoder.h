@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "fst/packed/packer.h"
-#include "platform/system.h"
+#include "tessal/fst/packed/packer.h"
+#include "tessal/platform/system.h"
 
 namespace tessal::fst {
 

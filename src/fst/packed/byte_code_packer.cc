@@ -41,11 +41,11 @@
 //
 //   40                      the final state, at 0
 //   02 10 C8 00 10 01 00    the other one, at 1
-#include "fst/packed/byte_code_packer.h"
+#include "tessal/fst/packed/byte_code_packer.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

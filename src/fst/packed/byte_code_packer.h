@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "fst/packed/label_analysis.h"
-#include "fst/record_bytes.h"
+#include "tessal/fst/packed/label_analysis.h"
+#include "tessal/fst/record_bytes.h"
 
 namespace tessal::fst {
 

@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
-#include "fst/packed/byte_code_decoder.h"
-#include "fst/packed/byte_code_packer.h"
-#include "fst/packed/packed_fst.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/packed/byte_code_decoder.h"
+#include "tessal/fst/packed/byte_code_packer.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -23,12 +23,12 @@
 // to 40 and 64 to 104 from the block's first id on, and this data:
 //
 //   00 04 05 09   00 28 00 29   81   40 28 00 00   81
-#include "fst/packed/chain_copies.h"
+#include "tessal/fst/packed/chain_copies.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

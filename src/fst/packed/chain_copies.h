@@ -13,7 +13,7 @@
 #include <utility>
 #include <vector>
 
-#include "fst/packed/packer.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

@@ -1,9 +1,9 @@
-#include "fst/packed/chain_copies.h"
+#include "tessal/fst/packed/chain_copies.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/error.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,9 +1,9 @@
-#include "fst/packed/chains.h"
+#include "tessal/fst/packed/chains.h"
 
 #include <algorithm>
 #include <functional>
 
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal::fst {
 

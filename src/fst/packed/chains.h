@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "fst/packed/walk.h"
+#include "tessal/fst/packed/walk.h"
 
 namespace tessal::fst {
 

@@ -9,9 +9,9 @@
 //
 // A final state 0 with weight 0, and a state 2 with one arc to it, whose labels and weight are the
 // first in the table, are stored as the words 80000000 00000000, 00000001 00000000 00000000.
-#include "fst/packed/dummy.h"
+#include "tessal/fst/packed/dummy.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

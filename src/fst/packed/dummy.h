@@ -2,8 +2,8 @@
 // chosen by itself, and simple enough to see by eye what the writer has done.
 #pragma once
 
-#include "fst/packed/label_table.h"
-#include "fst/packed/packer.h"
+#include "tessal/fst/packed/label_table.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/packed/encodings.h"
+#include "tessal/fst/packed/encodings.h"
 
 #include <algorithm>
 
-#include "fst/packed/byte_code_decoder.h"
-#include "fst/packed/byte_code_packer.h"
-#include "fst/packed/dummy.h"
-#include "platform/error.h"
+#include "tessal/fst/packed/byte_code_decoder.h"
+#include "tessal/fst/packed/byte_code_packer.h"
+#include "tessal/fst/packed/dummy.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "fst/packed/packer.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

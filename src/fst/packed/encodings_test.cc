@@ -1,10 +1,10 @@
-#include "fst/packed/encodings.h"
+#include "tessal/fst/packed/encodings.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/flat.h"
-#include "fst/packed/walk.h"
-#include "platform/error.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/packed/walk.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

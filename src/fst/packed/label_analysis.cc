@@ -1,4 +1,4 @@
-#include "fst/packed/label_analysis.h"
+#include "tessal/fst/packed/label_analysis.h"
 
 #include <algorithm>
 #include <functional>

@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
-#include "fst/packed/byte_code.h"
-#include "fst/packed/run_table.h"
+#include "tessal/fst/packed/byte_code.h"
+#include "tessal/fst/packed/run_table.h"
 
 namespace tessal::fst {
 

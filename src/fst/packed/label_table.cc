@@ -1,7 +1,7 @@
-#include "fst/packed/label_table.h"
+#include "tessal/fst/packed/label_table.h"
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal::fst {
 namespace {

@@ -3,10 +3,10 @@
 
 #include <cstdint>
 
-#include "fst/indexed_set.h"
-#include "fst/record_bytes.h"
-#include "fst/stored.h"
-#include "platform/bytes.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/record_bytes.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::fst {
 

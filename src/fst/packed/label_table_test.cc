@@ -1,8 +1,8 @@
-#include "fst/packed/label_table.h"
+#include "tessal/fst/packed/label_table.h"
 
 #include <gtest/gtest.h>
 
-#include "testing/random_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

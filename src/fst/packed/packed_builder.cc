@@ -21,16 +21,16 @@
 //   "MSTA"  0
 //   "TBLS"  1  16 1 12  5 6 7
 //   "PARM"  4  1 2  3 2  2 2  7 1
-#include "fst/packed/packed_builder.h"
+#include "tessal/fst/packed/packed_builder.h"
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
 
-#include "fst/packed/encodings.h"
-#include "fst/packed/state_writer.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/packed/encodings.h"
+#include "tessal/fst/packed/state_writer.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

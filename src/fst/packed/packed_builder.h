@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "fst/packed/packer.h"
-#include "fst/stored.h"
+#include "tessal/fst/packed/packer.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/packed/packed_fst.h"
+#include "tessal/fst/packed/packed_fst.h"
 
 #include <algorithm>
 #include <array>
 
-#include "fst/packed/encodings.h"
-#include "fst/packed/packed_builder.h"
-#include "platform/bytes.h"
+#include "tessal/fst/packed/encodings.h"
+#include "tessal/fst/packed/packed_builder.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::fst {
 

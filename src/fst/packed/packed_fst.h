@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "fst/packed/chain_copies.h"
-#include "fst/packed/packer.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/packed/chain_copies.h"
+#include "tessal/fst/packed/packer.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

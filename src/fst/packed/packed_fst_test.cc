@@ -1,13 +1,13 @@
-#include "fst/packed/packed_fst.h"
+#include "tessal/fst/packed/packed_fst.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/packed/packed_builder.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/packed/packed_builder.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -14,9 +14,9 @@
 #include <utility>
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/stored.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/stored.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

@@ -7,10 +7,10 @@
 // The one run of the arcs (1, 2) and (3, 4), without weights, is stored in a table of type 6 as
 //
 //   04 00 00 00  0A 00 00 00   01 00 02 00 00 00   03 00 04 00 00 00
-#include "fst/packed/run_table.h"
+#include "tessal/fst/packed/run_table.h"
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal::fst {
 namespace {

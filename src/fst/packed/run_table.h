@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <span>
 
-#include "fst/packed/label_table.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/packed/label_table.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

@@ -1,8 +1,8 @@
-#include "fst/packed/state_writer.h"
+#include "tessal/fst/packed/state_writer.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "fst/packed/chain_copies.h"
-#include "fst/packed/chains.h"
-#include "fst/packed/packer.h"
+#include "tessal/fst/packed/chain_copies.h"
+#include "tessal/fst/packed/chains.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

@@ -1,8 +1,8 @@
-#include "fst/packed/walk.h"
+#include "tessal/fst/packed/walk.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/packed/packer.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/packed/packer.h"
 
 namespace tessal::fst {
 

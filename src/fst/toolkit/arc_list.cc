@@ -1,10 +1,10 @@
-#include "fst/toolkit/arc_list.h"
+#include "tessal/fst/toolkit/arc_list.h"
 
 #include <algorithm>
 #include <new>
 
-#include "fst/indexed_set.h"
-#include "platform/error.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

@@ -7,7 +7,7 @@
 #include <span>
 #include <utility>
 
-#include "fst/state.h"
+#include "tessal/fst/state.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/toolkit/bisimulation.h"
+#include "tessal/fst/toolkit/bisimulation.h"
 
 #include <algorithm>
 #include <numeric>
 #include <tuple>
 #include <utility>
 
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal::fst {
 namespace {

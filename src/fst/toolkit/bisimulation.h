@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,7 +1,7 @@
-#include "fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/compact.h"
 
-#include "fst/depth_first.h"
-#include "fst/state_table.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/state_table.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,7 +1,7 @@
 // A copy of an FST that takes as little room as it can and may be changed in place.
 #pragma once
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,12 +1,12 @@
-#include "fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
 
 #include <algorithm>
 #include <new>
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "fst/flat.h"
-#include "fst/toolkit/compact.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/toolkit/compact.h"
 
 namespace tessal::fst {
 

@@ -25,9 +25,9 @@
 #include <span>
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/stored_reader.h"
-#include "fst/toolkit/arc_list.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/toolkit/arc_list.h"
 
 namespace tessal::fst {
 

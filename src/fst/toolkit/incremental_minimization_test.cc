@@ -1,4 +1,4 @@
-#include "fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
 
 #include <gtest/gtest.h>
 
@@ -9,11 +9,11 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

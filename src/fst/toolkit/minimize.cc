@@ -1,10 +1,10 @@
-#include "fst/toolkit/minimize.h"
+#include "tessal/fst/toolkit/minimize.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "fst/toolkit/bisimulation.h"
-#include "fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/bisimulation.h"
+#include "tessal/fst/toolkit/compact.h"
 
 namespace tessal::fst {
 

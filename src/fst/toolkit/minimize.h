@@ -1,7 +1,7 @@
 // Making FSTs smaller without changing what they accept.
 #pragma once
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,4 +1,4 @@
-#include "fst/toolkit/normalize.h"
+#include "tessal/fst/toolkit/normalize.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/compact.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,7 +1,7 @@
 // The form in which stored formats take an FST.
 #pragma once
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

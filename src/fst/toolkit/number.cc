@@ -1,12 +1,12 @@
-#include "fst/toolkit/number.h"
+#include "tessal/fst/toolkit/number.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/toolkit/compact.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

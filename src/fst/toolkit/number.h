@@ -1,7 +1,7 @@
 // Numbering the paths of an FST, so that each has an id of its own.
 #pragma once
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

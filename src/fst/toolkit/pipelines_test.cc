@@ -6,16 +6,16 @@
 #include <string>
 #include <vector>
 
-#include "fst/compressed.h"
-#include "fst/field_syntax.h"
-#include "fst/stored_reader.h"
-#include "fst/toolkit/compact.h"
-#include "fst/toolkit/incremental_minimization.h"
-#include "fst/toolkit/minimize.h"
-#include "fst/toolkit/normalize.h"
-#include "fst/toolkit/number.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/compressed.h"
+#include "tessal/fst/field_syntax.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/incremental_minimization.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/fst/toolkit/number.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

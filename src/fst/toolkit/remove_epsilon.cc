@@ -4,15 +4,15 @@
 //   pull up  t has no other entrance, or no more than one arc: s gets copies of its arcs
 //
 // States are treated after those that their arcs lead to, so that one look at each will do.
-#include "fst/toolkit/remove_epsilon.h"
+#include "tessal/fst/toolkit/remove_epsilon.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/toolkit/compact.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/toolkit/compact.h"
 
 namespace tessal::fst {
 namespace {

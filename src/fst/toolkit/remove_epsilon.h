@@ -1,7 +1,7 @@
 // Doing without epsilon arcs where that costs nothing.
 #pragma once
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,12 +1,12 @@
-#include "fst/toolkit/repeat_symbol.h"
+#include "tessal/fst/toolkit/repeat_symbol.h"
 
 #include <algorithm>
 #include <map>
 #include <utility>
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/grammar_services.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/grammar_services.h"
 
 namespace tessal::fst {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -4,16 +4,16 @@
 #include <map>
 #include <vector>
 
-#include "fst/depth_first.h"
-#include "fst/toolkit/compact.h"
-#include "fst/toolkit/minimize.h"
-#include "fst/toolkit/normalize.h"
-#include "fst/toolkit/number.h"
-#include "fst/toolkit/remove_epsilon.h"
-#include "fst/toolkit/repeat_symbol.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/fst/toolkit/number.h"
+#include "tessal/fst/toolkit/remove_epsilon.h"
+#include "tessal/fst/toolkit/repeat_symbol.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,9 +1,9 @@
-#include "fst/views/add_final_states.h"
+#include "tessal/fst/views/add_final_states.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

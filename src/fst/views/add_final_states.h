@@ -6,8 +6,8 @@
 
 #include <vector>
 
-#include "fst/arc_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

@@ -1,9 +1,9 @@
-#include "fst/views/add_final_states.h"
+#include "tessal/fst/views/add_final_states.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/flat.h"
-#include "testing/compare_fst.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/compare_fst.h"
 
 namespace tessal::fst {
 namespace {

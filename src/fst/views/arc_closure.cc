@@ -1,11 +1,11 @@
-#include "fst/views/arc_closure.h"
+#include "tessal/fst/views/arc_closure.h"
 
 #include <optional>
 #include <utility>
 #include <vector>
 
-#include "fst/indexed_set.h"
-#include "fst/stored.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 namespace {

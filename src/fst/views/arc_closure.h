@@ -4,8 +4,8 @@
 // grammar. Where weights have to be right, the engine takes FSTSearchToSyntax3.
 #pragma once
 
-#include "fst/grammar_services.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

@@ -1,10 +1,10 @@
-#include "fst/views/arc_closure.h"
+#include "tessal/fst/views/arc_closure.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,10 +1,10 @@
-#include "fst/views/branch_penalty.h"
+#include "tessal/fst/views/branch_penalty.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 namespace {

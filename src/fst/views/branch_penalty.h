@@ -1,7 +1,7 @@
 // Makes words cost more where there are many to choose from.
 #pragma once
 
-#include "fst/views/rewrite_operator.h"
+#include "tessal/fst/views/rewrite_operator.h"
 
 namespace tessal::fst {
 

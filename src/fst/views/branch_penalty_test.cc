@@ -1,10 +1,10 @@
-#include "fst/views/branch_penalty.h"
+#include "tessal/fst/views/branch_penalty.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 namespace {

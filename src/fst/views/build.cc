@@ -1,10 +1,10 @@
-#include "fst/views/build.h"
+#include "tessal/fst/views/build.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -5,8 +5,8 @@
 #include <variant>
 #include <vector>
 
-#include "fst/arc_set.h"
-#include "fst/flat.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,4 +1,4 @@
-#include "fst/views/build.h"
+#include "tessal/fst/views/build.h"
 
 #include <gtest/gtest.h>
 
@@ -6,13 +6,13 @@
 #include <cstdint>
 #include <new>
 
-#include "fst/depth_first.h"
-#include "fst/stored_reader.h"
-#include "fst/views/compact2.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/views/compact2.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

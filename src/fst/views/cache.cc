@@ -1,9 +1,9 @@
-#include "fst/views/cache.h"
+#include "tessal/fst/views/cache.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

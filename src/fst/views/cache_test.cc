@@ -1,14 +1,14 @@
-#include "fst/views/cache.h"
+#include "tessal/fst/views/cache.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "fst/views/inject.h"
-#include "fst/views/partial.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/views/inject.h"
+#include "tessal/fst/views/partial.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,7 +1,7 @@
-#include "fst/views/compact2.h"
+#include "tessal/fst/views/compact2.h"
 
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 

@@ -1,11 +1,11 @@
-#include "fst/views/inject.h"
+#include "tessal/fst/views/inject.h"
 
 #include <algorithm>
 #include <memory>
 #include <utility>
 
-#include "fst/stored.h"
-#include "platform/error.h"
+#include "tessal/fst/stored.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

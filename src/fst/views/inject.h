@@ -6,8 +6,8 @@
 #include <map>
 #include <vector>
 
-#include "fst/unary_operator.h"
-#include "fst/views/member_states.h"
+#include "tessal/fst/unary_operator.h"
+#include "tessal/fst/views/member_states.h"
 
 namespace tessal::fst {
 

@@ -1,15 +1,15 @@
-#include "fst/views/inject.h"
+#include "tessal/fst/views/inject.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <optional>
 
-#include "fst/views/join_tags.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/views/join_tags.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

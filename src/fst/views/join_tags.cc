@@ -1,14 +1,14 @@
-#include "fst/views/join_tags.h"
+#include "tessal/fst/views/join_tags.h"
 
 #include <algorithm>
 #include <map>
 #include <tuple>
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "fst/stored.h"
-#include "fst/views/member_states.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/stored.h"
+#include "tessal/fst/views/member_states.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 namespace {

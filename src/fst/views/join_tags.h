@@ -20,8 +20,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

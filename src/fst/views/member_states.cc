@@ -1,9 +1,9 @@
-#include "fst/views/member_states.h"
+#include "tessal/fst/views/member_states.h"
 
 #include <algorithm>
 
-#include "fst/depth_first.h"
-#include "platform/error.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/platform/error.h"
 
 namespace tessal::fst {
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

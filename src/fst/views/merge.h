@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "fst/fst.h"
-#include "fst/views/member_states.h"
+#include "tessal/fst/fst.h"
+#include "tessal/fst/views/member_states.h"
 
 namespace tessal::fst {
 

@@ -1,13 +1,13 @@
-#include "fst/views/merge.h"
+#include "tessal/fst/views/merge.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "fst/flat.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/flat.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,12 +1,12 @@
-#include "fst/views/partial.h"
+#include "tessal/fst/views/partial.h"
 
 #include <algorithm>
 #include <memory>
 #include <tuple>
 #include <utility>
 
-#include "fst/depth_first.h"
-#include "fst/stored.h"
+#include "tessal/fst/depth_first.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -4,9 +4,9 @@
 #include <functional>
 #include <span>
 
-#include "fst/arc_set.h"
-#include "fst/indexed_set.h"
-#include "fst/unary_operator.h"
+#include "tessal/fst/arc_set.h"
+#include "tessal/fst/indexed_set.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

@@ -1,10 +1,10 @@
-#include "fst/views/patched.h"
+#include "tessal/fst/views/patched.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
-#include "fst/stored_reader.h"
+#include "tessal/fst/stored.h"
+#include "tessal/fst/stored_reader.h"
 
 namespace tessal::fst {
 

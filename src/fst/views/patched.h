@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "fst/unary_operator.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

@@ -1,12 +1,12 @@
-#include "fst/views/patched.h"
+#include "tessal/fst/views/patched.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/views/build.h"
-#include "platform/error.h"
-#include "testing/compare_fst.h"
-#include "testing/fst_probes.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/views/build.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

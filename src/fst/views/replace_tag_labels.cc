@@ -1,9 +1,9 @@
-#include "fst/views/replace_tag_labels.h"
+#include "tessal/fst/views/replace_tag_labels.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "fst/grammar_services.h"
-#include "fst/views/rewrite_operator.h"
+#include "tessal/fst/grammar_services.h"
+#include "tessal/fst/views/rewrite_operator.h"
 
 namespace tessal::fst {
 

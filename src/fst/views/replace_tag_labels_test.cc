@@ -1,8 +1,8 @@
-#include "fst/views/replace_tag_labels.h"
+#include "tessal/fst/views/replace_tag_labels.h"
 
 #include <gtest/gtest.h>
 
-#include "fst/flat.h"
+#include "tessal/fst/flat.h"
 
 namespace tessal::fst {
 namespace {

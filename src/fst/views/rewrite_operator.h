@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "fst/unary_operator.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal::fst {
 

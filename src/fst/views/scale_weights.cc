@@ -1,10 +1,10 @@
-#include "fst/views/scale_weights.h"
+#include "tessal/fst/views/scale_weights.h"
 
 #include <algorithm>
 #include <limits>
 #include <utility>
 
-#include "fst/stored.h"
+#include "tessal/fst/stored.h"
 
 namespace tessal::fst {
 

@@ -1,7 +1,7 @@
 // Makes all weights of an FST count more or less.
 #pragma once
 
-#include "fst/views/rewrite_operator.h"
+#include "tessal/fst/views/rewrite_operator.h"
 
 namespace tessal::fst {
 

@@ -1,12 +1,12 @@
-#include "fst/views/scale_weights.h"
+#include "tessal/fst/views/scale_weights.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 
-#include "fst/stored_reader.h"
-#include "testing/compare_fst.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/testing/compare_fst.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal::fst {
 namespace {

@@ -1,10 +1,10 @@
-#include "fxnet/graph/back_end_graph.h"
+#include "tessal/fxnet/graph/back_end_graph.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -16,18 +16,18 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/back_end_wiring.h"
-#include "fxnet/graph/fx_config_data.h"
-#include "fxnet/modules/fx_byte_streams.h"
-#include "fxnet/modules/fx_concat.h"
-#include "fxnet/modules/fx_deltas.h"
-#include "fxnet/modules/fx_demux.h"
-#include "fxnet/modules/fx_linear_transform.h"
-#include "fxnet/modules/fx_mean_var_normaliser.h"
-#include "fxnet/modules/fx_neural_net.h"
-#include "fxnet/modules/fx_posterior_offset_transform.h"
-#include "fxnet/modules/fx_selector.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/back_end_wiring.h"
+#include "tessal/fxnet/graph/fx_config_data.h"
+#include "tessal/fxnet/modules/fx_byte_streams.h"
+#include "tessal/fxnet/modules/fx_concat.h"
+#include "tessal/fxnet/modules/fx_deltas.h"
+#include "tessal/fxnet/modules/fx_demux.h"
+#include "tessal/fxnet/modules/fx_linear_transform.h"
+#include "tessal/fxnet/modules/fx_mean_var_normaliser.h"
+#include "tessal/fxnet/modules/fx_neural_net.h"
+#include "tessal/fxnet/modules/fx_posterior_offset_transform.h"
+#include "tessal/fxnet/modules/fx_selector.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/graph/back_end_graph.h"
+#include "tessal/fxnet/graph/back_end_graph.h"
 
 #include <gtest/gtest.h>
 
@@ -8,13 +8,13 @@
 #include <string>
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
-#include "fxnet/graph/front_end_graph.h"
-#include "platform/error.h"
-#include "testing/model_sections.h"
-#include "testing/seed.h"
-#include "testing/speech_features.h"
-#include "testing/test_sound.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fxnet/graph/front_end_graph.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/model_sections.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/speech_features.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -1,7 +1,7 @@
 // How the modules of the back end are joined; see back_end_graph.h.
 #pragma once
 
-#include "fxnet/graph/fx_wiring.h"
+#include "tessal/fxnet/graph/fx_wiring.h"
 
 namespace tessal::back_end {
 

@@ -1,4 +1,4 @@
-#include "fxnet/graph/frame_queue.h"
+#include "tessal/fxnet/graph/frame_queue.h"
 
 #include <algorithm>
 #include <cstring>

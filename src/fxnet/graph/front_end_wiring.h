@@ -1,7 +1,7 @@
 // How the modules of the front end are joined; see front_end_graph.h.
 #pragma once
 
-#include "fxnet/graph/fx_wiring.h"
+#include "tessal/fxnet/graph/fx_wiring.h"
 
 namespace tessal::front_end {
 

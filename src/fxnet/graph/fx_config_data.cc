@@ -1,6 +1,6 @@
-#include "fxnet/graph/fx_config_data.h"
+#include "tessal/fxnet/graph/fx_config_data.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

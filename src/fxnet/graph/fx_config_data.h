@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "distance/frontend/config_sections.h"
-#include "fxnet/graph/fx_rate.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/fx_module.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -17,8 +17,8 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/frame_queue.h"
-#include "fxnet/graph/fx_rate.h"
+#include "tessal/fxnet/graph/frame_queue.h"
+#include "tessal/fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

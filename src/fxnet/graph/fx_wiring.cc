@@ -1,8 +1,8 @@
-#include "fxnet/graph/fx_wiring.h"
+#include "tessal/fxnet/graph/fx_wiring.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

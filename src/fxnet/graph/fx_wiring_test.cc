@@ -1,4 +1,4 @@
-#include "fxnet/graph/fx_wiring.h"
+#include "tessal/fxnet/graph/fx_wiring.h"
 
 #include <gtest/gtest.h>
 
@@ -6,11 +6,11 @@
 #include <random>
 #include <set>
 
-#include "fxnet/graph/back_end_wiring.h"
-#include "fxnet/graph/front_end_wiring.h"
-#include "fxnet/modules/fx_concat.h"
-#include "platform/error.h"
-#include "testing/seed.h"
+#include "tessal/fxnet/graph/back_end_wiring.h"
+#include "tessal/fxnet/graph/front_end_wiring.h"
+#include "tessal/fxnet/modules/fx_concat.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

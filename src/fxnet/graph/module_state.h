@@ -10,7 +10,7 @@
 
 #include <cstdint>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/band_layout.h"
+#include "tessal/fxnet/modules/band_layout.h"
 
 #include <algorithm>
 #include <array>

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_rate.h"
+#include "tessal/fxnet/graph/fx_rate.h"
 
 namespace tessal {
 

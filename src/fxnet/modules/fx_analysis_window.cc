@@ -1,11 +1,11 @@
-#include "fxnet/modules/fx_analysis_window.h"
+#include "tessal/fxnet/modules/fx_analysis_window.h"
 
 #include <algorithm>
 
-#include "fxnet/modules/real_transform.h"
-#include "platform/error.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/fxnet/modules/real_transform.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

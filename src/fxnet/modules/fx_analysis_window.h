@@ -12,9 +12,9 @@
 
 #include <cstdint>
 
-#include "distance/frontend/config_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/sliding_window.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/sliding_window.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "fxnet/modules/fx_analysis_window.h"
+#include "tessal/fxnet/modules/fx_analysis_window.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

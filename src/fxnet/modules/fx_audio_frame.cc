@@ -1,13 +1,13 @@
-#include "fxnet/modules/fx_audio_frame.h"
+#include "tessal/fxnet/modules/fx_audio_frame.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <utility>
 
-#include "fxnet/modules/equal_samples.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/fxnet/modules/equal_samples.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/graph/module_state.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/module_state.h"
 
 namespace tessal {
 

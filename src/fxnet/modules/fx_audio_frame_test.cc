@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_audio_frame.h"
+#include "tessal/fxnet/modules/fx_audio_frame.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <numbers>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/test_sound.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_byte_streams.h"
+#include "tessal/fxnet/modules/fx_byte_streams.h"
 
 namespace tessal {
 

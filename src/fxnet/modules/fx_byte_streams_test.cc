@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_byte_streams.h"
+#include "tessal/fxnet/modules/fx_byte_streams.h"
 
 #include <gtest/gtest.h>
 
@@ -8,15 +8,15 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/modules/fx_concat.h"
-#include "fxnet/modules/fx_decimator.h"
-#include "fxnet/modules/fx_demux.h"
-#include "fxnet/modules/fx_feature_quantiser.h"
-#include "fxnet/modules/fx_running_median.h"
-#include "fxnet/modules/fx_selector.h"
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/fxnet/modules/fx_concat.h"
+#include "tessal/fxnet/modules/fx_decimator.h"
+#include "tessal/fxnet/modules/fx_demux.h"
+#include "tessal/fxnet/modules/fx_feature_quantiser.h"
+#include "tessal/fxnet/modules/fx_running_median.h"
+#include "tessal/fxnet/modules/fx_selector.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "fxnet/modules/fx_cepstrum.h"
+#include "tessal/fxnet/modules/fx_cepstrum.h"
 
 #include <cmath>
 #include <numbers>
 #include <vector>
 
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/fx_matrix.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/fx_matrix.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_cepstrum.h"
+#include "tessal/fxnet/modules/fx_cepstrum.h"
 
 #include <gtest/gtest.h>
 
@@ -8,8 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "fxnet/modules/fx_codebook_match.h"
+#include "tessal/fxnet/modules/fx_codebook_match.h"
 
 #include <algorithm>
 #include <limits>
 #include <utility>
 
-#include "fxnet/modules/band_layout.h"
-#include "platform/error.h"
+#include "tessal/fxnet/modules/band_layout.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

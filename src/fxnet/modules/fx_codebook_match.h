@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/config_sections.h"
-#include "fxnet/graph/fx_module.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
 
 namespace tessal {
 

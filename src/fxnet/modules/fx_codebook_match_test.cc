@@ -1,14 +1,14 @@
-#include "fxnet/modules/fx_codebook_match.h"
+#include "tessal/fxnet/modules/fx_codebook_match.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_concat.h"
+#include "tessal/fxnet/modules/fx_concat.h"
 
 #include <algorithm>
 

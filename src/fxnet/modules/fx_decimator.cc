@@ -1,8 +1,8 @@
-#include "fxnet/modules/fx_decimator.h"
+#include "tessal/fxnet/modules/fx_decimator.h"
 
 #include <algorithm>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

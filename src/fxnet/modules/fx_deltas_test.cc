@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_deltas.h"
+#include "tessal/fxnet/modules/fx_deltas.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,8 +1,8 @@
-#include "fxnet/modules/fx_demux.h"
+#include "tessal/fxnet/modules/fx_demux.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

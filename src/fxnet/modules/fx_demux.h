@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/fx_module.h"
 
 namespace tessal {
 

@@ -21,11 +21,11 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/graph/module_state.h"
-#include "fxnet/modules/fx_voicing.h"
-#include "fxnet/modules/spectral_entropy.h"
-#include "fxnet/modules/speech_detection.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/module_state.h"
+#include "tessal/fxnet/modules/fx_voicing.h"
+#include "tessal/fxnet/modules/spectral_entropy.h"
+#include "tessal/fxnet/modules/speech_detection.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_endpointer.h"
+#include "tessal/fxnet/modules/fx_endpointer.h"
 
 #include <gtest/gtest.h>
 
@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

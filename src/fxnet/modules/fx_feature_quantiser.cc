@@ -1,9 +1,9 @@
-#include "fxnet/modules/fx_feature_quantiser.h"
+#include "tessal/fxnet/modules/fx_feature_quantiser.h"
 
 #include <algorithm>
 #include <iterator>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

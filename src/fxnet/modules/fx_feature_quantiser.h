@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/fx_module.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "fxnet/modules/fx_filterbank.h"
+#include "tessal/fxnet/modules/fx_filterbank.h"
 
 #include <algorithm>
 #include <array>
 #include <limits>
 
-#include "platform/fx_math.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/platform/fx_math.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

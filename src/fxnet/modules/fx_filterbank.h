@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/band_layout.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/band_layout.h"
 
 namespace tessal {
 

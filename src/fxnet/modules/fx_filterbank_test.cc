@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_filterbank.h"
+#include "tessal/fxnet/modules/fx_filterbank.h"
 
 #include <gtest/gtest.h>
 
@@ -7,12 +7,12 @@
 #include <numbers>
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
-#include "fxnet/modules/fx_analysis_window.h"
-#include "fxnet/modules/fx_spectrum.h"
-#include "testing/module_harness.h"
-#include "testing/plain_bands.h"
-#include "testing/test_sound.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fxnet/modules/fx_analysis_window.h"
+#include "tessal/fxnet/modules/fx_spectrum.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/plain_bands.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "fxnet/modules/fx_level_tracker.h"
+#include "tessal/fxnet/modules/fx_level_tracker.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

@@ -13,8 +13,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/graph/module_state.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/module_state.h"
 
 namespace tessal {
 

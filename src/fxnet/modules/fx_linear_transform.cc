@@ -1,9 +1,9 @@
-#include "fxnet/modules/fx_linear_transform.h"
+#include "tessal/fxnet/modules/fx_linear_transform.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/fx_matrix.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/fx_matrix.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_matrix.h"
+#include "tessal/fxnet/modules/fx_matrix.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/system.h"
+#include "tessal/platform/system.h"
 
 namespace tessal {
 

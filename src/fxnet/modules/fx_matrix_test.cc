@@ -1,10 +1,10 @@
-#include "fxnet/modules/fx_matrix.h"
+#include "tessal/fxnet/modules/fx_matrix.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

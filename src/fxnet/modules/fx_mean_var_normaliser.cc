@@ -1,10 +1,10 @@
-#include "fxnet/modules/fx_mean_var_normaliser.h"
+#include "tessal/fxnet/modules/fx_mean_var_normaliser.h"
 
 #include <algorithm>
 #include <bit>
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

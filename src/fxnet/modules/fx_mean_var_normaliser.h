@@ -10,10 +10,10 @@
 #include <optional>
 #include <vector>
 
-#include "distance/frontend/config_sections.h"
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/graph/module_state.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/module_state.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "fxnet/modules/fx_network_detector.h"
+#include "tessal/fxnet/modules/fx_network_detector.h"
 
 #include <algorithm>
 
-#include "fxnet/modules/fx_feature_quantiser.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fxnet/modules/fx_feature_quantiser.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

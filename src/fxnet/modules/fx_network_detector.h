@@ -18,11 +18,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/config_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/sliding_window.h"
-#include "fxnet/modules/speech_detection.h"
-#include "platform/neural_net.h"
+#include "tessal/distance/frontend/config_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/sliding_window.h"
+#include "tessal/fxnet/modules/speech_detection.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal {
 

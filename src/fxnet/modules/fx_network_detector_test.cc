@@ -1,12 +1,12 @@
-#include "fxnet/modules/fx_network_detector.h"
+#include "tessal/fxnet/modules/fx_network_detector.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/module_harness.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
 
 namespace tessal {
 namespace {

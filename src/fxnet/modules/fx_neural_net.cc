@@ -1,13 +1,13 @@
-#include "fxnet/modules/fx_neural_net.h"
+#include "tessal/fxnet/modules/fx_neural_net.h"
 
 #include <algorithm>
 #include <cstring>
 #include <numeric>
 #include <utility>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

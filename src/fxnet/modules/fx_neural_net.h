@@ -9,10 +9,10 @@
 #include <optional>
 #include <vector>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/speech_detection.h"
-#include "platform/neural_net.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/speech_detection.h"
+#include "tessal/platform/neural_net.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_noise_estimator.h"
+#include "tessal/fxnet/modules/fx_noise_estimator.h"
 
 #include <algorithm>
 #include <array>
@@ -7,11 +7,11 @@
 #include <limits>
 #include <tuple>
 
-#include "fxnet/modules/fx_audio_frame.h"
-#include "platform/error.h"
-#include "platform/fx_math.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/fxnet/modules/fx_audio_frame.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/fx_math.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

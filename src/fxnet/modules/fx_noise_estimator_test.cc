@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_noise_estimator.h"
+#include "tessal/fxnet/modules/fx_noise_estimator.h"
 
 #include <gtest/gtest.h>
 
@@ -7,15 +7,15 @@
 #include <random>
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
-#include "fxnet/modules/fx_analysis_window.h"
-#include "fxnet/modules/fx_audio_frame.h"
-#include "fxnet/modules/fx_filterbank.h"
-#include "fxnet/modules/fx_spectrum.h"
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
-#include "testing/test_sound.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fxnet/modules/fx_analysis_window.h"
+#include "tessal/fxnet/modules/fx_audio_frame.h"
+#include "tessal/fxnet/modules/fx_filterbank.h"
+#include "tessal/fxnet/modules/fx_spectrum.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
+#include "tessal/testing/test_sound.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "fxnet/modules/fx_pitch_candidates.h"
+#include "tessal/fxnet/modules/fx_pitch_candidates.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
-#include "platform/vector_clones.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/vector_clones.h"
 
 namespace tessal {
 namespace {

@@ -8,9 +8,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/pitch_lattice.h"
-#include "fxnet/modules/sliding_window.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/pitch_lattice.h"
+#include "tessal/fxnet/modules/sliding_window.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_pitch_contour.h"
+#include "tessal/fxnet/modules/fx_pitch_contour.h"
 
 #include <algorithm>
 #include <cstdlib>

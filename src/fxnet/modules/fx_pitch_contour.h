@@ -9,9 +9,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/pitch_lattice.h"
-#include "fxnet/modules/speech_detection.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/pitch_lattice.h"
+#include "tessal/fxnet/modules/speech_detection.h"
 
 namespace tessal {
 

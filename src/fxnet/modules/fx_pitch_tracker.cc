@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_pitch_tracker.h"
+#include "tessal/fxnet/modules/fx_pitch_tracker.h"
 
 #include <algorithm>
 #include <limits>

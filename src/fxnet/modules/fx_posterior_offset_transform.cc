@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_posterior_offset_transform.h"
+#include "tessal/fxnet/modules/fx_posterior_offset_transform.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,7 +6,7 @@
 #include <limits>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

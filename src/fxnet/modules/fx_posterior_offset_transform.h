@@ -9,9 +9,9 @@
 #include <span>
 #include <vector>
 
-#include "distance/frontend/fxnn_sections.h"
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/modules/speech_detection.h"
+#include "tessal/distance/frontend/fxnn_sections.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/modules/speech_detection.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_posterior_offset_transform.h"
+#include "tessal/fxnet/modules/fx_posterior_offset_transform.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 #include <random>
 #include <vector>
 
-#include "authoring/front_end_builder.h"
-#include "platform/error.h"
-#include "testing/model_sections.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/authoring/front_end_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/model_sections.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,8 +1,8 @@
-#include "fxnet/modules/fx_relative_pitch.h"
+#include "tessal/fxnet/modules/fx_relative_pitch.h"
 
 #include <algorithm>
 
-#include "fxnet/modules/fx_pitch_contour.h"
+#include "tessal/fxnet/modules/fx_pitch_contour.h"
 
 namespace tessal {
 namespace {

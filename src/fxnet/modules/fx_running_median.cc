@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_running_median.h"
+#include "tessal/fxnet/modules/fx_running_median.h"
 
 #include <algorithm>
 

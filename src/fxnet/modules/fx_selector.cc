@@ -1,9 +1,9 @@
-#include "fxnet/modules/fx_selector.h"
+#include "tessal/fxnet/modules/fx_selector.h"
 
 #include <algorithm>
 #include <bit>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,13 +1,13 @@
-#include "fxnet/modules/fx_spectrum.h"
+#include "tessal/fxnet/modules/fx_spectrum.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
 
-#include "platform/fx_math.h"
-#include "platform/system.h"
-#include "platform/vector_clones.h"
-#include "platform/wrap.h"
+#include "tessal/platform/fx_math.h"
+#include "tessal/platform/system.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

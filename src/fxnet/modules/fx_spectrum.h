@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
-#include "fxnet/graph/module_state.h"
-#include "fxnet/modules/real_transform.h"
+#include "tessal/fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/module_state.h"
+#include "tessal/fxnet/modules/real_transform.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "fxnet/modules/fx_stream_sync.h"
+#include "tessal/fxnet/modules/fx_stream_sync.h"
 
 #include <algorithm>
 
-#include "fxnet/modules/band_layout.h"
-#include "fxnet/modules/fx_feature_quantiser.h"
+#include "tessal/fxnet/modules/band_layout.h"
+#include "tessal/fxnet/modules/fx_feature_quantiser.h"
 
 namespace tessal {
 

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "fxnet/graph/fx_module.h"
+#include "tessal/fxnet/graph/fx_module.h"
 
 namespace tessal {
 

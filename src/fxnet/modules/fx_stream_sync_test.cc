@@ -1,11 +1,11 @@
-#include "fxnet/modules/fx_stream_sync.h"
+#include "tessal/fxnet/modules/fx_stream_sync.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <vector>
 
-#include "testing/module_harness.h"
+#include "tessal/testing/module_harness.h"
 
 namespace tessal {
 namespace {

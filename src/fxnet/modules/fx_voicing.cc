@@ -1,12 +1,12 @@
-#include "fxnet/modules/fx_voicing.h"
+#include "tessal/fxnet/modules/fx_voicing.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdlib>
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

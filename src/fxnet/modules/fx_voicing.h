@@ -9,10 +9,10 @@
 #include <cstdint>
 #include <span>
 
-#include "fxnet/graph/fx_rate.h"
-#include "fxnet/modules/half_band_decimator.h"
-#include "fxnet/modules/last_three.h"
-#include "fxnet/modules/sliding_window.h"
+#include "tessal/fxnet/graph/fx_rate.h"
+#include "tessal/fxnet/modules/half_band_decimator.h"
+#include "tessal/fxnet/modules/last_three.h"
+#include "tessal/fxnet/modules/sliding_window.h"
 
 namespace tessal {
 

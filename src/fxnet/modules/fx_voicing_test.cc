@@ -1,4 +1,4 @@
-#include "fxnet/modules/fx_voicing.h"
+#include "tessal/fxnet/modules/fx_voicing.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

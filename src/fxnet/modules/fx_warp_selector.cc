@@ -1,12 +1,12 @@
-#include "fxnet/modules/fx_warp_selector.h"
+#include "tessal/fxnet/modules/fx_warp_selector.h"
 
 #include <algorithm>
 #include <bit>
 #include <limits>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

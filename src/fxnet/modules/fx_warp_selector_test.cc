@@ -1,13 +1,13 @@
-#include "fxnet/modules/fx_warp_selector.h"
+#include "tessal/fxnet/modules/fx_warp_selector.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "authoring/fx_config_builder.h"
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/module_harness.h"
+#include "tessal/authoring/fx_config_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/module_harness.h"
 
 namespace tessal {
 namespace {

@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "fxnet/graph/fx_rate.h"
-#include "platform/fx_math.h"
+#include "tessal/fxnet/graph/fx_rate.h"
+#include "tessal/platform/fx_math.h"
 
 namespace tessal {
 

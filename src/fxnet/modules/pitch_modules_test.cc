@@ -8,13 +8,13 @@
 #include <random>
 #include <vector>
 
-#include "fxnet/modules/fx_pitch_candidates.h"
-#include "fxnet/modules/fx_pitch_contour.h"
-#include "fxnet/modules/fx_pitch_tracker.h"
-#include "fxnet/modules/fx_relative_pitch.h"
-#include "platform/error.h"
-#include "testing/module_harness.h"
-#include "testing/seed.h"
+#include "tessal/fxnet/modules/fx_pitch_candidates.h"
+#include "tessal/fxnet/modules/fx_pitch_contour.h"
+#include "tessal/fxnet/modules/fx_pitch_tracker.h"
+#include "tessal/fxnet/modules/fx_relative_pitch.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

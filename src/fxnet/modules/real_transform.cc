@@ -1,4 +1,4 @@
-#include "fxnet/modules/real_transform.h"
+#include "tessal/fxnet/modules/real_transform.h"
 
 #include <algorithm>
 #include <array>
@@ -6,8 +6,8 @@
 #include <initializer_list>
 #include <numbers>
 
-#include "platform/system.h"
-#include "platform/wrap.h"
+#include "tessal/platform/system.h"
+#include "tessal/platform/wrap.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

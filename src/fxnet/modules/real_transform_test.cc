@@ -1,11 +1,11 @@
-#include "fxnet/modules/real_transform.h"
+#include "tessal/fxnet/modules/real_transform.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "platform/system.h"
-#include "testing/seed.h"
+#include "tessal/platform/system.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

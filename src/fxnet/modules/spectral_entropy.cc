@@ -1,9 +1,9 @@
-#include "fxnet/modules/spectral_entropy.h"
+#include "tessal/fxnet/modules/spectral_entropy.h"
 
 #include <algorithm>
 
-#include "platform/fx_math.h"
-#include "platform/wrap.h"
+#include "tessal/platform/fx_math.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

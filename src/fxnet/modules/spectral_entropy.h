@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fxnet/modules/last_three.h"
+#include "tessal/fxnet/modules/last_three.h"
 
 namespace tessal {
 

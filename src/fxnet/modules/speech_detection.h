@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 

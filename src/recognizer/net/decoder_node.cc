@@ -1,11 +1,11 @@
-#include "recognizer/net/decoder_node.h"
+#include "tessal/recognizer/net/decoder_node.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "result/n_best_result.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/n_best_result.h"
 
 namespace tessal {
 namespace {

@@ -5,11 +5,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/scoring/score_source.h"
-#include "distance/utterance/audio_type.h"
-#include "distance/utterance/frame_array.h"
-#include "recognizer/net/search_node.h"
-#include "search/search_services.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/distance/utterance/audio_type.h"
+#include "tessal/distance/utterance/frame_array.h"
+#include "tessal/recognizer/net/search_node.h"
+#include "tessal/search/search_services.h"
 
 namespace tessal {
 

@@ -5,8 +5,8 @@
 #include <variant>
 #include <vector>
 
-#include "context/ctx.h"
-#include "result/result.h"
+#include "tessal/context/ctx.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "recognizer/net/plugin_node.h"
+#include "tessal/recognizer/net/plugin_node.h"
 
 namespace tessal {
 

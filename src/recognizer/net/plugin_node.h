@@ -1,8 +1,8 @@
 // A search that a recogniser of the host does.
 #pragma once
 
-#include "recognizer/net/search_nodes.h"
-#include "search/plugin_context.h"
+#include "tessal/recognizer/net/search_nodes.h"
+#include "tessal/search/plugin_context.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "recognizer/net/search_net.h"
+#include "tessal/recognizer/net/search_net.h"
 
 #include <utility>
 
-#include "recognizer/net/plugin_node.h"
+#include "tessal/recognizer/net/plugin_node.h"
 
 namespace tessal {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "recognizer/net/search_nodes.h"
+#include "tessal/recognizer/net/search_nodes.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "recognizer/net/search_node.h"
+#include "tessal/recognizer/net/search_node.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/first_failure.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "recognizer/net/node_events.h"
+#include "tessal/recognizer/net/node_events.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "recognizer/net/search_nodes.h"
+#include "tessal/recognizer/net/search_nodes.h"
 
 #include <algorithm>
 
-#include "context/fst_context.h"
-#include "distance/model/speaker_profile.h"
-#include "platform/error.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/distance/model/speaker_profile.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

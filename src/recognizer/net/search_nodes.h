@@ -8,7 +8,7 @@
 
 #include <memory>
 
-#include "recognizer/net/decoder_node.h"
+#include "tessal/recognizer/net/decoder_node.h"
 
 namespace tessal {
 

@@ -1,15 +1,15 @@
-#include "recognizer/net/search_nodes.h"
+#include "tessal/recognizer/net/search_nodes.h"
 
 #include <gtest/gtest.h>
 
 #include <memory_resource>
 #include <vector>
 
-#include "context/fst_ctx_params.h"
-#include "recognizer/net/search_net.h"
-#include "testing/ctx_double.h"
-#include "testing/matrix_scores.h"
-#include "testing/scripted_searches.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/recognizer/net/search_net.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

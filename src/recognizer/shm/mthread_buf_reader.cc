@@ -1,13 +1,13 @@
-#include "recognizer/shm/mthread_buf_reader.h"
+#include "tessal/recognizer/shm/mthread_buf_reader.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-#include "fxnet/modules/fx_endpointer.h"
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "platform/timing_events.h"
+#include "tessal/fxnet/modules/fx_endpointer.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/platform/timing_events.h"
 
 namespace tessal {
 namespace {

@@ -15,12 +15,12 @@
 #include <optional>
 #include <vector>
 
-#include "audio/chain.h"
-#include "audio/consumer_slot.h"
-#include "platform/config.h"
-#include "platform/logger.h"
-#include "recognizer/frame_ring.h"
-#include "recognizer/shm/shared_block_reader.h"
+#include "tessal/audio/chain.h"
+#include "tessal/audio/consumer_slot.h"
+#include "tessal/platform/config.h"
+#include "tessal/platform/logger.h"
+#include "tessal/recognizer/frame_ring.h"
+#include "tessal/recognizer/shm/shared_block_reader.h"
 
 namespace tessal {
 

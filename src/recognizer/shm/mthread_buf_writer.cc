@@ -1,10 +1,10 @@
-#include "recognizer/shm/mthread_buf_writer.h"
+#include "tessal/recognizer/shm/mthread_buf_writer.h"
 
 #include <cstring>
 #include <thread>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

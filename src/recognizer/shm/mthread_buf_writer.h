@@ -6,9 +6,9 @@
 
 #include <cstdint>
 
-#include "audio/chain.h"
-#include "platform/config.h"
-#include "recognizer/shm/shared_block.h"
+#include "tessal/audio/chain.h"
+#include "tessal/platform/config.h"
+#include "tessal/recognizer/shm/shared_block.h"
 
 namespace tessal {
 

@@ -21,7 +21,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "recognizer/shm/shared_block_reader.h"
+#include "tessal/recognizer/shm/shared_block_reader.h"
 
 #include <cstring>
 #include <iterator>
 #include <span>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "audio/chain.h"
-#include "recognizer/shm/shared_block.h"
+#include "tessal/audio/chain.h"
+#include "tessal/recognizer/shm/shared_block.h"
 
 namespace tessal {
 

@@ -1,5 +1,5 @@
 // Writer and reader together: in one thread, in two, and with what other machines write.
-#include "recognizer/shm/shared_block.h"
+#include "tessal/recognizer/shm/shared_block.h"
 
 #include <gtest/gtest.h>
 
@@ -14,13 +14,13 @@
 #include <string>
 #include <thread>
 
-#include "authoring/chain_recorder.h"
-#include "platform/error.h"
-#include "recognizer/shm/mthread_buf_reader.h"
-#include "recognizer/shm/mthread_buf_writer.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/authoring/chain_recorder.h"
+#include "tessal/platform/error.h"
+#include "tessal/recognizer/shm/mthread_buf_reader.h"
+#include "tessal/recognizer/shm/mthread_buf_writer.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

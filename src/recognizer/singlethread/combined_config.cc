@@ -1,9 +1,9 @@
-#include "recognizer/singlethread/combined_config.h"
+#include "tessal/recognizer/singlethread/combined_config.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
 
 namespace tessal {
 

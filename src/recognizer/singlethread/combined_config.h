@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/config.h"
+#include "tessal/platform/config.h"
 
 namespace tessal {
 

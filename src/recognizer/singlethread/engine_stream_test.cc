@@ -6,13 +6,13 @@
 #include <string>
 #include <vector>
 
-#include "context/fst_ctx_params.h"
-#include "platform/block_stream.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "search/search_factory.h"
-#include "testing/event_names.h"
-#include "testing/phrase_task.h"
-#include "testing/result_recorder.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/event_names.h"
+#include "tessal/testing/phrase_task.h"
+#include "tessal/testing/result_recorder.h"
 
 namespace tessal {
 namespace {

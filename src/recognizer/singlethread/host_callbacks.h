@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "context/ctx.h"
+#include "tessal/context/ctx.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "recognizer/singlethread/single_thread_rec.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "result/user_word_result.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/result/user_word_result.h"
 
 namespace tessal {
 

@@ -26,18 +26,18 @@
 #include <optional>
 #include <vector>
 
-#include "audio/frontend/fx.h"
-#include "audio/recorded_audio.h"
-#include "audio/source/audio_source.h"
-#include "audio/splitter.h"
-#include "recognizer/gate_rec.h"
-#include "recognizer/rec_plus_backend_fx.h"
-#include "recognizer/record_playback_tap.h"
-#include "recognizer/shm/mthread_buf_reader.h"
-#include "recognizer/shm/mthread_buf_writer.h"
-#include "recognizer/singlethread/combined_config.h"
-#include "recognizer/singlethread/host_callbacks.h"
-#include "result/result_consumer_slot.h"
+#include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/recorded_audio.h"
+#include "tessal/audio/source/audio_source.h"
+#include "tessal/audio/splitter.h"
+#include "tessal/recognizer/gate_rec.h"
+#include "tessal/recognizer/rec_plus_backend_fx.h"
+#include "tessal/recognizer/record_playback_tap.h"
+#include "tessal/recognizer/shm/mthread_buf_reader.h"
+#include "tessal/recognizer/shm/mthread_buf_writer.h"
+#include "tessal/recognizer/singlethread/combined_config.h"
+#include "tessal/recognizer/singlethread/host_callbacks.h"
+#include "tessal/result/result_consumer_slot.h"
 
 namespace tessal {
 

@@ -1,21 +1,21 @@
-#include "recognizer/singlethread/single_thread_rec.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
 
 #include <gtest/gtest.h>
 
 #include <boost/json/parse.hpp>
 
-#include "audio/time_logger.h"
-#include "authoring/in_parallel.h"
-#include "context/fst_ctx_params.h"
-#include "context/list/list_context.h"
-#include "platform/error.h"
-#include "search/search_factory.h"
-#include "testing/allocation_counter.h"
-#include "testing/ctx_double.h"
-#include "testing/phrase_task.h"
-#include "testing/plugin_double.h"
-#include "testing/result_recorder.h"
-#include "testing/scripted_searches.h"
+#include "tessal/audio/time_logger.h"
+#include "tessal/authoring/in_parallel.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/phrase_task.h"
+#include "tessal/testing/plugin_double.h"
+#include "tessal/testing/result_recorder.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

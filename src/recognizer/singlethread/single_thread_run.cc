@@ -9,9 +9,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "recognizer/singlethread/single_thread_rec.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
 
 namespace tessal {
 

@@ -8,14 +8,14 @@
 #include <string_view>
 #include <vector>
 
-#include "authoring/word_list_builder.h"
-#include "context/layered_fst_context.h"
-#include "context/layers/wake_up_words.h"
-#include "recognizer/singlethread/single_thread_rec.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/voices.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/layers/wake_up_words.h"
+#include "tessal/recognizer/singlethread/single_thread_rec.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/voices.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

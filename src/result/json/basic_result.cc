@@ -1,4 +1,4 @@
-#include "result/json/basic_result.h"
+#include "tessal/result/json/basic_result.h"
 
 namespace tessal {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "result/json/json_result.h"
-#include "result/json/result_builder.h"
+#include "tessal/result/json/json_result.h"
+#include "tessal/result/json/result_builder.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "result/json/basic_result.h"
+#include "tessal/result/json/basic_result.h"
 
 #include <gtest/gtest.h>
 
-#include "testing/line_log.h"
+#include "tessal/testing/line_log.h"
 
 namespace tessal {
 namespace {

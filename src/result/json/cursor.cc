@@ -1,4 +1,4 @@
-#include "result/json/cursor.h"
+#include "tessal/result/json/cursor.h"
 
 #include <algorithm>
 

@@ -21,8 +21,8 @@
 #include <variant>
 #include <vector>
 
-#include "platform/error.h"
-#include "result/json/tree.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/json/tree.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "result/json/cursor.h"
+#include "tessal/result/json/cursor.h"
 
 #include <gtest/gtest.h>
 
-#include "result/json/push_parser.h"
-#include "result/json/writer.h"
+#include "tessal/result/json/push_parser.h"
+#include "tessal/result/json/writer.h"
 
 namespace tessal {
 namespace {

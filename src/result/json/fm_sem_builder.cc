@@ -1,4 +1,4 @@
-#include "result/json/fm_sem_builder.h"
+#include "tessal/result/json/fm_sem_builder.h"
 
 #include <memory_resource>
 #include <set>
@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "result/fm_sem_json.h"
-#include "result/fm_sem_result.h"
+#include "tessal/result/fm_sem_json.h"
+#include "tessal/result/fm_sem_result.h"
 
 namespace tessal {
 namespace {

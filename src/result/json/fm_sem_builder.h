@@ -1,7 +1,7 @@
 // Reads the JSON form of what was said to a table (fm_sem_result.h).
 #pragma once
 
-#include "result/json/result_builder.h"
+#include "tessal/result/json/result_builder.h"
 
 namespace tessal {
 

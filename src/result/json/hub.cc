@@ -1,4 +1,4 @@
-#include "result/json/hub.h"
+#include "tessal/result/json/hub.h"
 
 namespace tessal {
 

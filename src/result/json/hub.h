@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "result/json/basic_result.h"
-#include "result/result_consumer_slot.h"
+#include "tessal/result/json/basic_result.h"
+#include "tessal/result/result_consumer_slot.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "result/json/hub.h"
+#include "tessal/result/json/hub.h"
 
 #include <gtest/gtest.h>
 
-#include "result/json/n_best_builder.h"
-#include "result/n_best_result.h"
-#include "testing/line_log.h"
+#include "tessal/result/json/n_best_builder.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/testing/line_log.h"
 
 namespace tessal {
 namespace {

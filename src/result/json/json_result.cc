@@ -1,6 +1,6 @@
-#include "result/json/json_result.h"
+#include "tessal/result/json/json_result.h"
 
-#include "result/json/writer.h"
+#include "tessal/result/json/writer.h"
 
 namespace tessal {
 

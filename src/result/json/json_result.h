@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "result/json/cursor.h"
-#include "result/json/push_parser.h"
-#include "result/result.h"
+#include "tessal/result/json/cursor.h"
+#include "tessal/result/json/push_parser.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "result/json/n_best_builder.h"
+#include "tessal/result/json/n_best_builder.h"
 
 #include <algorithm>
 #include <iterator>
 #include <vector>
 
-#include "result/n_best_json.h"
+#include "tessal/result/n_best_json.h"
 
 namespace tessal {
 namespace {

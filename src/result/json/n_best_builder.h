@@ -1,7 +1,7 @@
 // Reads the JSON form of n-best results (n_best_json.h).
 #pragma once
 
-#include "result/json/result_builder.h"
+#include "tessal/result/json/result_builder.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "result/json/n_best_builder.h"
+#include "tessal/result/json/n_best_builder.h"
 
 #include <gtest/gtest.h>
 
-#include "result/n_best_result.h"
-#include "result/time_mapper.h"
-#include "testing/line_log.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/time_mapper.h"
+#include "tessal/testing/line_log.h"
 
 namespace tessal {
 namespace {

@@ -8,9 +8,9 @@
 #include <iterator>
 #include <string_view>
 
-#include "context/ctx_user_id.h"
-#include "result/json/push_parser.h"
-#include "result/json/tree.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/result/json/push_parser.h"
+#include "tessal/result/json/tree.h"
 
 namespace tessal {
 

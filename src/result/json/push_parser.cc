@@ -1,11 +1,11 @@
-#include "result/json/push_parser.h"
+#include "tessal/result/json/push_parser.h"
 
 #include <boost/json/basic_parser_impl.hpp>
 #include <limits>
 #include <string>
 #include <vector>
 
-#include "result/json/cursor.h"
+#include "tessal/result/json/cursor.h"
 
 namespace tessal {
 namespace {
@@ -24,7 +24,7 @@ class Events {
   static constexpr std::size_t max_key_size = max_object_size;
   static constexpr std::size_t max_string_size = max_object_size;
 
-  using Code = boost::json::error_code;
+  using Code = boost::system::error_code;
   using Text = boost::json::string_view;
 
   explicit Events(JSONHandler& handler) : handler_(handler) {}
@@ -104,7 +104,7 @@ void ParseJSON(std::string_view text, JSONHandler& handler) {
   boost::json::basic_parser<Events> parser(options, handler);
   do {
     parser.reset();
-    boost::json::error_code error;
+    boost::system::error_code error;
     text.remove_prefix(parser.write_some(false, text.data(), text.size(), error));
     if (error) return handler.OnToken({.kind = Kind::Error});
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));

@@ -1,4 +1,4 @@
-#include "result/json/result_builder.h"
+#include "tessal/result/json/result_builder.h"
 
 #include <string>
 

@@ -4,9 +4,9 @@
 #include <optional>
 #include <string_view>
 
-#include "platform/logger.h"
-#include "result/json/push_parser.h"
-#include "result/result.h"
+#include "tessal/platform/logger.h"
+#include "tessal/result/json/push_parser.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

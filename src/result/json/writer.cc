@@ -1,9 +1,9 @@
-#include "result/json/writer.h"
+#include "tessal/result/json/writer.h"
 
 #include <algorithm>
 #include <boost/json/serialize.hpp>
 
-#include "platform/utf8.h"
+#include "tessal/platform/utf8.h"
 
 namespace tessal {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "result/json/push_parser.h"
+#include "tessal/result/json/push_parser.h"
 
 namespace tessal {
 

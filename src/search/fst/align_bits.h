@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/phonetic_tree.h"
+#include "tessal/distance/phones/phonetic_tree.h"
 
 namespace tessal {
 

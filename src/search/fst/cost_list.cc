@@ -1,6 +1,6 @@
-#include "search/fst/cost_list.h"
+#include "tessal/search/fst/cost_list.h"
 
-#include "platform/vector_clones.h"
+#include "tessal/platform/vector_clones.h"
 
 namespace tessal {
 

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <span>
 
-#include "search/fst/cost_bins.h"
+#include "tessal/search/fst/cost_bins.h"
 
 namespace tessal {
 

@@ -13,7 +13,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "search/fst/lattice.h"
+#include "tessal/search/fst/lattice.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/fst/falling_set.h"
+#include "tessal/search/fst/falling_set.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <random>
 #include <set>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "search/fst/fst_decoder.h"
+#include "tessal/search/fst/fst_decoder.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "search/fst/hash_space.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/fst/hash_space.h"
 
 namespace tessal {
 namespace {

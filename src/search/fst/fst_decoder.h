@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "search/decoder_base.h"
-#include "search/fst/search_space.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/fst/search_space.h"
 
 namespace tessal {
 

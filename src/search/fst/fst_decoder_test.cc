@@ -1,4 +1,4 @@
-#include "search/fst/fst_decoder.h"
+#include "tessal/search/fst/fst_decoder.h"
 
 #include <gtest/gtest.h>
 
@@ -12,27 +12,27 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "context/fst_context.h"
-#include "context/layered_fst_context.h"
-#include "context/layers/fields.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/rules.h"
-#include "context/layers/wake_up_words.h"
-#include "context/list/list_context.h"
-#include "distance/utterance/tag_result.h"
-#include "result/lattice_result.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/decoder_setup.h"
-#include "testing/full_grammar.h"
-#include "testing/hear.h"
-#include "testing/matrix_scores.h"
-#include "testing/neighbour_model.h"
-#include "testing/phrases.h"
-#include "testing/seed.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/layers/fields.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/context/layers/wake_up_words.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/distance/utterance/tag_result.h"
+#include "tessal/result/lattice_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/phrases.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

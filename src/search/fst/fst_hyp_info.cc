@@ -1,4 +1,4 @@
-#include "search/fst/fst_hyp_info.h"
+#include "tessal/search/fst/fst_hyp_info.h"
 
 #include <algorithm>
 #include <optional>
@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "context/fst_context.h"
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "result/n_best_result.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/result/n_best_result.h"
 
 namespace tessal {
 namespace {

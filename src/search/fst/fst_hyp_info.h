@@ -2,8 +2,8 @@
 // name of the rule.
 #pragma once
 
-#include "context/ctx.h"
-#include "result/hypothesis.h"
+#include "tessal/context/ctx.h"
+#include "tessal/result/hypothesis.h"
 
 namespace tessal {
 

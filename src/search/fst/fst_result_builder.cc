@@ -1,4 +1,4 @@
-#include "search/fst/fst_result_builder.h"
+#include "tessal/search/fst/fst_result_builder.h"
 
 #include <algorithm>
 #include <numeric>
@@ -8,15 +8,15 @@
 #include <utility>
 #include <vector>
 
-#include "context/fst_context.h"
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "platform/error.h"
-#include "result/lattice_result.h"
-#include "result/n_best_result.h"
-#include "result/tag_pairs.h"
-#include "search/fst/fst_decoder.h"
-#include "search/fst/lattice_fst.h"
-#include "search/fst/lattice_paths.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/lattice_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/tag_pairs.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/fst/lattice_fst.h"
+#include "tessal/search/fst/lattice_paths.h"
 
 namespace tessal {
 namespace {

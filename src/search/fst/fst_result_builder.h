@@ -1,7 +1,7 @@
 // Reads sentences out of a finished search of an FST grammar.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,16 +1,16 @@
-#include "search/fst/fst_second_pass.h"
+#include "tessal/search/fst/fst_second_pass.h"
 
 #include <algorithm>
 #include <memory>
 
-#include "context/simple_fst_context.h"
-#include "fst/operators/context_expand.h"
-#include "fst/toolkit/compact.h"
-#include "fst/toolkit/normalize.h"
-#include "fst/toolkit/remove_epsilon.h"
-#include "fst/views/scale_weights.h"
-#include "search/fst/fst_decoder.h"
-#include "search/fst/lattice_fst.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/fst/operators/context_expand.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/fst/toolkit/remove_epsilon.h"
+#include "tessal/fst/views/scale_weights.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/fst/lattice_fst.h"
 
 namespace tessal {
 namespace {

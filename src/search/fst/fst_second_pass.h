@@ -2,7 +2,7 @@
 // phones into account.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "search/fst/hash_space.h"
+#include "tessal/search/fst/hash_space.h"
 
 #include <algorithm>
 #include <optional>
 #include <utility>
 
-#include "platform/error.h"
-#include "search/fst/entered_states.h"
-#include "search/fst/give_back.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/fst/entered_states.h"
+#include "tessal/search/fst/give_back.h"
 
 namespace tessal {
 namespace {

@@ -12,9 +12,9 @@
 #include <span>
 #include <vector>
 
-#include "search/fst/align_bits.h"
-#include "search/fst/cost_bins.h"
-#include "search/fst/search_space.h"
+#include "tessal/search/fst/align_bits.h"
+#include "tessal/search/fst/cost_bins.h"
+#include "tessal/search/fst/search_space.h"
 
 namespace tessal {
 

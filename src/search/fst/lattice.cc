@@ -1,4 +1,4 @@
-#include "search/fst/lattice.h"
+#include "tessal/search/fst/lattice.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,7 +6,7 @@
 #include <ranges>
 #include <utility>
 
-#include "platform/select.h"
+#include "tessal/platform/select.h"
 
 namespace tessal {
 namespace {

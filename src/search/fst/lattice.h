@@ -25,11 +25,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/phones/phonetic_tree.h"
-#include "fst/arc.h"
-#include "platform/select.h"
-#include "search/fst/falling_set.h"
-#include "search/fst/record_list.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/fst/arc.h"
+#include "tessal/platform/select.h"
+#include "tessal/search/fst/falling_set.h"
+#include "tessal/search/fst/record_list.h"
 
 namespace tessal {
 

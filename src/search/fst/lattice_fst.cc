@@ -1,5 +1,5 @@
 // A search may end in several states. In the FST they are joined by one more, with epsilon arcs.
-#include "search/fst/lattice_fst.h"
+#include "tessal/search/fst/lattice_fst.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>

@@ -4,11 +4,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/flat.h"
-#include "result/lattice_result.h"
-#include "search/fst/lattice.h"
-#include "search/fst/lattice_paths.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/flat.h"
+#include "tessal/result/lattice_result.h"
+#include "tessal/search/fst/lattice.h"
+#include "tessal/search/fst/lattice_paths.h"
 
 namespace tessal {
 

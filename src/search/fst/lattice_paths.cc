@@ -5,7 +5,7 @@
 //
 // Thousands of words may end at one state, and few sentences are wanted: of the arcs into a state,
 // the next one is looked at only when the one before it has had its turn.
-#include "search/fst/lattice_paths.h"
+#include "tessal/search/fst/lattice_paths.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -17,7 +17,7 @@
 #include <span>
 #include <utility>
 
-#include "fst/views/join_tags.h"
+#include "tessal/fst/views/join_tags.h"
 
 namespace tessal {
 namespace {

@@ -5,7 +5,7 @@
 #include <limits>
 #include <vector>
 
-#include "search/fst/lattice.h"
+#include "tessal/search/fst/lattice.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/fst/lattice_paths.h"
+#include "tessal/search/fst/lattice_paths.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <map>
 #include <random>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "search/fst/path_limit.h"
+#include "tessal/search/fst/path_limit.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "search/fst/cost_bins.h"
-#include "testing/seed.h"
+#include "tessal/search/fst/cost_bins.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,15 +1,15 @@
-#include "search/fst/search_space.h"
+#include "tessal/search/fst/search_space.h"
 
 #include <algorithm>
 #include <new>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/select.h"
-#include "platform/vector_clones.h"
-#include "search/fst/cost_list.h"
-#include "search/fst/entered_states.h"
-#include "search/fst/give_back.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/select.h"
+#include "tessal/platform/vector_clones.h"
+#include "tessal/search/fst/cost_list.h"
+#include "tessal/search/fst/entered_states.h"
+#include "tessal/search/fst/give_back.h"
 
 namespace tessal {
 namespace {

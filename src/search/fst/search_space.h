@@ -24,15 +24,15 @@
 #include <memory>
 #include <vector>
 
-#include "context/ctx.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/scoring/score_source.h"
-#include "platform/block_pool.h"
-#include "search/frame_scores.h"
-#include "search/fst/lattice.h"
-#include "search/fst/path_limit.h"
-#include "search/fst/record_list.h"
-#include "search/fst/slot_mover.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/platform/block_pool.h"
+#include "tessal/search/frame_scores.h"
+#include "tessal/search/fst/lattice.h"
+#include "tessal/search/fst/path_limit.h"
+#include "tessal/search/fst/record_list.h"
+#include "tessal/search/fst/slot_mover.h"
 
 namespace tessal {
 

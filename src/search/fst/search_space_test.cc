@@ -1,5 +1,5 @@
 // The searches against an exact one, on random networks.
-#include "search/fst/search_space.h"
+#include "tessal/search/fst/search_space.h"
 
 #include <gtest/gtest.h>
 
@@ -7,13 +7,13 @@
 #include <random>
 #include <string>
 
-#include "search/fst/cost_list.h"
-#include "search/fst/hash_space.h"
-#include "search/fst/lattice_paths.h"
-#include "testing/allocation_counter.h"
-#include "testing/matrix_scores.h"
-#include "testing/reference_search.h"
-#include "testing/seed.h"
+#include "tessal/search/fst/cost_list.h"
+#include "tessal/search/fst/hash_space.h"
+#include "tessal/search/fst/lattice_paths.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/reference_search.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

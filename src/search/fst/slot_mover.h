@@ -11,7 +11,7 @@
 #include <cstring>
 #include <limits>
 
-#include "search/frame_scores.h"
+#include "tessal/search/frame_scores.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "search/fuzzy/candidate_confidence.h"
+#include "tessal/search/fuzzy/candidate_confidence.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "distance/utterance/confidence.h"
-#include "tablectx/search/heard_words.h"
+#include "tessal/distance/utterance/confidence.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 namespace tessal {
 namespace {

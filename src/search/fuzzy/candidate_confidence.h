@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 namespace tessal {
 

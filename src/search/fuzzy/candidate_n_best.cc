@@ -1,12 +1,12 @@
-#include "search/fuzzy/candidate_n_best.h"
+#include "tessal/search/fuzzy/candidate_n_best.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <span>
 #include <utility>
 
-#include "search/fuzzy/candidate_confidence.h"
-#include "tablectx/search/heard_words.h"
+#include "tessal/search/fuzzy/candidate_confidence.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 namespace tessal {
 namespace {

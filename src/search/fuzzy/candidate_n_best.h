@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "result/n_best_result.h"
-#include "search/fuzzy/candidate_names.h"
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/fuzzy/candidate_names.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 namespace tessal {
 

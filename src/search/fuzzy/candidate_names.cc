@@ -1,9 +1,9 @@
-#include "search/fuzzy/candidate_names.h"
+#include "tessal/search/fuzzy/candidate_names.h"
 
 #include <string_view>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "platform/error.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "context/ctx.h"
-#include "tablectx/search/fuzzy_records.h"
-#include "tablectx/table_ctx.h"
+#include "tessal/context/ctx.h"
+#include "tessal/tablectx/search/fuzzy_records.h"
+#include "tessal/tablectx/table_ctx.h"
 
 namespace tessal {
 

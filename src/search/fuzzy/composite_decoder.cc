@@ -1,4 +1,4 @@
-#include "search/fuzzy/composite_decoder.h"
+#include "tessal/search/fuzzy/composite_decoder.h"
 
 #include <algorithm>
 #include <numeric>

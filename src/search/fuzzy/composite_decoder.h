@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "search/fuzzy/composite_decoder.h"
+#include "tessal/search/fuzzy/composite_decoder.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <utility>
 
-#include "search/fuzzy/part_results.h"
-#include "testing/ctx_double.h"
-#include "testing/scripted_searches.h"
+#include "tessal/search/fuzzy/part_results.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
 namespace {

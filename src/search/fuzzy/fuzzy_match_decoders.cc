@@ -1,12 +1,12 @@
-#include "search/fuzzy/fuzzy_match_decoders.h"
+#include "tessal/search/fuzzy/fuzzy_match_decoders.h"
 
 #include <utility>
 
-#include "platform/error.h"
-#include "search/decoder_base.h"
-#include "search/fst/fst_decoder.h"
-#include "search/search_factory.h"
-#include "tablectx/fuzzy_match_host_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/tablectx/fuzzy_match_host_context.h"
 
 namespace tessal {
 namespace {

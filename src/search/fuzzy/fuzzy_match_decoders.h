@@ -1,7 +1,7 @@
 // The first search of tables: it hears the words with which rows are found later.
 #pragma once
 
-#include "search/fuzzy/composite_decoder.h"
+#include "tessal/search/fuzzy/composite_decoder.h"
 
 namespace tessal {
 

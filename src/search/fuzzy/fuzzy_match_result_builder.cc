@@ -1,12 +1,12 @@
-#include "search/fuzzy/fuzzy_match_result_builder.h"
+#include "tessal/search/fuzzy/fuzzy_match_result_builder.h"
 
 #include <vector>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "search/fst/fst_hyp_info.h"
-#include "search/fuzzy/part_results.h"
-#include "search/search_factory.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/fst/fst_hyp_info.h"
+#include "tessal/search/fuzzy/part_results.h"
+#include "tessal/search/search_factory.h"
 
 namespace tessal {
 namespace {

@@ -2,7 +2,7 @@
 // result by itself where no second search is wanted.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

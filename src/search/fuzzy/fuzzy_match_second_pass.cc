@@ -1,16 +1,16 @@
-#include "search/fuzzy/fuzzy_match_second_pass.h"
+#include "tessal/search/fuzzy/fuzzy_match_second_pass.h"
 
 #include <algorithm>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "search/decoder_base.h"
-#include "search/fst/fst_result_builder.h"
-#include "search/fuzzy/fuzzy_match_decoders.h"
-#include "search/fuzzy/part_results.h"
-#include "tablectx/fuzzy_search_context.h"
-#include "tablectx/search/fst_first_pass.h"
-#include "tablectx/table_ctx.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/fst/fst_result_builder.h"
+#include "tessal/search/fuzzy/fuzzy_match_decoders.h"
+#include "tessal/search/fuzzy/part_results.h"
+#include "tessal/tablectx/fuzzy_search_context.h"
+#include "tessal/tablectx/search/fst_first_pass.h"
+#include "tessal/tablectx/table_ctx.h"
 
 namespace tessal {
 namespace {

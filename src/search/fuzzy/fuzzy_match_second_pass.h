@@ -2,7 +2,7 @@
 // searched in the second pass.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "search/decoder.h"
-#include "search/fuzzy/fuzzy_search_result_builder.h"
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/search/decoder.h"
+#include "tessal/search/fuzzy/fuzzy_search_result_builder.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/fuzzy/fuzzy_search_result_builder.h"
+#include "tessal/search/fuzzy/fuzzy_search_result_builder.h"
 
 #include <algorithm>
 #include <memory_resource>
@@ -8,10 +8,10 @@
 #include <utility>
 #include <vector>
 
-#include "platform/error.h"
-#include "search/fuzzy/candidate_confidence.h"
-#include "search/fuzzy/candidate_names.h"
-#include "tablectx/search/heard_words.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/fuzzy/candidate_confidence.h"
+#include "tessal/search/fuzzy/candidate_names.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 namespace tessal {
 namespace {

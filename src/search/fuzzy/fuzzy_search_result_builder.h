@@ -1,9 +1,9 @@
 // Reads rows out of a finished search in a table.
 #pragma once
 
-#include "result/fm_sem_result.h"
-#include "search/decoder.h"
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/search/decoder.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 namespace tessal {
 

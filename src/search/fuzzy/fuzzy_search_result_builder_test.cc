@@ -1,14 +1,14 @@
-#include "search/fuzzy/fuzzy_search_result_builder.h"
+#include "tessal/search/fuzzy/fuzzy_search_result_builder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "context/grammarinfo/ext_info.h"
-#include "result/json/fm_sem_builder.h"
-#include "search/fuzzy/candidate_n_best.h"
-#include "testing/compiled_table.h"
-#include "testing/ctx_double.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/result/json/fm_sem_builder.h"
+#include "tessal/search/fuzzy/candidate_n_best.h"
+#include "tessal/testing/compiled_table.h"
+#include "tessal/testing/ctx_double.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "search/fuzzy/part_results.h"
+#include "tessal/search/fuzzy/part_results.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <vector>
 
-#include "platform/error.h"
-#include "search/search_factory.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/search_factory.h"
 
 namespace tessal {
 

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "result/n_best_result.h"
-#include "search/fuzzy/composite_decoder.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/fuzzy/composite_decoder.h"
 
 namespace tessal {
 

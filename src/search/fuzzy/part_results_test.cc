@@ -1,4 +1,4 @@
-#include "search/fuzzy/part_results.h"
+#include "tessal/search/fuzzy/part_results.h"
 
 #include <gtest/gtest.h>
 
@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "result/fm_sem_result.h"
-#include "testing/ctx_double.h"
-#include "testing/random_fst.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/fm_sem_result.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "search/lextree/allowed_branches.h"
+#include "tessal/search/lextree/allowed_branches.h"
 
 #include <algorithm>
 #include <limits>

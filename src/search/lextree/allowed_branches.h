@@ -9,9 +9,9 @@
 #include <span>
 #include <vector>
 
-#include "treectx/lextree/lexical_tree.h"
-#include "treectx/lextree/network_walk.h"
-#include "treectx/lextree/word_network.h"
+#include "tessal/treectx/lextree/lexical_tree.h"
+#include "tessal/treectx/lextree/network_walk.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/lextree/known_followers.h"
+#include "tessal/search/lextree/known_followers.h"
 
 namespace tessal {
 

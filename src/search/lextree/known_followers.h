@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "treectx/lextree/network_walk.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "search/lextree/lex_tree_decoder.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
 
 #include <algorithm>
 #include <iterator>
 #include <utility>
 
-#include "distance/model/ctx_stream_info.h"
-#include "search/history_n_best.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/search/history_n_best.h"
 
 namespace tessal {
 namespace {

@@ -21,15 +21,15 @@
 #include <optional>
 #include <vector>
 
-#include "search/decoder_base.h"
-#include "search/frame_scores.h"
-#include "search/lextree/allowed_branches.h"
-#include "search/lextree/known_followers.h"
-#include "search/lextree/waiting_words.h"
-#include "search/tree/tree_beam.h"
-#include "search/tree/tree_token.h"
-#include "search/word_history.h"
-#include "treectx/lextree/lex_tree_ctx.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/frame_scores.h"
+#include "tessal/search/lextree/allowed_branches.h"
+#include "tessal/search/lextree/known_followers.h"
+#include "tessal/search/lextree/waiting_words.h"
+#include "tessal/search/tree/tree_beam.h"
+#include "tessal/search/tree/tree_token.h"
+#include "tessal/search/word_history.h"
+#include "tessal/treectx/lextree/lex_tree_ctx.h"
 
 namespace tessal {
 

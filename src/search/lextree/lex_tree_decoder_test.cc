@@ -1,4 +1,4 @@
-#include "search/lextree/lex_tree_decoder.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
 
 #include <gtest/gtest.h>
 
@@ -7,14 +7,14 @@
 #include <set>
 #include <string>
 
-#include "authoring/lex_tree_builder.h"
-#include "testing/allocation_counter.h"
-#include "testing/decoder_setup.h"
-#include "testing/hear.h"
-#include "testing/matrix_scores.h"
-#include "testing/neighbour_model.h"
-#include "testing/reference_search.h"
-#include "testing/seed.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/reference_search.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

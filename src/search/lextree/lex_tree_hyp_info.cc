@@ -1,9 +1,9 @@
-#include "search/lextree/lex_tree_hyp_info.h"
+#include "tessal/search/lextree/lex_tree_hyp_info.h"
 
 #include <utility>
 #include <vector>
 
-#include "treectx/lextree/network_walk.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 namespace tessal {
 

@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "context/ctx.h"
-#include "result/hypothesis.h"
-#include "treectx/lextree/lex_tree_ctx.h"
+#include "tessal/context/ctx.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/treectx/lextree/lex_tree_ctx.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/lextree/lex_tree_hyp_info.h"
+#include "tessal/search/lextree/lex_tree_hyp_info.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
-#include "testing/neighbour_model.h"
-#include "treectx/lextree/network_walk.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {

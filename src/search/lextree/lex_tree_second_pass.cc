@@ -1,11 +1,11 @@
-#include "search/lextree/lex_tree_second_pass.h"
+#include "tessal/search/lextree/lex_tree_second_pass.h"
 
 #include <map>
 #include <utility>
 #include <vector>
 
-#include "search/lextree/lex_tree_decoder.h"
-#include "search/wordpair/sequence_context.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
+#include "tessal/search/wordpair/sequence_context.h"
 
 namespace tessal {
 namespace {

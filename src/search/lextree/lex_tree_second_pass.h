@@ -3,7 +3,7 @@
 // lexical tree can't be changed as long as the small grammar lives.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,14 +1,14 @@
-#include "search/lextree/lex_tree_second_pass.h"
+#include "tessal/search/lextree/lex_tree_second_pass.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <utility>
 
-#include "authoring/lex_tree_builder.h"
-#include "platform/error.h"
-#include "testing/hear.h"
-#include "testing/neighbour_model.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/neighbour_model.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "search/lextree/waiting_words.h"
+#include "tessal/search/lextree/waiting_words.h"
 
 #include <algorithm>
 #include <utility>

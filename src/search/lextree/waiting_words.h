@@ -9,9 +9,9 @@
 #include <span>
 #include <vector>
 
-#include "search/tree/tree_beam.h"
-#include "search/word_history.h"
-#include "treectx/lextree/word_network.h"
+#include "tessal/search/tree/tree_beam.h"
+#include "tessal/search/word_history.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

@@ -1,18 +1,18 @@
-#include "search/matcher/cb_matcher_context.h"
+#include "tessal/search/matcher/cb_matcher_context.h"
 
 #include <algorithm>
 #include <string_view>
 #include <utility>
 
-#include "context/word_transcription.h"
-#include "distance/lexicon/transcription_expansion.h"
-#include "fst/views/inject.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "result/n_best_result.h"
-#include "search/fst/lattice_paths.h"
-#include "search/matcher/held_fst.h"
-#include "search/spelling/segment_score_dp.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/fst/views/inject.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/fst/lattice_paths.h"
+#include "tessal/search/matcher/held_fst.h"
+#include "tessal/search/spelling/segment_score_dp.h"
 
 namespace tessal {
 namespace {

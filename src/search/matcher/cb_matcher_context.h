@@ -28,12 +28,12 @@
 #include <string>
 #include <vector>
 
-#include "context/ctx_factory.h"
-#include "context/fst_context.h"
-#include "platform/timing_events.h"
-#include "search/cb_matcher_ctx.h"
-#include "search/matcher/match_network.h"
-#include "search/matcher/match_words.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/timing_events.h"
+#include "tessal/search/cb_matcher_ctx.h"
+#include "tessal/search/matcher/match_network.h"
+#include "tessal/search/matcher/match_words.h"
 
 namespace tessal {
 

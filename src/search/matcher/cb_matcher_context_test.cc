@@ -1,4 +1,4 @@
-#include "search/matcher/cb_matcher_context.h"
+#include "tessal/search/matcher/cb_matcher_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -8,12 +8,12 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "authoring/word_list_builder.h"
-#include "platform/error.h"
-#include "testing/full_grammar.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

@@ -1,12 +1,12 @@
-#include "search/matcher/cb_matcher_decoder.h"
+#include "tessal/search/matcher/cb_matcher_decoder.h"
 
 #include <utility>
 
-#include "context/fst_ctx_params.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "platform/error.h"
-#include "search/fst/search_space.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/fst/search_space.h"
 
 namespace tessal {
 namespace {

@@ -6,9 +6,9 @@
 
 #include <memory>
 
-#include "search/cb_matcher_ctx.h"
-#include "search/fst/fst_decoder.h"
-#include "search/spelling/segment_score_dp.h"
+#include "tessal/search/cb_matcher_ctx.h"
+#include "tessal/search/fst/fst_decoder.h"
+#include "tessal/search/spelling/segment_score_dp.h"
 
 namespace tessal {
 

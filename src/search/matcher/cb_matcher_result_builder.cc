@@ -1,8 +1,8 @@
-#include "search/matcher/cb_matcher_result_builder.h"
+#include "tessal/search/matcher/cb_matcher_result_builder.h"
 
-#include "search/fst/fst_result_builder.h"
-#include "search/matcher/cb_matcher_decoder.h"
-#include "search/spelling/spelled_letters_result_builder.h"
+#include "tessal/search/fst/fst_result_builder.h"
+#include "tessal/search/matcher/cb_matcher_decoder.h"
+#include "tessal/search/spelling/spelled_letters_result_builder.h"
 
 namespace tessal {
 

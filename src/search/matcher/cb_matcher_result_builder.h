@@ -1,7 +1,7 @@
 // Reads the first search of a grammar with a matcher, where there is no second one.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/matcher/cb_matcher_second_pass.h"
+#include "tessal/search/matcher/cb_matcher_second_pass.h"
 
 #include <algorithm>
 #include <memory>
@@ -8,22 +8,22 @@
 #include <utility>
 #include <vector>
 
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/simple_fst_context.h"
-#include "fst/operators/context_expand.h"
-#include "fst/toolkit/compact.h"
-#include "fst/toolkit/normalize.h"
-#include "fst/views/inject.h"
-#include "platform/error.h"
-#include "result/n_best_result.h"
-#include "search/fst/lattice_fst.h"
-#include "search/fst/lattice_paths.h"
-#include "search/matcher/cb_matcher_context.h"
-#include "search/matcher/cb_matcher_decoder.h"
-#include "search/matcher/held_fst.h"
-#include "search/matcher/match_network.h"
-#include "search/spelling/spelled_letters_result_builder.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/fst/operators/context_expand.h"
+#include "tessal/fst/toolkit/compact.h"
+#include "tessal/fst/toolkit/normalize.h"
+#include "tessal/fst/views/inject.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/fst/lattice_fst.h"
+#include "tessal/search/fst/lattice_paths.h"
+#include "tessal/search/matcher/cb_matcher_context.h"
+#include "tessal/search/matcher/cb_matcher_decoder.h"
+#include "tessal/search/matcher/held_fst.h"
+#include "tessal/search/matcher/match_network.h"
+#include "tessal/search/spelling/spelled_letters_result_builder.h"
 
 namespace tessal {
 namespace {

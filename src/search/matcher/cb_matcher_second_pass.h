@@ -1,7 +1,7 @@
 // After a first search: the grammar of a second one, with the answers of a host.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -8,21 +8,21 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/grammar_builder.h"
-#include "context/layers/guest_merge.h"
-#include "context/layers/host_slots.h"
-#include "context/word_transcription.h"
-#include "platform/error.h"
-#include "result/n_best_result.h"
-#include "search/all_contexts.h"
-#include "search/search_factory.h"
-#include "testing/decoder_setup.h"
-#include "testing/full_grammar.h"
-#include "testing/hear.h"
-#include "testing/matcher_host.h"
-#include "testing/matrix_scores.h"
-#include "testing/neighbour_model.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/context/layers/guest_merge.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/all_contexts.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/matcher_host.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

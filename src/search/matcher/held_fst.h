@@ -4,8 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "context/ctx.h"
-#include "fst/unary_operator.h"
+#include "tessal/context/ctx.h"
+#include "tessal/fst/unary_operator.h"
 
 namespace tessal {
 

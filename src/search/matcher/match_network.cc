@@ -1,4 +1,4 @@
-#include "search/matcher/match_network.h"
+#include "tessal/search/matcher/match_network.h"
 
 #include <algorithm>
 

@@ -18,8 +18,8 @@
 #include <utility>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "fst/views/build.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/fst/views/build.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "search/matcher/match_words.h"
+#include "tessal/search/matcher/match_words.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/spelling/letter_places.h"
+#include "tessal/search/spelling/letter_places.h"
 
 #include <algorithm>
 #include <compare>

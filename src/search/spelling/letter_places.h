@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-#include "search/lextree/lex_tree_decoder.h"
-#include "search/spelling/two_ctx_context.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
+#include "tessal/search/spelling/two_ctx_context.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "search/spelling/segment_score_dp.h"
+#include "tessal/search/spelling/segment_score_dp.h"
 
 #include <algorithm>
 #include <memory_resource>
 
-#include "context/fst_ctx_params.h"
-#include "context/result_type.h"
-#include "platform/error.h"
-#include "search/cb_matcher_ctx.h"
-#include "search/frame_scores.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/result_type.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/cb_matcher_ctx.h"
+#include "tessal/search/frame_scores.h"
 
 namespace tessal {
 

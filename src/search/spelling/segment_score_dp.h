@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "search/decoder_base.h"
+#include "tessal/search/decoder_base.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/spelling/segment_score_dp.h"
+#include "tessal/search/spelling/segment_score_dp.h"
 
 #include <gtest/gtest.h>
 
@@ -7,18 +7,18 @@
 #include <random>
 #include <span>
 
-#include "authoring/grammar_builder.h"
-#include "authoring/model_builder.h"
-#include "context/layered_fst_context.h"
-#include "distance/model/ac_mod_sections.h"
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "search/spelling/spelled_letters_result_builder.h"
-#include "testing/decoder_setup.h"
-#include "testing/letter_double.h"
-#include "testing/matrix_scores.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/distance/model/ac_mod_sections.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/spelling/spelled_letters_result_builder.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/letter_double.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,13 +1,13 @@
-#include "search/spelling/spelled_letters_result_builder.h"
+#include "tessal/search/spelling/spelled_letters_result_builder.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <numeric>
 #include <vector>
 
-#include "result/n_best_result.h"
-#include "result/spelled_letters_result.h"
-#include "search/spelling/segment_score_dp.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/spelling/segment_score_dp.h"
 
 namespace tessal {
 namespace {

@@ -1,7 +1,7 @@
 // Tells which letters were spelled.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

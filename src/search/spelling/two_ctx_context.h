@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "context/context.h"
-#include "search/wordpair/word_pair_context.h"
-#include "treectx/lextree/lex_tree_ctx.h"
+#include "tessal/context/context.h"
+#include "tessal/search/wordpair/word_pair_context.h"
+#include "tessal/treectx/lextree/lex_tree_ctx.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/spelling/two_ctx_decoder.h"
+#include "tessal/search/spelling/two_ctx_decoder.h"
 
 #include <algorithm>
 #include <memory_resource>
@@ -6,9 +6,9 @@
 #include <string>
 #include <utility>
 
-#include "platform/error.h"
-#include "result/n_best_result.h"
-#include "search/wordpair/word_pair_result_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/wordpair/word_pair_result_builder.h"
 
 namespace tessal {
 namespace {

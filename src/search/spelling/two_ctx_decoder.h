@@ -9,10 +9,10 @@
 #include <memory>
 #include <vector>
 
-#include "result/spelled_letters_result.h"
-#include "search/decoder_base.h"
-#include "search/spelling/two_ctx_context.h"
-#include "search/wordpair/word_pair_decoder.h"
+#include "tessal/result/spelled_letters_result.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/spelling/two_ctx_context.h"
+#include "tessal/search/wordpair/word_pair_decoder.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/spelling/two_ctx_decoder.h"
+#include "tessal/search/spelling/two_ctx_decoder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -10,12 +10,12 @@
 #include <utility>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
-#include "search/search_factory.h"
-#include "search/spelling/wrapped_lex_tree_context.h"
-#include "testing/decoder_setup.h"
-#include "testing/neighbour_model.h"
-#include "testing/spelled_letters.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/spelled_letters.h"
 
 namespace tessal {
 namespace {

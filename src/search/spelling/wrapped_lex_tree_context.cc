@@ -1,14 +1,14 @@
-#include "search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 #include <vector>
 
-#include "context/fst_ctx_params.h"
-#include "context/result_type.h"
-#include "platform/error.h"
-#include "treectx/lextree/network_walk.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/context/result_type.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {

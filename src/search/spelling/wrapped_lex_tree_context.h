@@ -15,10 +15,10 @@
 #include <optional>
 #include <string>
 
-#include "context/context.h"
-#include "context/ctx_factory.h"
-#include "search/wordpair/word_pair_context.h"
-#include "treectx/lextree/lex_tree_context.h"
+#include "tessal/context/context.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/search/wordpair/word_pair_context.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,10 +6,10 @@
 #include <set>
 #include <string>
 
-#include "authoring/lex_tree_builder.h"
-#include "authoring/word_list_builder.h"
-#include "platform/error.h"
-#include "testing/neighbour_model.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/neighbour_model.h"
 
 namespace tessal {
 namespace {

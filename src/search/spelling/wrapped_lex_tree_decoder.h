@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "search/lextree/lex_tree_decoder.h"
-#include "search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/search/lextree/lex_tree_decoder.h"
+#include "tessal/search/spelling/wrapped_lex_tree_context.h"
 
 namespace tessal {
 

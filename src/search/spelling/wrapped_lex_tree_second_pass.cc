@@ -1,14 +1,14 @@
-#include "search/spelling/wrapped_lex_tree_second_pass.h"
+#include "tessal/search/spelling/wrapped_lex_tree_second_pass.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 #include <vector>
 
-#include "distance/utterance/confidence.h"
-#include "search/spelling/letter_places.h"
-#include "search/spelling/two_ctx_context.h"
-#include "search/spelling/wrapped_lex_tree_decoder.h"
+#include "tessal/distance/utterance/confidence.h"
+#include "tessal/search/spelling/letter_places.h"
+#include "tessal/search/spelling/two_ctx_context.h"
+#include "tessal/search/spelling/wrapped_lex_tree_decoder.h"
 
 namespace tessal {
 namespace {

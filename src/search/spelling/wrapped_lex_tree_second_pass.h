@@ -1,7 +1,7 @@
 // After a first search of letters: the plan of the second one, which decides each of them.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/tree/tree_beam.h"
+#include "tessal/search/tree/tree_beam.h"
 
 #include <algorithm>
 #include <limits>

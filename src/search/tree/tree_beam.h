@@ -12,8 +12,8 @@
 #include <span>
 #include <vector>
 
-#include "platform/config.h"
-#include "treectx/prefix_tree.h"
+#include "tessal/platform/config.h"
+#include "tessal/treectx/prefix_tree.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/tree/tree_beam.h"
+#include "tessal/search/tree/tree_beam.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

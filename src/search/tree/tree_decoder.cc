@@ -1,10 +1,10 @@
-#include "search/tree/tree_decoder.h"
+#include "tessal/search/tree/tree_decoder.h"
 
 #include <algorithm>
 #include <tuple>
 #include <utility>
 
-#include "distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/ctx_stream_info.h"
 
 namespace tessal {
 namespace {

@@ -22,12 +22,12 @@
 #include <span>
 #include <vector>
 
-#include "search/decoder_base.h"
-#include "search/frame_scores.h"
-#include "search/tree/tree_beam.h"
-#include "search/tree/tree_token.h"
-#include "search/tree/word_ends.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/frame_scores.h"
+#include "tessal/search/tree/tree_beam.h"
+#include "tessal/search/tree/tree_token.h"
+#include "tessal/search/tree/word_ends.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/tree/tree_decoder.h"
+#include "tessal/search/tree/tree_decoder.h"
 
 #include <gtest/gtest.h>
 
@@ -8,15 +8,15 @@
 #include <span>
 #include <string>
 
-#include "authoring/model_builder.h"
-#include "distance/utterance/confidence.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/allocation_counter.h"
-#include "testing/ctx_double.h"
-#include "testing/decoder_setup.h"
-#include "testing/matrix_scores.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/utterance/confidence.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

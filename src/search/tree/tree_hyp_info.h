@@ -1,8 +1,8 @@
 // Completes hypotheses from a word list: the texts and the user ids of their words.
 #pragma once
 
-#include "context/ctx.h"
-#include "result/hypothesis.h"
+#include "tessal/context/ctx.h"
+#include "tessal/result/hypothesis.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "search/tree/tree_result_builder.h"
+#include "tessal/search/tree/tree_result_builder.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 #include <vector>
 
-#include "distance/utterance/confidence.h"
-#include "result/n_best_result.h"
-#include "search/tree/tree_decoder.h"
+#include "tessal/distance/utterance/confidence.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/tree/tree_decoder.h"
 
 namespace tessal {
 namespace {

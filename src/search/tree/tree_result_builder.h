@@ -1,7 +1,7 @@
 // Reads words out of a finished search of a word list.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

@@ -1,7 +1,7 @@
-#include "search/tree/tree_second_pass.h"
+#include "tessal/search/tree/tree_second_pass.h"
 
-#include "search/tree/tree_decoder.h"
-#include "search/wordpair/sequence_context.h"
+#include "tessal/search/tree/tree_decoder.h"
+#include "tessal/search/wordpair/sequence_context.h"
 
 namespace tessal {
 

@@ -2,7 +2,7 @@
 // all phones into account and needs no pauses between words.
 #pragma once
 
-#include "search/decoder.h"
+#include "tessal/search/decoder.h"
 
 namespace tessal {
 

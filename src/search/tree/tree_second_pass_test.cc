@@ -1,4 +1,4 @@
-#include "search/tree/tree_second_pass.h"
+#include "tessal/search/tree/tree_second_pass.h"
 
 #include <gtest/gtest.h>
 
@@ -9,15 +9,15 @@
 #include <string_view>
 #include <utility>
 
-#include "authoring/model_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/list/list_context.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/hear.h"
-#include "testing/matrix_scores.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/hear.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

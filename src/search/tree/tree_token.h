@@ -9,7 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "search/tree/tree_beam.h"
+#include "tessal/search/tree/tree_beam.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/tree/word_ends.h"
+#include "tessal/search/tree/word_ends.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,4 +1,4 @@
-#include "search/userword/unit_loop.h"
+#include "tessal/search/userword/unit_loop.h"
 
 #include <algorithm>
 #include <utility>

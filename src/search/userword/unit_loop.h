@@ -16,9 +16,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "distance/phones/phonetic_tree.h"
-#include "distance/scoring/score_source.h"
-#include "search/frame_scores.h"
+#include "tessal/distance/phones/phonetic_tree.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/search/frame_scores.h"
 
 namespace tessal {
 

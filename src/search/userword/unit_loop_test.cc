@@ -1,13 +1,13 @@
-#include "search/userword/unit_loop.h"
+#include "tessal/search/userword/unit_loop.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "search/userword/user_word_result_builder.h"
-#include "testing/matrix_scores.h"
-#include "testing/seed.h"
+#include "tessal/search/userword/user_word_result_builder.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "search/userword/user_word_decoder.h"
+#include "tessal/search/userword/user_word_decoder.h"
 
 #include <algorithm>
 #include <memory_resource>
 
-#include "platform/error.h"
-#include "platform/first_failure.h"
-#include "treectx/user_word_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/first_failure.h"
+#include "tessal/treectx/user_word_context.h"
 
 namespace tessal {
 namespace {

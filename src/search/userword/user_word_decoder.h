@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
-#include "distance/scoring/dist_calc_proxy.h"
-#include "search/decoder.h"
-#include "search/userword/unit_loop.h"
+#include "tessal/distance/scoring/dist_calc_proxy.h"
+#include "tessal/search/decoder.h"
+#include "tessal/search/userword/unit_loop.h"
 
 namespace tessal {
 

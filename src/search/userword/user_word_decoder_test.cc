@@ -1,14 +1,14 @@
-#include "search/userword/user_word_decoder.h"
+#include "tessal/search/userword/user_word_decoder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "authoring/model_builder.h"
-#include "distance/model/ctx_stream_info.h"
-#include "platform/error.h"
-#include "search/userword/user_word_result_builder.h"
-#include "treectx/user_word_context.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/userword/user_word_result_builder.h"
+#include "tessal/treectx/user_word_context.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "search/userword/user_word_result_builder.h"
+#include "tessal/search/userword/user_word_result_builder.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "platform/error.h"
-#include "search/userword/user_word_decoder.h"
+#include "tessal/platform/error.h"
+#include "tessal/search/userword/user_word_decoder.h"
 
 namespace tessal {
 namespace {

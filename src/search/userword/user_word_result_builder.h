@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "result/user_word_result.h"
-#include "search/decoder.h"
-#include "search/userword/unit_loop.h"
+#include "tessal/result/user_word_result.h"
+#include "tessal/search/decoder.h"
+#include "tessal/search/userword/unit_loop.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "search/wordpair/alignment_context.h"
+#include "tessal/search/wordpair/alignment_context.h"
 
 #include <memory_resource>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "distance/scoring/score_source.h"
-#include "platform/error.h"
-#include "result/result.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/platform/error.h"
+#include "tessal/result/result.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
 // Grammars of a single sentence, to find out when each part of it was said.
 #pragma once
 
-#include "result/hypothesis.h"
-#include "search/wordpair/word_pair_context.h"
+#include "tessal/result/hypothesis.h"
+#include "tessal/search/wordpair/word_pair_context.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/wordpair/expanded_graph.h"
+#include "tessal/search/wordpair/expanded_graph.h"
 
 #include <algorithm>
 

@@ -13,7 +13,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "search/word_graph.h"
+#include "tessal/search/word_graph.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/wordpair/sequence_context.h"
+#include "tessal/search/wordpair/sequence_context.h"
 
 #include <algorithm>
 #include <iterator>
@@ -6,8 +6,8 @@
 #include <span>
 #include <utility>
 
-#include "search/word_graph.h"
-#include "search/wordpair/expanded_graph.h"
+#include "tessal/search/word_graph.h"
+#include "tessal/search/wordpair/expanded_graph.h"
 
 namespace tessal {
 namespace {

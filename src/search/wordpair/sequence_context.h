@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "search/wordpair/word_pair_context.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/search/wordpair/word_pair_context.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "search/wordpair/sequence_context.h"
+#include "tessal/search/wordpair/sequence_context.h"
 
 #include <gtest/gtest.h>
 
@@ -7,10 +7,10 @@
 #include <set>
 #include <string>
 
-#include "search/wordpair/expanded_graph.h"
-#include "testing/ctx_double.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
+#include "tessal/search/wordpair/expanded_graph.h"
+#include "tessal/testing/ctx_double.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "search/wordpair/word_pair_context.h"
+#include "tessal/search/wordpair/word_pair_context.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/fst_context.h"
+#include "tessal/context/fst_context.h"
 
 namespace tessal {
 namespace {

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "context/context.h"
-#include "distance/phones/phonetic_tree.h"
+#include "tessal/context/context.h"
+#include "tessal/distance/phones/phonetic_tree.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "search/wordpair/word_pair_decoder.h"
+#include "tessal/search/wordpair/word_pair_decoder.h"
 
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
-#include "context/fst_context.h"
+#include "tessal/context/fst_context.h"
 
 namespace tessal {
 namespace {

@@ -9,11 +9,11 @@
 #include <optional>
 #include <vector>
 
-#include "search/decoder_base.h"
-#include "search/frame_scores.h"
-#include "search/history_n_best.h"
-#include "search/word_history.h"
-#include "search/wordpair/word_pair_context.h"
+#include "tessal/search/decoder_base.h"
+#include "tessal/search/frame_scores.h"
+#include "tessal/search/history_n_best.h"
+#include "tessal/search/word_history.h"
+#include "tessal/search/wordpair/word_pair_context.h"
 
 namespace tessal {
 

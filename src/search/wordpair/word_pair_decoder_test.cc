@@ -1,20 +1,20 @@
-#include "search/wordpair/word_pair_decoder.h"
+#include "tessal/search/wordpair/word_pair_decoder.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string>
 
-#include "authoring/model_builder.h"
-#include "context/fst_context.h"
-#include "distance/utterance/tag_result.h"
-#include "result/n_best_result.h"
-#include "search/search_factory.h"
-#include "testing/allocation_counter.h"
-#include "testing/decoder_setup.h"
-#include "testing/matrix_scores.h"
-#include "testing/reference_search.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/distance/utterance/tag_result.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/search/search_factory.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/matrix_scores.h"
+#include "tessal/testing/reference_search.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "search/wordpair/word_pair_result_builder.h"
+#include "tessal/search/wordpair/word_pair_result_builder.h"
 
 #include <algorithm>
 #include <memory_resource>
@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "platform/wrap.h"
-#include "result/n_best_result.h"
-#include "result/tag_result.h"
-#include "search/wordpair/word_pair_decoder.h"
+#include "tessal/platform/wrap.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/result/tag_result.h"
+#include "tessal/search/wordpair/word_pair_decoder.h"
 
 namespace tessal {
 namespace {

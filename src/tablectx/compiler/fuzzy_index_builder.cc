@@ -25,19 +25,19 @@
 //   6               word 2:
 //     00000001  1  1      alone, in entry 1, which is row 0 behind the one domain
 //     11000001  1  2      the second of two words, in entry 2
-#include "tablectx/compiler/fuzzy_index_builder.h"
+#include "tessal/tablectx/compiler/fuzzy_index_builder.h"
 
 #include <algorithm>
 #include <bit>
 #include <limits>
 #include <tuple>
 
-#include "distance/model/ctx_stream_info.h"
-#include "platform/bytes.h"
-#include "tablectx/fuzzy_search_params.h"
-#include "tablectx/qzip.h"
-#include "tablectx/row_ranges.h"
-#include "tablectx/word_index.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/tablectx/fuzzy_search_params.h"
+#include "tessal/tablectx/qzip.h"
+#include "tessal/tablectx/row_ranges.h"
+#include "tessal/tablectx/word_index.h"
 
 namespace tessal {
 namespace {

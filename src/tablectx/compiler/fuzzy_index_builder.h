@@ -7,8 +7,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "platform/param_db.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/param_db.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
 
 #include <algorithm>
 
-#include "platform/utf8.h"
-#include "tablectx/int64_text.h"
-#include "tablectx/table_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/platform/utf8.h"
+#include "tessal/tablectx/int64_text.h"
+#include "tessal/tablectx/table_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

@@ -30,14 +30,14 @@
 #include <unordered_set>
 #include <vector>
 
-#include "distance/model/ac_mod.h"
-#include "distance/phones/transcription.h"
-#include "platform/block_stream.h"
-#include "platform/config.h"
-#include "tablectx/columns.h"
-#include "tablectx/compiler/fuzzy_index_builder.h"
-#include "tablectx/store/column_set_builder.h"
-#include "tablectx/store/table_string_builder.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/config.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/compiler/fuzzy_index_builder.h"
+#include "tessal/tablectx/store/column_set_builder.h"
+#include "tessal/tablectx/store/table_string_builder.h"
 
 namespace tessal {
 

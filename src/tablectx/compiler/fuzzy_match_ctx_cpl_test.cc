@@ -1,15 +1,15 @@
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <functional>
 
-#include "authoring/grammar_builder.h"
-#include "context/layers/host_slots.h"
-#include "context/list/list_context.h"
-#include "testing/allocation_counter.h"
-#include "testing/compiled_table.h"
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/compiled_table.h"
 
 namespace tessal {
 namespace {

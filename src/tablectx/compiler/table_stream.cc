@@ -2,11 +2,11 @@
 // listed in table_context.h.
 #include <algorithm>
 
-#include "context/layered_fst_context.h"
-#include "context/list/list_context.h"
-#include "tablectx/compiler/fuzzy_match_ctx_cpl.h"
-#include "tablectx/table_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/tablectx/compiler/fuzzy_match_ctx_cpl.h"
+#include "tessal/tablectx/table_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 namespace {

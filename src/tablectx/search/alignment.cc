@@ -1,10 +1,10 @@
-#include "tablectx/search/alignment.h"
+#include "tessal/tablectx/search/alignment.h"
 
 #include <algorithm>
 
-#include "tablectx/search/arena.h"
-#include "tablectx/search/cell_fit.h"
-#include "tablectx/search/overlap_cost.h"
+#include "tessal/tablectx/search/arena.h"
+#include "tessal/tablectx/search/cell_fit.h"
+#include "tessal/tablectx/search/overlap_cost.h"
 
 namespace tessal {
 namespace {

@@ -18,9 +18,9 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/heard_words.h"
-#include "tablectx/search/path_graph.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/path_graph.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "tablectx/search/candidate_groups.h"
+#include "tessal/tablectx/search/candidate_groups.h"
 
 #include <algorithm>
 #include <ranges>
 #include <tuple>
 #include <utility>
 
-#include "platform/wrap.h"
-#include "tablectx/search/arena.h"
-#include "tablectx/search/cell_fit.h"
+#include "tessal/platform/wrap.h"
+#include "tessal/tablectx/search/arena.h"
+#include "tessal/tablectx/search/cell_fit.h"
 
 namespace tessal {
 namespace {

@@ -19,9 +19,9 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/search/alignment.h"
-#include "tablectx/search/collection.h"
-#include "tablectx/search/fuzzy_settings.h"
+#include "tessal/tablectx/search/alignment.h"
+#include "tessal/tablectx/search/collection.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "tablectx/search/cell_fit.h"
+#include "tessal/tablectx/search/cell_fit.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

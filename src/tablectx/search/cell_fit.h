@@ -6,10 +6,10 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/fuzzy_records.h"
-#include "tablectx/search/row_parts.h"
-#include "tablectx/search/word_fields.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/fuzzy_records.h"
+#include "tessal/tablectx/search/row_parts.h"
+#include "tessal/tablectx/search/word_fields.h"
 
 namespace tessal {
 

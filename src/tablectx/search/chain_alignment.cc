@@ -1,4 +1,4 @@
-#include "tablectx/search/chain_alignment.h"
+#include "tessal/tablectx/search/chain_alignment.h"
 
 #include <algorithm>
 

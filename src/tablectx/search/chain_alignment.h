@@ -5,7 +5,7 @@
 #include <memory_resource>
 #include <vector>
 
-#include "tablectx/search/alignment.h"
+#include "tessal/tablectx/search/alignment.h"
 
 namespace tessal {
 

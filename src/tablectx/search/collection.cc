@@ -1,4 +1,4 @@
-#include "tablectx/search/collection.h"
+#include "tessal/tablectx/search/collection.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -6,9 +6,9 @@
 #include <optional>
 #include <tuple>
 
-#include "platform/wrap.h"
-#include "tablectx/search/coverage.h"
-#include "tablectx/search/ranking.h"
+#include "tessal/platform/wrap.h"
+#include "tessal/tablectx/search/coverage.h"
+#include "tessal/tablectx/search/ranking.h"
 
 namespace tessal {
 namespace {

@@ -6,12 +6,12 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/fuzzy_settings.h"
-#include "tablectx/search/heard_words.h"
-#include "tablectx/search/least_penalty.h"
-#include "tablectx/search/row_partition.h"
-#include "tablectx/search/word_fields.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
+#include "tessal/tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/least_penalty.h"
+#include "tessal/tablectx/search/row_partition.h"
+#include "tessal/tablectx/search/word_fields.h"
 
 namespace tessal {
 

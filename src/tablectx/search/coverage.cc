@@ -1,8 +1,8 @@
-#include "tablectx/search/coverage.h"
+#include "tessal/tablectx/search/coverage.h"
 
 #include <algorithm>
 
-#include "platform/wrap.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

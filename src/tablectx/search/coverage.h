@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 namespace tessal {
 

@@ -1,9 +1,9 @@
-#include "tablectx/search/first_pass.h"
+#include "tessal/tablectx/search/first_pass.h"
 
 #include <utility>
 
-#include "fst/arc.h"
-#include "platform/error.h"
+#include "tessal/fst/arc.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

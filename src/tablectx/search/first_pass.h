@@ -14,10 +14,10 @@
 #include <string_view>
 #include <vector>
 
-#include "context/layers/fst_cache.h"
-#include "result/n_best_result.h"
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/host_words.h"
+#include "tessal/context/layers/fst_cache.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/host_words.h"
 
 namespace tessal {
 

@@ -1,12 +1,12 @@
-#include "tablectx/search/fst_first_pass.h"
+#include "tessal/tablectx/search/fst_first_pass.h"
 
 #include <memory_resource>
 #include <utility>
 #include <vector>
 
-#include "context/grammarinfo/ext_info_interfaces.h"
-#include "platform/error.h"
-#include "tablectx/search/first_pass.h"
+#include "tessal/context/grammarinfo/ext_info_interfaces.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/search/first_pass.h"
 
 namespace tessal {
 namespace {

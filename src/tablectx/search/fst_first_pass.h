@@ -2,8 +2,8 @@
 // the grammar.
 #pragma once
 
-#include "result/n_best_result.h"
-#include "tablectx/fuzzy_search_ctx.h"
+#include "tessal/result/n_best_result.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
 
 namespace tessal {
 

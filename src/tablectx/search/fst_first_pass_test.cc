@@ -1,13 +1,13 @@
-#include "tablectx/search/fst_first_pass.h"
+#include "tessal/tablectx/search/fst_first_pass.h"
 
 #include <gtest/gtest.h>
 
-#include "context/ctx_factory.h"
-#include "platform/error.h"
-#include "tablectx/fuzzy_match_host_context.h"
-#include "tablectx/search/first_pass.h"
-#include "testing/full_grammar.h"
-#include "testing/indexed_table.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/fuzzy_match_host_context.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/indexed_table.h"
 
 namespace tessal {
 namespace {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <tuple>
 
-#include "context/ctx_user_id.h"
+#include "tessal/context/ctx_user_id.h"
 
 namespace tessal {
 

@@ -1,22 +1,22 @@
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <utility>
 
-#include "distance/model/ctx_stream_info.h"
-#include "platform/error.h"
-#include "tablectx/search/candidate_groups.h"
-#include "tablectx/search/chain_alignment.h"
-#include "tablectx/search/collection.h"
-#include "tablectx/search/first_pass.h"
-#include "tablectx/search/fuzzy_settings.h"
-#include "tablectx/search/heard_words.h"
-#include "tablectx/search/ranking.h"
-#include "tablectx/search/row_parts.h"
-#include "tablectx/search/row_scorer.h"
-#include "tablectx/search/sentence_alignment.h"
-#include "tablectx/search/word_fields.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/search/candidate_groups.h"
+#include "tessal/tablectx/search/chain_alignment.h"
+#include "tessal/tablectx/search/collection.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
+#include "tessal/tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/ranking.h"
+#include "tessal/tablectx/search/row_parts.h"
+#include "tessal/tablectx/search/row_scorer.h"
+#include "tessal/tablectx/search/sentence_alignment.h"
+#include "tessal/tablectx/search/word_fields.h"
 
 namespace tessal {
 namespace {

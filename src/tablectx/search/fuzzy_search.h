@@ -32,9 +32,9 @@
 #include <memory>
 #include <span>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/fuzzy_records.h"
-#include "tablectx/search/row_partition.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/fuzzy_records.h"
+#include "tessal/tablectx/search/row_partition.h"
 
 namespace tessal {
 

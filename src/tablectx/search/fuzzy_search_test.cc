@@ -1,4 +1,4 @@
-#include "tablectx/search/fuzzy_search.h"
+#include "tessal/tablectx/search/fuzzy_search.h"
 
 #include <gtest/gtest.h>
 
@@ -10,12 +10,12 @@
 #include <tuple>
 #include <vector>
 
-#include "platform/error.h"
-#include "tablectx/search/first_pass.h"
-#include "testing/host_double.h"
-#include "testing/indexed_table.h"
-#include "testing/random_fst.h"
-#include "testing/row_judge.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/testing/host_double.h"
+#include "tessal/testing/indexed_table.h"
+#include "tessal/testing/random_fst.h"
+#include "tessal/testing/row_judge.h"
 
 namespace tessal {
 namespace {

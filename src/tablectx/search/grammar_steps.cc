@@ -1,11 +1,11 @@
-#include "tablectx/search/grammar_steps.h"
+#include "tessal/tablectx/search/grammar_steps.h"
 
 #include <algorithm>
 #include <queue>
 #include <tuple>
 #include <utility>
 
-#include "tablectx/search/arena.h"
+#include "tessal/tablectx/search/arena.h"
 
 namespace tessal {
 namespace {

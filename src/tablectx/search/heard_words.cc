@@ -1,11 +1,11 @@
-#include "tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 #include <algorithm>
 #include <optional>
 #include <utility>
 
-#include "platform/error.h"
-#include "platform/wrap.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/wrap.h"
 
 namespace tessal {
 namespace {

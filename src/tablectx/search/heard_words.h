@@ -8,9 +8,9 @@
 #include <tuple>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/first_pass.h"
-#include "tablectx/search/fuzzy_records.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/first_pass.h"
+#include "tessal/tablectx/search/fuzzy_records.h"
 
 namespace tessal {
 

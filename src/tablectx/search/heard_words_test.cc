@@ -1,13 +1,13 @@
-#include "tablectx/search/heard_words.h"
+#include "tessal/tablectx/search/heard_words.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/full_grammar.h"
-#include "testing/indexed_table.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/full_grammar.h"
+#include "tessal/testing/indexed_table.h"
 
 namespace tessal {
 namespace {

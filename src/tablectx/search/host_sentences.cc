@@ -1,9 +1,9 @@
-#include "tablectx/search/host_sentences.h"
+#include "tessal/tablectx/search/host_sentences.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "tablectx/search/overlap_cost.h"
+#include "tessal/tablectx/search/overlap_cost.h"
 
 namespace tessal {
 

@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/search/alignment.h"
-#include "tablectx/search/grammar_steps.h"
+#include "tessal/tablectx/search/alignment.h"
+#include "tessal/tablectx/search/grammar_steps.h"
 
 namespace tessal {
 

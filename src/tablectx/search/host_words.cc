@@ -1,9 +1,9 @@
-#include "tablectx/search/host_words.h"
+#include "tessal/tablectx/search/host_words.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/guest_fst_ctx.h"
+#include "tessal/context/guest_fst_ctx.h"
 
 namespace tessal {
 

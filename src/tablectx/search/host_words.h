@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx.h"
+#include "tessal/context/ctx.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "tablectx/search/least_penalty.h"
+#include "tessal/tablectx/search/least_penalty.h"
 
 #include <algorithm>
 
-#include "tablectx/search/cell_fit.h"
+#include "tessal/tablectx/search/cell_fit.h"
 
 namespace tessal {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
 
 namespace tessal {
 

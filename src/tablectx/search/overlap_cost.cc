@@ -1,4 +1,4 @@
-#include "tablectx/search/overlap_cost.h"
+#include "tessal/tablectx/search/overlap_cost.h"
 
 #include <algorithm>
 #include <cstdlib>

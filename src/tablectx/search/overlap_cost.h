@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/fuzzy_records.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/fuzzy_records.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "tablectx/search/path_graph.h"
+#include "tessal/tablectx/search/path_graph.h"
 
 #include <algorithm>
 #include <tuple>

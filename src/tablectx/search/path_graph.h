@@ -12,7 +12,7 @@
 #include <span>
 #include <vector>
 
-#include "fst/arc.h"
+#include "tessal/fst/arc.h"
 
 namespace tessal {
 

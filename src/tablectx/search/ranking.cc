@@ -1,11 +1,11 @@
-#include "tablectx/search/ranking.h"
+#include "tessal/tablectx/search/ranking.h"
 
 #include <algorithm>
 #include <tuple>
 #include <utility>
 #include <vector>
 
-#include "tablectx/search/arena.h"
+#include "tessal/tablectx/search/arena.h"
 
 namespace tessal {
 namespace {

@@ -4,7 +4,7 @@
 #include <memory_resource>
 #include <span>
 
-#include "tablectx/search/row_scorer.h"
+#include "tessal/tablectx/search/row_scorer.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "tablectx/search/row_partition.h"
+#include "tessal/tablectx/search/row_partition.h"
 
 #include <algorithm>
 #include <array>

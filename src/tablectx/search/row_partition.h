@@ -20,7 +20,7 @@
 #include <optional>
 #include <vector>
 
-#include "tablectx/row_ranges.h"
+#include "tessal/tablectx/row_ranges.h"
 
 namespace tessal {
 

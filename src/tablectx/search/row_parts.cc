@@ -1,4 +1,4 @@
-#include "tablectx/search/row_parts.h"
+#include "tessal/tablectx/search/row_parts.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "platform/error.h"
-#include "tablectx/search/arena.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/search/arena.h"
 
 namespace tessal {
 namespace {

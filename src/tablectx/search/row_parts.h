@@ -7,10 +7,10 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/fuzzy_search_ctx.h"
-#include "tablectx/search/candidate_groups.h"
-#include "tablectx/search/row_partition.h"
-#include "tablectx/search/word_fields.h"
+#include "tessal/tablectx/fuzzy_search_ctx.h"
+#include "tessal/tablectx/search/candidate_groups.h"
+#include "tessal/tablectx/search/row_partition.h"
+#include "tessal/tablectx/search/word_fields.h"
 
 namespace tessal {
 

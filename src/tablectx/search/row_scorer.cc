@@ -1,11 +1,11 @@
-#include "tablectx/search/row_scorer.h"
+#include "tessal/tablectx/search/row_scorer.h"
 
 #include <algorithm>
 #include <tuple>
 
-#include "platform/wrap.h"
-#include "tablectx/search/arena.h"
-#include "tablectx/search/ranking.h"
+#include "tessal/platform/wrap.h"
+#include "tessal/tablectx/search/arena.h"
+#include "tessal/tablectx/search/ranking.h"
 
 namespace tessal {
 namespace {

@@ -14,10 +14,10 @@
 #include <utility>
 #include <vector>
 
-#include "tablectx/search/candidate_groups.h"
-#include "tablectx/search/cell_fit.h"
-#include "tablectx/search/fuzzy_settings.h"
-#include "tablectx/search/row_parts.h"
+#include "tessal/tablectx/search/candidate_groups.h"
+#include "tessal/tablectx/search/cell_fit.h"
+#include "tessal/tablectx/search/fuzzy_settings.h"
+#include "tessal/tablectx/search/row_parts.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "tablectx/search/sentence_alignment.h"
+#include "tessal/tablectx/search/sentence_alignment.h"
 
 #include <algorithm>
 #include <array>
@@ -7,8 +7,8 @@
 #include <ranges>
 #include <utility>
 
-#include "fst/views/join_tags.h"
-#include "tablectx/search/first_pass.h"
+#include "tessal/fst/views/join_tags.h"
+#include "tessal/tablectx/search/first_pass.h"
 
 namespace tessal {
 namespace {

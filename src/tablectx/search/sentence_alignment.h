@@ -20,9 +20,9 @@
 #include <span>
 #include <vector>
 
-#include "tablectx/search/alignment.h"
-#include "tablectx/search/host_sentences.h"
-#include "tablectx/search/path_graph.h"
+#include "tessal/tablectx/search/alignment.h"
+#include "tessal/tablectx/search/host_sentences.h"
+#include "tessal/tablectx/search/path_graph.h"
 
 namespace tessal {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "tablectx/search/first_pass.h"
+#include "tessal/tablectx/search/first_pass.h"
 
 namespace tessal {
 

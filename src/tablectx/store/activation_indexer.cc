@@ -1,6 +1,6 @@
-#include "tablectx/store/activation_indexer.h"
+#include "tessal/tablectx/store/activation_indexer.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

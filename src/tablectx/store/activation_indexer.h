@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "tablectx/columns.h"
-#include "tablectx/store/merged_table_data.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/store/merged_table_data.h"
 
 namespace tessal {
 

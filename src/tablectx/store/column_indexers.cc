@@ -1,14 +1,14 @@
-#include "tablectx/store/column_indexers.h"
+#include "tessal/tablectx/store/column_indexers.h"
 
 #include <algorithm>
 #include <array>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/store/column_value_tree.h"
-#include "tablectx/store/column_value_tree_builder.h"
-#include "tablectx/store/stored_part.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/column_value_tree.h"
+#include "tessal/tablectx/store/column_value_tree_builder.h"
+#include "tessal/tablectx/store/stored_part.h"
 
 namespace tessal {
 namespace {

@@ -16,9 +16,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/block_stream.h"
-#include "tablectx/columns.h"
-#include "tablectx/store/column_row_store.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/store/column_row_store.h"
 
 namespace tessal {
 

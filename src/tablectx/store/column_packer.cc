@@ -1,11 +1,11 @@
-#include "tablectx/store/column_packer.h"
+#include "tessal/tablectx/store/column_packer.h"
 
 #include <algorithm>
 #include <bit>
 #include <optional>
 #include <span>
 
-#include "tablectx/bits.h"
+#include "tessal/tablectx/bits.h"
 
 namespace tessal {
 namespace {

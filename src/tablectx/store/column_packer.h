@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "tablectx/store/column_row_store.h"
-#include "tablectx/store/packed_rows.h"
+#include "tessal/tablectx/store/column_row_store.h"
+#include "tessal/tablectx/store/packed_rows.h"
 
 namespace tessal {
 

@@ -1,10 +1,10 @@
-#include "tablectx/store/column_row_reader.h"
+#include "tessal/tablectx/store/column_row_reader.h"
 
 #include <algorithm>
 #include <array>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

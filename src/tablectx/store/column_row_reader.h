@@ -17,10 +17,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/store/column_row_store.h"
-#include "tablectx/store/stored_part.h"
-#include "tablectx/store/stored_rows.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/store/column_row_store.h"
+#include "tessal/tablectx/store/stored_part.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
 namespace tessal {
 

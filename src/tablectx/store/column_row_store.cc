@@ -1,8 +1,8 @@
-#include "tablectx/store/column_row_store.h"
+#include "tessal/tablectx/store/column_row_store.h"
 
 #include <limits>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "tablectx/columns.h"
+#include "tessal/tablectx/columns.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "tablectx/store/column_set.h"
+#include "tessal/tablectx/store/column_set.h"
 
 #include <algorithm>
 #include <string_view>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/store/stored_part.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/stored_part.h"
 
 namespace tessal {
 namespace {

@@ -17,10 +17,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/columns.h"
-#include "tablectx/store/column_indexers.h"
-#include "tablectx/store/stored_rows.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/store/column_indexers.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
 namespace tessal {
 

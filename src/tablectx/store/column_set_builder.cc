@@ -1,13 +1,13 @@
-#include "tablectx/store/column_set_builder.h"
+#include "tessal/tablectx/store/column_set_builder.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/bytes.h"
-#include "tablectx/store/column_indexers.h"
-#include "tablectx/store/column_row_reader.h"
-#include "tablectx/store/column_set.h"
-#include "tablectx/store/packed_row_writer.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/tablectx/store/column_indexers.h"
+#include "tessal/tablectx/store/column_row_reader.h"
+#include "tessal/tablectx/store/column_set.h"
+#include "tessal/tablectx/store/packed_row_writer.h"
 
 namespace tessal {
 namespace {

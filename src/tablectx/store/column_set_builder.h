@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/columns.h"
-#include "tablectx/store/column_row_store.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/columns.h"
+#include "tessal/tablectx/store/column_row_store.h"
 
 namespace tessal {
 

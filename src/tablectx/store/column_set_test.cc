@@ -1,12 +1,12 @@
 // The stored form of column sets, written out by hand, and what their builder says.
-#include "tablectx/store/column_set.h"
+#include "tessal/tablectx/store/column_set.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/store/column_set_builder.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/column_set_builder.h"
 
 namespace tessal {
 namespace {

@@ -1,11 +1,11 @@
-#include "tablectx/store/column_value_tree.h"
+#include "tessal/tablectx/store/column_value_tree.h"
 
 #include <algorithm>
 #include <functional>
 #include <ranges>
 
-#include "tablectx/qzip.h"
-#include "tablectx/store/column_value_tree_builder.h"
+#include "tessal/tablectx/qzip.h"
+#include "tessal/tablectx/store/column_value_tree_builder.h"
 
 namespace tessal {
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "tablectx/store/stored_part.h"
+#include "tessal/tablectx/store/stored_part.h"
 
 namespace tessal {
 

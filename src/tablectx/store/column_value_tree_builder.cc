@@ -1,10 +1,10 @@
-#include "tablectx/store/column_value_tree_builder.h"
+#include "tessal/tablectx/store/column_value_tree_builder.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/qzip.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/qzip.h"
 
 namespace tessal {
 namespace {

@@ -1,14 +1,14 @@
-#include "tablectx/store/column_value_tree.h"
+#include "tessal/tablectx/store/column_value_tree.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/store/column_value_tree_builder.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/column_value_tree_builder.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "tablectx/store/merged_table_data.h"
+#include "tessal/tablectx/store/merged_table_data.h"
 
 #include <functional>
 #include <limits>
 #include <span>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "tablectx/table_strings.h"
+#include "tessal/tablectx/table_strings.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "tablectx/store/packed_row_reader.h"
+#include "tessal/tablectx/store/packed_row_reader.h"
 
 #include <algorithm>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 namespace {

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "tablectx/store/packed_rows.h"
-#include "tablectx/store/stored_part.h"
-#include "tablectx/store/stored_rows.h"
+#include "tessal/tablectx/store/packed_rows.h"
+#include "tessal/tablectx/store/stored_part.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
 namespace tessal {
 

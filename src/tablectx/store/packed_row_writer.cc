@@ -1,4 +1,4 @@
-#include "tablectx/store/packed_row_writer.h"
+#include "tessal/tablectx/store/packed_row_writer.h"
 
 #include <algorithm>
 #include <array>
@@ -9,12 +9,12 @@
 #include <utility>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/bits.h"
-#include "tablectx/store/column_packer.h"
-#include "tablectx/store/packed_rows.h"
-#include "tablectx/store/stored_rows.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/bits.h"
+#include "tessal/tablectx/store/column_packer.h"
+#include "tessal/tablectx/store/packed_rows.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
 namespace tessal {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "platform/block_stream.h"
-#include "tablectx/store/column_row_store.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/store/column_row_store.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "tablectx/store/packed_rows.h"
+#include "tessal/tablectx/store/packed_rows.h"
 
 namespace tessal {
 

@@ -8,15 +8,15 @@
 #include <optional>
 #include <tuple>
 
-#include "platform/block_stream.h"
-#include "platform/error.h"
-#include "tablectx/store/activation_indexer.h"
-#include "tablectx/store/column_set.h"
-#include "tablectx/store/column_set_builder.h"
-#include "tablectx/store/merged_table_data.h"
-#include "tablectx/store/table_data.h"
-#include "testing/allocation_counter.h"
-#include "testing/plain_table.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/activation_indexer.h"
+#include "tessal/tablectx/store/column_set.h"
+#include "tessal/tablectx/store/column_set_builder.h"
+#include "tessal/tablectx/store/merged_table_data.h"
+#include "tessal/tablectx/store/table_data.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/plain_table.h"
 
 namespace tessal {
 namespace {

@@ -1,6 +1,6 @@
-#include "tablectx/store/stored_part.h"
+#include "tessal/tablectx/store/stored_part.h"
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

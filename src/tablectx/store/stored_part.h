@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "platform/random_reader.h"
-#include "tablectx/bits.h"
+#include "tessal/platform/random_reader.h"
+#include "tessal/tablectx/bits.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "tablectx/store/stored_rows.h"
+#include "tessal/tablectx/store/stored_rows.h"
 
-#include "tablectx/store/column_row_reader.h"
-#include "tablectx/store/packed_row_reader.h"
-#include "tablectx/store/stored_part.h"
+#include "tessal/tablectx/store/column_row_reader.h"
+#include "tessal/tablectx/store/packed_row_reader.h"
+#include "tessal/tablectx/store/stored_part.h"
 
 namespace tessal {
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/random_reader.h"
-#include "tablectx/columns.h"
+#include "tessal/platform/random_reader.h"
+#include "tessal/tablectx/columns.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "tablectx/store/table_data.h"
+#include "tessal/tablectx/store/table_data.h"
 
 #include <array>
 #include <limits>
 #include <span>
 #include <utility>
 
-#include "fst/stored_reader.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

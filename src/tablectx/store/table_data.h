@@ -17,10 +17,10 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/block_stream.h"
-#include "tablectx/store/table_fst_index.h"
-#include "tablectx/store/table_string_builder.h"
-#include "tablectx/table_strings.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/tablectx/store/table_fst_index.h"
+#include "tessal/tablectx/store/table_string_builder.h"
+#include "tessal/tablectx/table_strings.h"
 
 namespace tessal {
 

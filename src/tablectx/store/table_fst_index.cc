@@ -1,10 +1,10 @@
-#include "tablectx/store/table_fst_index.h"
+#include "tessal/tablectx/store/table_fst_index.h"
 
 #include <limits>
 
-#include "fst/stored_reader.h"
-#include "fst/views/cache.h"
-#include "tablectx/table_strings.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/fst/views/cache.h"
+#include "tessal/tablectx/table_strings.h"
 
 namespace tessal {
 namespace {

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "fst/fst.h"
-#include "platform/random_reader.h"
+#include "tessal/fst/fst.h"
+#include "tessal/platform/random_reader.h"
 
 namespace tessal {
 

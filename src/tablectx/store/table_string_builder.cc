@@ -1,11 +1,11 @@
-#include "tablectx/store/table_string_builder.h"
+#include "tessal/tablectx/store/table_string_builder.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "platform/bytes.h"
-#include "platform/error.h"
-#include "tablectx/store/text_fst_builder.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
+#include "tessal/tablectx/store/text_fst_builder.h"
 
 namespace tessal {
 namespace {

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fst/indexed_set.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal {
 

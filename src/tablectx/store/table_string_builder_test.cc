@@ -1,4 +1,4 @@
-#include "tablectx/store/table_string_builder.h"
+#include "tessal/tablectx/store/table_string_builder.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <map>
 #include <string>
 
-#include "fst/stored_reader.h"
-#include "tablectx/store/table_fst_index.h"
-#include "testing/random_fst.h"
+#include "tessal/fst/stored_reader.h"
+#include "tessal/tablectx/store/table_fst_index.h"
+#include "tessal/testing/random_fst.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "tablectx/store/text_fst_builder.h"
+#include "tessal/tablectx/store/text_fst_builder.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -8,9 +8,9 @@
 #include <string_view>
 #include <vector>
 
-#include "fst/arc.h"
-#include "fst/compressed_writer.h"
-#include "fst/indexed_set.h"
+#include "tessal/fst/arc.h"
+#include "tessal/fst/compressed_writer.h"
+#include "tessal/fst/indexed_set.h"
 
 namespace tessal {
 

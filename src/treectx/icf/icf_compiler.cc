@@ -1,9 +1,9 @@
-#include "treectx/icf/icf_compiler.h"
+#include "tessal/treectx/icf/icf_compiler.h"
 
 #include <memory_resource>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 

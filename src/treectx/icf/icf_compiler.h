@@ -3,10 +3,10 @@
 
 #include <cstdint>
 
-#include "context/simple_fst_context.h"
-#include "treectx/icf/icf_grammar.h"
-#include "treectx/lextree/lex_tree_context.h"
-#include "treectx/words/tree_context.h"
+#include "tessal/context/simple_fst_context.h"
+#include "tessal/treectx/icf/icf_grammar.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "treectx/icf/icf_compiler.h"
+#include "tessal/treectx/icf/icf_compiler.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,16 +9,16 @@
 #include <string>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
-#include "authoring/word_list_builder.h"
-#include "context/layered_fst_context.h"
-#include "context/layers/host_slots.h"
-#include "context/layers/rules.h"
-#include "context/list/list_context.h"
-#include "fst/toolkit/minimize.h"
-#include "testing/icf_writer.h"
-#include "testing/neighbour_model.h"
-#include "testing/phrases.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/context/layered_fst_context.h"
+#include "tessal/context/layers/host_slots.h"
+#include "tessal/context/layers/rules.h"
+#include "tessal/context/list/list_context.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/testing/icf_writer.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/phrases.h"
 
 namespace tessal {
 namespace {

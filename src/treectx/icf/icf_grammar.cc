@@ -15,15 +15,15 @@
 //     06 00 00 00  ...  02 00 00 00  03 00 00 00  02 00 00 00  ...  00 00 00 00  02 00 00 00  ...
 //     03 05 06 00    04 00 00 00  05 00 00 00  06 00 00 00  06 00 00 00   01 00 00 00  02 00 00 00
 //     04 00 00 00  05 00 00 00  06 00 00 00  06 00 00 00    01 00 00 00  02 00 00 00  03 00 00 00
-#include "treectx/icf/icf_grammar.h"
+#include "tessal/treectx/icf/icf_grammar.h"
 
 #include <algorithm>
 #include <memory>
 #include <utility>
 
-#include "distance/model/ac_mod.h"
-#include "platform/bytes.h"
-#include "platform/error.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -10,9 +10,9 @@
 #include <span>
 #include <vector>
 
-#include "context/word_strings.h"
-#include "platform/block_stream.h"
-#include "treectx/words/word_pronunciations.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/treectx/words/word_pronunciations.h"
 
 namespace tessal {
 

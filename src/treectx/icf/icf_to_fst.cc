@@ -5,14 +5,14 @@
 #include <utility>
 #include <vector>
 
-#include "context/word_transcription.h"
-#include "fst/compiler/compact_rnd.h"
-#include "fst/flat.h"
-#include "fst/packed/packed_fst.h"
-#include "fst/toolkit/minimize.h"
-#include "platform/error.h"
-#include "treectx/icf/icf_compiler.h"
-#include "treectx/lextree/fst_ctx_bnf_info.h"
+#include "tessal/context/word_transcription.h"
+#include "tessal/fst/compiler/compact_rnd.h"
+#include "tessal/fst/flat.h"
+#include "tessal/fst/packed/packed_fst.h"
+#include "tessal/fst/toolkit/minimize.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/icf/icf_compiler.h"
+#include "tessal/treectx/lextree/fst_ctx_bnf_info.h"
 
 namespace tessal {
 namespace {

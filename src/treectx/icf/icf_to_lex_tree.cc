@@ -3,8 +3,8 @@
 #include <utility>
 #include <vector>
 
-#include "platform/error.h"
-#include "treectx/icf/icf_compiler.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/icf/icf_compiler.h"
 
 namespace tessal {
 namespace {

@@ -2,9 +2,9 @@
 #include <utility>
 #include <vector>
 
-#include "platform/error.h"
-#include "treectx/icf/icf_compiler.h"
-#include "treectx/words/word_path.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/icf/icf_compiler.h"
+#include "tessal/treectx/words/word_path.h"
 
 namespace tessal {
 namespace {

@@ -1,10 +1,10 @@
-#include "treectx/lextree/fst_ctx_bnf_info.h"
+#include "tessal/treectx/lextree/fst_ctx_bnf_info.h"
 
 #include <algorithm>
 #include <string>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

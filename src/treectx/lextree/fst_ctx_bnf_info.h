@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-#include "context/grammarinfo/ext_info.h"
-#include "fst/fst.h"
-#include "treectx/lextree/rule_block.h"
-#include "treectx/lextree/rule_names.h"
+#include "tessal/context/grammarinfo/ext_info.h"
+#include "tessal/fst/fst.h"
+#include "tessal/treectx/lextree/rule_block.h"
+#include "tessal/treectx/lextree/rule_names.h"
 
 namespace tessal {
 

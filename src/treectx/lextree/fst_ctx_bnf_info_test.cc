@@ -1,4 +1,4 @@
-#include "treectx/lextree/fst_ctx_bnf_info.h"
+#include "tessal/treectx/lextree/fst_ctx_bnf_info.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,15 +1,15 @@
-#include "treectx/lextree/lex_tree_context.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <string_view>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "platform/error.h"
-#include "treectx/lextree/phrase_removal.h"
-#include "treectx/lextree/rule_editing.h"
-#include "treectx/search_size.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/lextree/phrase_removal.h"
+#include "tessal/treectx/lextree/rule_editing.h"
+#include "tessal/treectx/search_size.h"
 
 namespace tessal {
 namespace {

@@ -27,11 +27,11 @@
 #include <string>
 #include <vector>
 
-#include "context/context.h"
-#include "context/ctx_factory.h"
-#include "context/layers/fst_update.h"
-#include "treectx/lextree/lex_tree_ctx.h"
-#include "treectx/lextree/lex_tree_parts.h"
+#include "tessal/context/context.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/treectx/lextree/lex_tree_ctx.h"
+#include "tessal/treectx/lextree/lex_tree_parts.h"
 
 namespace tessal {
 

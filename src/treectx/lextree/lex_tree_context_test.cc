@@ -1,4 +1,4 @@
-#include "treectx/lextree/lex_tree_context.h"
+#include "tessal/treectx/lextree/lex_tree_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,14 +14,14 @@
 #include <string>
 #include <vector>
 
-#include "authoring/lex_tree_builder.h"
-#include "testing/allocation_counter.h"
-#include "testing/fst_probes.h"
-#include "testing/icf_writer.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
-#include "treectx/icf/icf_compiler.h"
-#include "treectx/lextree/network_walk.h"
+#include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/fst_probes.h"
+#include "tessal/testing/icf_writer.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
+#include "tessal/treectx/icf/icf_compiler.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 namespace tessal {
 namespace {

@@ -10,15 +10,15 @@
 #include <span>
 #include <vector>
 
-#include "context/ctx.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/lexicon/transcription_expansion.h"
-#include "distance/model/ctx_stream_info.h"
-#include "distance/phones/transcription.h"
-#include "platform/host_text.h"
-#include "treectx/lextree/lexical_tree.h"
-#include "treectx/lextree/rule_names.h"
-#include "treectx/lextree/word_network.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/host_text.h"
+#include "tessal/treectx/lextree/lexical_tree.h"
+#include "tessal/treectx/lextree/rule_names.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

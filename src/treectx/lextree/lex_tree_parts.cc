@@ -7,15 +7,15 @@
 // `firstLevel` is the position of the path's first node among the children of the root, at most
 // 255; a word has those of its first three word ends, the last of them in the lowest byte. A path
 // of 256 nodes or more has the length 0. The second section says nothing new, and is only checked.
-#include "treectx/lextree/lex_tree_parts.h"
+#include "tessal/treectx/lextree/lex_tree_parts.h"
 
 #include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
 
-#include "distance/model/ac_mod.h"
-#include "platform/error.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

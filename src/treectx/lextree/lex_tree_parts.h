@@ -9,11 +9,11 @@
 #include <span>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "platform/block_stream.h"
-#include "treectx/lextree/lexical_tree.h"
-#include "treectx/lextree/rule_names.h"
-#include "treectx/lextree/word_network.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/treectx/lextree/lexical_tree.h"
+#include "tessal/treectx/lextree/rule_names.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

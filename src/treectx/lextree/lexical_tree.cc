@@ -15,12 +15,12 @@
 //
 // Trees of former editors have children of the root without children and word end, where words were
 // removed. They stand for nothing.
-#include "treectx/lextree/lexical_tree.h"
+#include "tessal/treectx/lextree/lexical_tree.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

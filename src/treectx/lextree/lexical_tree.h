@@ -16,10 +16,10 @@
 #include <utility>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/phones/transcription.h"
-#include "platform/bytes.h"
-#include "treectx/prefix_tree.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/treectx/prefix_tree.h"
 
 namespace tessal {
 

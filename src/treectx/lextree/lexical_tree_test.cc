@@ -1,12 +1,12 @@
-#include "treectx/lextree/lexical_tree.h"
+#include "tessal/treectx/lextree/lexical_tree.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <vector>
 
-#include "platform/error.h"
-#include "testing/neighbour_model.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/neighbour_model.h"
 
 namespace tessal {
 namespace {

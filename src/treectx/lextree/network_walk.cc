@@ -1,4 +1,4 @@
-#include "treectx/lextree/network_walk.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 #include <algorithm>
 #include <span>

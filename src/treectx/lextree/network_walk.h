@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "treectx/lextree/word_network.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "treectx/lextree/network_walk.h"
+#include "tessal/treectx/lextree/network_walk.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <set>
 #include <vector>
 
-#include "testing/seed.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,9 +1,9 @@
-#include "treectx/lextree/number_lists.h"
+#include "tessal/treectx/lextree/number_lists.h"
 
 #include <algorithm>
 #include <bit>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "treectx/lextree/phrase_removal.h"
+#include "tessal/treectx/lextree/phrase_removal.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_map.hpp>

@@ -19,8 +19,8 @@
 #include <optional>
 #include <span>
 
-#include "treectx/lextree/lex_tree_parts.h"
-#include "treectx/lextree/rule_names.h"
+#include "tessal/treectx/lextree/lex_tree_parts.h"
+#include "tessal/treectx/lextree/rule_names.h"
 
 namespace tessal {
 

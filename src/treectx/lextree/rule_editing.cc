@@ -1,4 +1,4 @@
-#include "treectx/lextree/rule_editing.h"
+#include "tessal/treectx/lextree/rule_editing.h"
 
 #include <algorithm>
 #include <utility>

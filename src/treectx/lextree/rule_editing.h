@@ -11,8 +11,8 @@
 #include <span>
 #include <vector>
 
-#include "treectx/lextree/lex_tree_parts.h"
-#include "treectx/lextree/rule_names.h"
+#include "tessal/treectx/lextree/lex_tree_parts.h"
+#include "tessal/treectx/lextree/rule_names.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "treectx/lextree/rule_editing.h"
+#include "tessal/treectx/lextree/rule_editing.h"
 
 #include <gtest/gtest.h>
 
@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
-#include "treectx/lextree/phrase_removal.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
+#include "tessal/treectx/lextree/phrase_removal.h"
 
 namespace tessal {
 namespace {

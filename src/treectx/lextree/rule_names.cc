@@ -1,9 +1,9 @@
-#include "treectx/lextree/rule_names.h"
+#include "tessal/treectx/lextree/rule_names.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

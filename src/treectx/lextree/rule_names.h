@@ -13,9 +13,9 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "treectx/lextree/rule_block.h"
-#include "treectx/lextree/word_network.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/treectx/lextree/rule_block.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 namespace tessal {
 

@@ -12,13 +12,13 @@
 //
 //     00 00 05 ff  03 00 00 00  00 00 00 00  02 00 00 00  20 00 00 00  28 00 00 00  10 00 00 00
 //     00 81 81 aa  01 00 00 08  01 00 00 00  00 00 00 00  01 00 00 00  02 00 00 00
-#include "treectx/lextree/word_network.h"
+#include "tessal/treectx/lextree/word_network.h"
 
 #include <algorithm>
 #include <boost/unordered/unordered_flat_set.hpp>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -23,8 +23,8 @@
 #include <utility>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "treectx/lextree/number_lists.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/treectx/lextree/number_lists.h"
 
 namespace tessal {
 

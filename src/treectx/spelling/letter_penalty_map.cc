@@ -1,7 +1,7 @@
-#include "treectx/spelling/letter_penalty_map.h"
+#include "tessal/treectx/spelling/letter_penalty_map.h"
 
-#include "platform/error.h"
-#include "treectx/spelling/spell_alphabet.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/spelling/spell_alphabet.h"
 
 namespace tessal {
 

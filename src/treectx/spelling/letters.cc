@@ -1,6 +1,6 @@
-#include "treectx/spelling/letters.h"
+#include "tessal/treectx/spelling/letters.h"
 
-#include "platform/fx_math.h"
+#include "tessal/platform/fx_math.h"
 
 namespace tessal {
 

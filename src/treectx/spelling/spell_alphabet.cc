@@ -1,7 +1,7 @@
-#include "treectx/spelling/spell_alphabet.h"
+#include "tessal/treectx/spelling/spell_alphabet.h"
 
-#include "platform/error.h"
-#include "platform/utf8.h"
+#include "tessal/platform/error.h"
+#include "tessal/platform/utf8.h"
 
 namespace tessal {
 namespace {

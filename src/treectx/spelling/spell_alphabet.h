@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/bytes.h"
+#include "tessal/platform/bytes.h"
 
 namespace tessal {
 

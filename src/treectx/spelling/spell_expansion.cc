@@ -1,4 +1,4 @@
-#include "treectx/spelling/spell_expansion.h"
+#include "tessal/treectx/spelling/spell_expansion.h"
 
 #include <algorithm>
 #include <tuple>

@@ -22,7 +22,7 @@
 #include <span>
 #include <vector>
 
-#include "treectx/spelling/spell_names.h"
+#include "tessal/treectx/spelling/spell_names.h"
 
 namespace tessal {
 

@@ -1,4 +1,4 @@
-#include "treectx/spelling/spell_names.h"
+#include "tessal/treectx/spelling/spell_names.h"
 
 #include <algorithm>
 

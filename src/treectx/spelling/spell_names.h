@@ -20,8 +20,8 @@
 #include <tuple>
 #include <vector>
 
-#include "context/ctx_user_id.h"
-#include "treectx/spelling/spell_alphabet.h"
+#include "tessal/context/ctx_user_id.h"
+#include "tessal/treectx/spelling/spell_alphabet.h"
 
 namespace tessal {
 

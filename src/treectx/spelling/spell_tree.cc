@@ -1,4 +1,4 @@
-#include "treectx/spelling/spell_tree.h"
+#include "tessal/treectx/spelling/spell_tree.h"
 
 #include <algorithm>
 #include <array>
@@ -6,8 +6,8 @@
 #include <memory_resource>
 #include <utility>
 
-#include "distance/model/asr_stream_info.h"
-#include "platform/error.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -9,11 +9,11 @@
 #include <string_view>
 #include <vector>
 
-#include "context/ctx.h"
-#include "context/layers/fst_update.h"
-#include "platform/block_stream.h"
-#include "platform/config.h"
-#include "treectx/spelling/spell_names.h"
+#include "tessal/context/ctx.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/platform/config.h"
+#include "tessal/treectx/spelling/spell_names.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "treectx/spelling/spell_tree_search.h"
+#include "tessal/treectx/spelling/spell_tree_search.h"
 
 #include <algorithm>
 #include <map>
 #include <memory_resource>
 #include <utility>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

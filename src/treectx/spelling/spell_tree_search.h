@@ -34,11 +34,11 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/config.h"
-#include "treectx/spelling/letter_penalty_map.h"
-#include "treectx/spelling/letters.h"
-#include "treectx/spelling/spell_expansion.h"
-#include "treectx/spelling/spell_tree.h"
+#include "tessal/platform/config.h"
+#include "tessal/treectx/spelling/letter_penalty_map.h"
+#include "tessal/treectx/spelling/letters.h"
+#include "tessal/treectx/spelling/spell_expansion.h"
+#include "tessal/treectx/spelling/spell_tree.h"
 
 namespace tessal {
 

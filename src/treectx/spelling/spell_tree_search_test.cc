@@ -1,4 +1,4 @@
-#include "treectx/spelling/spell_tree_search.h"
+#include "tessal/treectx/spelling/spell_tree_search.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,9 @@
 #include <random>
 #include <set>
 
-#include "platform/error.h"
-#include "testing/allocation_counter.h"
-#include "testing/seed.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "treectx/spelling/spell_tree.h"
+#include "tessal/treectx/spelling/spell_tree.h"
 
 #include <gtest/gtest.h>
 
@@ -8,10 +8,10 @@
 #include <random>
 #include <set>
 
-#include "authoring/word_list_builder.h"
-#include "platform/error.h"
-#include "testing/seed.h"
-#include "treectx/spelling/spell_tree_search.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/seed.h"
+#include "tessal/treectx/spelling/spell_tree_search.h"
 
 namespace tessal {
 namespace {

@@ -1,18 +1,18 @@
 // The stored form is a stream with a section for each of the parts, then the texts of the words,
 // the parameters and the dependencies.
-#include "treectx/words/tree_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 #include <algorithm>
 #include <memory_resource>
 #include <numeric>
 #include <utility>
 
-#include "context/fst_context.h"
-#include "context/fst_ctx_params.h"
-#include "distance/model/asr_stream_info.h"
-#include "platform/error.h"
-#include "treectx/search_size.h"
-#include "treectx/words/word_path.h"
+#include "tessal/context/fst_context.h"
+#include "tessal/context/fst_ctx_params.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/search_size.h"
+#include "tessal/treectx/words/word_path.h"
 
 namespace tessal {
 namespace {

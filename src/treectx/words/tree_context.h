@@ -11,13 +11,13 @@
 #include <string>
 #include <vector>
 
-#include "context/context.h"
-#include "context/ctx_factory.h"
-#include "context/layers/fst_update.h"
-#include "distance/lexicon/transcription_expansion.h"
-#include "platform/host_text.h"
-#include "treectx/words/tree_context_parts.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/context/context.h"
+#include "tessal/context/ctx_factory.h"
+#include "tessal/context/layers/fst_update.h"
+#include "tessal/distance/lexicon/transcription_expansion.h"
+#include "tessal/platform/host_text.h"
+#include "tessal/treectx/words/tree_context_parts.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 

@@ -1,11 +1,11 @@
-#include "treectx/words/tree_context_parts.h"
+#include "tessal/treectx/words/tree_context_parts.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "context/word_strings.h"
-#include "distance/model/asr_stream_info.h"
-#include "platform/error.h"
+#include "tessal/context/word_strings.h"
+#include "tessal/distance/model/asr_stream_info.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

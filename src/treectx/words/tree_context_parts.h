@@ -6,10 +6,10 @@
 #include <optional>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "platform/block_stream.h"
-#include "treectx/words/word_pronunciations.h"
-#include "treectx/words/word_tree.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/platform/block_stream.h"
+#include "tessal/treectx/words/word_pronunciations.h"
+#include "tessal/treectx/words/word_tree.h"
 
 namespace tessal {
 

@@ -1,13 +1,13 @@
-#include "treectx/words/tree_context_parts.h"
+#include "tessal/treectx/words/tree_context_parts.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <sstream>
 
-#include "authoring/word_list_builder.h"
-#include "platform/error.h"
-#include "testing/neighbour_model.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/platform/error.h"
+#include "tessal/testing/neighbour_model.h"
 
 namespace tessal {
 namespace {

@@ -1,4 +1,4 @@
-#include "treectx/words/tree_context.h"
+#include "tessal/treectx/words/tree_context.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,11 +7,11 @@
 #include <random>
 #include <set>
 
-#include "authoring/model_builder.h"
-#include "authoring/word_list_builder.h"
-#include "testing/allocation_counter.h"
-#include "testing/neighbour_model.h"
-#include "testing/seed.h"
+#include "tessal/authoring/model_builder.h"
+#include "tessal/authoring/word_list_builder.h"
+#include "tessal/testing/allocation_counter.h"
+#include "tessal/testing/neighbour_model.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {

@@ -5,10 +5,10 @@
 #include <utility>
 #include <vector>
 
-#include "context/ctx.h"
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/phones/transcription.h"
-#include "treectx/words/word_tree.h"
+#include "tessal/context/ctx.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/treectx/words/word_tree.h"
 
 namespace tessal {
 

@@ -1,6 +1,6 @@
-#include "treectx/words/word_path.h"
+#include "tessal/treectx/words/word_path.h"
 
-#include "context/word_transcription.h"
+#include "tessal/context/word_transcription.h"
 
 namespace tessal {
 

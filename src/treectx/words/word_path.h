@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <vector>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "distance/phones/transcription.h"
-#include "treectx/words/word_tree.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/treectx/words/word_tree.h"
 
 namespace tessal {
 

@@ -12,13 +12,13 @@
 //
 //     ...  02 00 00 00  02 00 00 00  01 00 00 00  ...  03 05 06 00
 //     03 00 00 00  04 00 00 00  04 00 00 00   01 00 00 00  03 00 00 00
-#include "treectx/words/word_pronunciations.h"
+#include "tessal/treectx/words/word_pronunciations.h"
 
 #include <algorithm>
 
-#include "distance/model/ac_mod.h"
-#include "distance/scoring/score_source.h"
-#include "platform/error.h"
+#include "tessal/distance/model/ac_mod.h"
+#include "tessal/distance/scoring/score_source.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "distance/phones/transcription.h"
-#include "platform/bytes.h"
-#include "treectx/words/tree_ctx.h"
+#include "tessal/distance/phones/transcription.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/treectx/words/tree_ctx.h"
 
 namespace tessal {
 

@@ -1,8 +1,8 @@
-#include "treectx/words/word_tree.h"
+#include "tessal/treectx/words/word_tree.h"
 
 #include <algorithm>
 
-#include "platform/error.h"
+#include "tessal/platform/error.h"
 
 namespace tessal {
 namespace {

@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-#include "platform/bytes.h"
-#include "treectx/prefix_tree.h"
+#include "tessal/platform/bytes.h"
+#include "tessal/treectx/prefix_tree.h"
 
 namespace tessal {
 

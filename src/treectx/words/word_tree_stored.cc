@@ -18,9 +18,9 @@
 //     00 00 01 00  07 80  08 80  00 40 00 00
 #include <algorithm>
 
-#include "distance/lexicon/hmm_dict.h"
-#include "platform/error.h"
-#include "treectx/words/word_tree.h"
+#include "tessal/distance/lexicon/hmm_dict.h"
+#include "tessal/platform/error.h"
+#include "tessal/treectx/words/word_tree.h"
 
 namespace tessal {
 namespace {
