@@ -34,8 +34,8 @@ endif()
 # tessal_library(NAME LINKS...): the library of src/NAME, from all its sources but the tests.
 #
 # A library is seen only by those that link it: its headers are reached through a folder of its
-# own, which holds nothing but a link to src/NAME. So "fst/state.h" can't be included by a library
-# that does not link fst.
+# own, which holds nothing but a link to src/NAME, as "tessal/NAME". So "tessal/fst/state.h" can't be
+# included by a library that does not link fst.
 function(tessal_library name)
   set(dir ${PROJECT_SOURCE_DIR}/src/${name})
   set(root ${PROJECT_BINARY_DIR}/headers/${name})
