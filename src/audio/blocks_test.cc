@@ -219,6 +219,12 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
     tap.Notify(Notice::Ended, 0);
     tap.PushData({});
   }
+  // Others in the chain may want further calls before the owner has its turn.
+  tap.Start();
+  tap.PushData(frameAt(2));
+  tap.PushData({});
+  EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(2)));
+  tap.Stop();
   tap.Close();
   source.ReleaseConsumer();
 }

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "tessal/audio/audio_input_tap.h"
@@ -300,6 +301,32 @@ TEST(ChainTest, IsStoppedFromInside) {
     ASSERT_EQ(chain.consumer.log, log);
   }
   EXPECT_GT(stopAt, 200u);
+}
+
+// Hosts also hear of what happens through their logger: when a front end begins, and when a source
+// takes a block.
+TEST(ChainTest, IsStoppedByItsLogger) {
+  struct StoppingLogger final : EventLogger {
+    std::function<void()> stop;
+    void Log(std::string_view) override {}
+    void LogEvent(std::string_view, EventId, EventId, std::span<const std::uint64_t>) override {
+      if (const auto call = std::exchange(stop, nullptr)) call();
+    }
+    bool IsEnabled(EventId) const override { return true; }
+  } logger;
+  Chain chain;
+  chain.frontEnd.SetLogger(&logger);
+  logger.stop = [&] { chain.frontEnd.Stop(); };
+  chain.frontEnd.Start();
+  chain.frontEnd.Start();
+  chain.frontEnd.Stop();
+
+  chain.source.SetLogger(&logger);
+  chain.source.Start();
+  logger.stop = [&] { chain.source.Stop(); };
+  chain.source.PushData(std::vector<std::byte>(1000));
+  chain.source.Start();
+  chain.source.Stop();
 }
 
 }  // namespace

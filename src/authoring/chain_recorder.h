@@ -21,6 +21,7 @@ class ChainRecorder final : public AudioConsumer {
   std::string log;                      // all calls but those of frames
   std::size_t nbrCallsLeft = SIZE_MAX;  // the one behind them fails; type, Open, Close and Stop not
   std::function<void()> onCall = [] {};  // of the same calls
+  std::function<void()> onStop = [] {};
   bool refusesTypes = false;
   std::vector<std::vector<std::byte>> frames;
   std::vector<ParamId> params;
@@ -41,7 +42,10 @@ class ChainRecorder final : public AudioConsumer {
     if (hasEnded_) result.ended = EndCode::EndOfAudio;
     return result;
   }
-  void Stop() override { log += log.empty() ? "Stop" : " Stop"; }
+  void Stop() override {
+    log += log.empty() ? "Stop" : " Stop";
+    onStop();
+  }
   void SetFrameOffset(std::uint32_t offset) override { Log("Offset" + std::to_string(offset)); }
   void Open() override {}
   void Close() override { type = AudioType(); }

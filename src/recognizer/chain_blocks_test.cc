@@ -15,6 +15,7 @@
 #include "tessal/recognizer/jumpback_buffer.h"
 #include "tessal/recognizer/record_playback_tap.h"
 #include "tessal/testing/ctx_double.h"
+#include "tessal/testing/result_recorder.h"
 #include "tessal/testing/scripted_searches.h"
 
 namespace tessal {
@@ -255,6 +256,30 @@ TEST_F(GateTest, OpensForItsPhrases) {
   EXPECT_EQ(Listen({}), closed);
   EXPECT_EQ(Listen({}, 0, 0),
             "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
+}
+
+// One that the host begins as soon as it hears that the last one has stopped.
+TEST_F(GateTest, KeepsTheNextUtterance) {
+  GateRec gate(searches_, tables_);
+  Recorder consumer;
+  const auto grammar = NewRef<CtxDouble>();
+  searches_.scripts[grammar.get()] = {"gate", {}};
+  gate.SetCtx(grammar);
+  gate.SetConsumer(consumer);
+  testing::ResultRecorder results;
+  gate.Results().SetResultConsumer(results);
+  gate.Open();
+  gate.SetAudioType(MakeType());
+  gate.Arm();
+  gate.Start();
+  results.onStop = [&] { gate.Start(); };
+  gate.Stop();
+  Push(gate, 0, 3);
+  EXPECT_EQ(consumer.Take(), "start 0-2 ");
+  gate.Stop();
+  gate.Close();
+  gate.ReleaseConsumer();
+  gate.Results().ReleaseResultConsumer();
 }
 
 // The phrase ends at frame 112 of 10 ms. What the grammar hears behind it is a command, or others who

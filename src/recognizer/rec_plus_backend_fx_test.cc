@@ -102,6 +102,47 @@ TEST_F(RecPlusBackendFXTest, EndsWhenItIsToldSoAmongRepeatedFrames) {
   recognizer.ReleaseResultConsumer();
 }
 
+// A host has its answer in the middle of a call, and stops the chain. It may leave with an exception.
+TEST_F(RecPlusBackendFXTest, EndsWhenItsHostLeaves) {
+  struct Left {};
+  std::string heard[2];
+  for (const bool leaves : {false, true}) {
+    const Ref<AcMod> model = task_.MakeModel();
+    RecPlusBackendFX recognizer(searches_, task_.tables);
+    recognizer.AddCtx(task_.MakeGrammar(model, false));
+    recognizer.SetResultConsumer(results_);
+    Fx frontEnd(task_.tables);
+    frontEnd.SetFxConfig(model->BorrowFxNNSections());
+    frontEnd.SetParam(kFxEndpointing, 1);
+    frontEnd.SetParam(kFxFeatureStage, 1);
+    frontEnd.SetConsumer(recognizer);
+    frontEnd.Open();
+    frontEnd.SetAudioType(task_.type);
+    bool hasLeft = false;
+    results_.onResult = [&] {
+      frontEnd.Stop();
+      if (leaves) throw Left();
+    };
+    frontEnd.Start();
+    try {
+      authoring::PushAll(frontEnd, task_.type, task_.samples);
+    } catch (const Left&) {
+      hasLeft = true;
+    }
+    EXPECT_EQ(hasLeft, leaves);
+    results_.onResult = [] {};
+    results_.Take();
+    frontEnd.Start();
+    authoring::PushAll(frontEnd, task_.type, task_.samples);
+    heard[leaves] = results_.Take();
+    frontEnd.Close();
+    frontEnd.ReleaseConsumer();
+    recognizer.ReleaseResultConsumer();
+  }
+  EXPECT_NE(heard[0].find(":"), std::string::npos) << heard[0];
+  EXPECT_EQ(heard[1], heard[0]);
+}
+
 TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
   const testing::PhraseTask task;
   for (const bool isPluginFirst : {false, true}) {

@@ -731,7 +731,8 @@ TEST(RecognizerTest, RecoversFromFailures) {
 }
 
 // A host with one thread may call the recogniser from inside any function that this one calls. It
-// can always stop it, and change it then, unless searches are at work.
+// can always stop it, and change it then, unless searches are at work. It may also leave from there
+// with an exception.
 TEST(RecognizerTest, ServesHostsFromInsideTheirFunctions) {
   const auto say = [](Driver& driver) {
     driver.recognizer->Start();
@@ -742,12 +743,13 @@ TEST(RecognizerTest, ServesHostsFromInsideTheirFunctions) {
     }
     return trace + " " + std::exchange(driver.consumer.log, std::string());
   };
+  struct Left {};
   int nbrCalls = 0, actsAt = 0;
   bool hasActed = true;
   while (hasActed) {
     ++actsAt;
-    for (const bool stops : {false, true}) {
-      SCOPED_TRACE(std::to_string(actsAt) + (stops ? " stops" : ""));
+    for (const auto& [stops, leaves] : {std::pair(false, false), {true, false}, {true, true}}) {
+      SCOPED_TRACE(std::to_string(actsAt) + (stops ? " stops" : "") + (leaves ? " leaves" : ""));
       Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {}}});
       Recognizer& recognizer = *driver.recognizer;
       driver.searches.hasSecondPass = true;
@@ -765,13 +767,23 @@ TEST(RecognizerTest, ServesHostsFromInsideTheirFunctions) {
           EXPECT_THROW(recognizer.Start(), StateError);
           EXPECT_THROW(recognizer.Close(), StateError);
         }
+        if (leaves) throw Left();
       };
       nbrCalls = 0;
       driver.searches.onCall = driver.consumer.onBegin = [&] { act(false); };
       driver.consumer.onCall = [&] { act(true); };
-      const std::string heard = say(driver);
+      std::string heard;
+      bool hasLeft = false;
+      try {
+        heard = say(driver);
+      } catch (const Left&) {
+        hasLeft = true;
+      }
       hasActed = std::exchange(nbrCalls, actsAt) >= actsAt;
-      if (stops && hasActed) {
+      if (hasLeft) {
+        EXPECT_EQ(recognizer.GetState(), RECSTATE_READY) << "its model would stay in use";
+        driver.consumer.log.clear();
+      } else if (stops && hasActed) {
         EXPECT_TRUE(heard.find("ended 4 begin") != heard.npos && heard.ends_with("stop ")) << heard;
       } else {
         EXPECT_EQ(heard, expected);

@@ -3,11 +3,14 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <iterator>
 #include <list>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <sstream>
+#include <thread>
 
 #include "tessal/authoring/grammar_builder.h"
 #include "tessal/authoring/word_list_builder.h"
@@ -268,6 +271,80 @@ TEST_F(TableSearchTest, HearsAPhoneBookThatIsEditedBesideATable) {
     EXPECT_EQ(rows->BorrowInterpretation(0).slots.at(0).items.back().text, name);
     EXPECT_EQ(Hear("lo tost no kalat"), "tost kalat (1)");
   }
+}
+
+// Shows results in a thread of its own, which lets them go.
+class Screen {
+ public:
+  void Show(Ref<IResult> result) {
+    const std::lock_guard lock(mutex_);
+    results_.push_back(std::move(result));
+  }
+  // What was shown of all of them.
+  std::vector<std::string> Close() {
+    isClosed_ = true;
+    thread_.join();
+    return shown_;
+  }
+
+ private:
+  Ref<IResult> Take() {
+    const std::lock_guard lock(mutex_);
+    if (results_.empty()) return nullptr;
+    Ref<IResult> result = std::move(results_.front());
+    results_.pop_front();
+    return result;
+  }
+  void Run() {
+    for (bool isLastTurn = false; !isLastTurn;) {
+      isLastTurn = isClosed_;
+      while (const Ref<IResult> result = Take()) {
+        const auto* const words = result->As<NBestResult>();
+        const Ref<ICtx> grammar(result->BorrowCtx());
+        shown_.push_back(words ? words->FetchHypothesisText(0).value_or("?") : RowsOf(*result));
+      }
+      std::this_thread::yield();
+    }
+  }
+
+  std::mutex mutex_;
+  std::list<Ref<IResult>> results_;
+  std::vector<std::string> shown_;
+  std::atomic<bool> isClosed_ = false;
+  std::thread thread_{[this] { Run(); }};
+};
+
+// Meanwhile the first one listens on, edits its grammars, and ends.
+TEST_F(TableSearchTest, ResultsMayGoToAnotherThread) {
+  BecomeNetwork();  // mixtures get used to the background
+  Screen screen;
+  std::vector<std::string> expected;
+  for (int run = 0; run < 3; ++run) {
+    const authoring::GrammarSpec spec{.words = {{"lo", {"lo"}}, {"no", {"no"}}},
+                                      .phrases = {"lo <food> no <city>", "no <who>"}};
+    const auto stored = authoring::ArchiveToBytes(*authoring::MakeGrammar(model_, spec));
+    const Ref<ICtx> rows = Load(stored, BINBLOCKFUZZYMATCHHOSTCONTEXT_TYPE);
+    const Ref<ICtx> words = Load(stored);
+    const Ref<ICtx> table = MakeTable({"food", "city"}, kDishesInTowns);
+    rows->QueryInterface<ICtxHostSlots>()->AddGuest("<food>:<food>,<city>:<city>", table, false);
+    for (const std::string name : {"tanes", "leta", "osan"}) {
+      const auto people = NewRef<ListContext>(model_, ListIds::Spellings, 32u);
+      const TranscriptionItem said{TranscriptionType::Text, name, {}};
+      people->AddEntries({{{.spelling = name, .userId = {}, .items = {&said, 1}}}});
+      people->Commit();
+      words->QueryInterface<ICtxHostSlots>()->AddGuest("who", people, false);
+      for (const auto& [grammar, text, answer] :
+           {std::tuple(words, "no " + name, "no " + name),
+            std::tuple(rows, std::string("lo tost no kalat"), std::string("tost kalat (1)"))}) {
+        Open(grammar);
+        Recognise(*recognizer_, SayWords(text));
+        screen.Show(std::exchange(result_, nullptr));
+        expected.push_back(answer);
+      }
+    }
+    recognizer_.reset();
+  }
+  EXPECT_EQ(screen.Close(), expected);
 }
 
 // "no" is also heard inside of names and towns, and people don't pause between words.

@@ -1,6 +1,7 @@
 // A result consumer that writes everything down.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <utility>
 
@@ -14,6 +15,7 @@ class ResultRecorder final : public IResultConsumer {
  public:
   std::string log;
   bool isPending = false;
+  std::function<void()> onResult = [] {}, onStop = [] {};
 
   void BeginResults() override { log += "begin "; }
   void PushResult(Ref<IResult> result) override {
@@ -27,9 +29,13 @@ class ResultRecorder final : public IResultConsumer {
       log += nBest->FetchHypothesisText(0).value_or("-") + "[" + std::to_string(best.beginTimeMs) +
              "," + std::to_string(best.endTimeMs) + "]:" + std::to_string(best.score) + " ";
     }
+    onResult();
   }
   void EndResults() override { log += "end "; }
-  void Stop() override { log += "stop "; }
+  void Stop() override {
+    log += "stop ";
+    onStop();
+  }
   Status PollStatus() override { return Status::Busy; }
   bool IsPending() const override { return isPending; }
 

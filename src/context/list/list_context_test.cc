@@ -9,6 +9,8 @@
 #include <set>
 #include <utility>
 
+#include "tessal/authoring/grammar_builder.h"
+#include "tessal/authoring/word_list_builder.h"
 #include "tessal/context/layers/guest_merge.h"
 #include "tessal/context/layers/host_slots.h"
 #include "tessal/distance/model/asr_stream_info.h"
@@ -694,6 +696,28 @@ TEST_F(LearntWordsTest, SlotsHaveRoomForThemWhenOldOnesGo) {
   ForgetOldest(*large);
   large->Commit();
   slots.AddGuest("dish", large, false);
+}
+
+// Each of them has its turn after the others.
+TEST_F(LearntWordsTest, ListsLeaveRoomForEachOther) {
+  const auto stored = authoring::ArchiveToBytes(*authoring::MakeGrammar(
+      model_, {.words = {{"lo", {"lo"}}}, .phrases = {"lo <0> lo <1> lo <2>"}}));
+  CtxFactory factory;
+  AddLayeredFstContext(factory);
+  const Ref<ICtx> grammar =
+      factory.Create(BlockStreamReader(OpenMemoryReader(stored, kMemory), kMemory), model_);
+  auto& slots = *grammar->QueryInterface<ICtxHostSlots>();
+  const Ref<ListContext> lists[] = {MakeList(), MakeList(), MakeList()};
+  std::deque<Phrase> words[3];
+  for (int i = 0; i != 120; ++i) {
+    const int slot = i % 3;
+    if (i >= 3) slots.RemoveGuest(std::to_string(slot));
+    words_.swap(words[slot]);
+    LearnAndForget(*lists[slot], 18);
+    words_.swap(words[slot]);
+    lists[slot]->Commit();
+    ASSERT_NO_THROW(slots.AddGuest(std::to_string(slot), lists[slot], false)) << i;
+  }
 }
 
 TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
