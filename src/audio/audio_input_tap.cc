@@ -119,6 +119,7 @@ PushResult AudioInputTap::PushData(std::span<const std::byte> frame) {
     if (frame.size() != frame_.size()) throw InternalError(0x7de65046, "Not one frame of audio");
     if (isFramePending_) throw InternalError(0x7de65047, "The last frame wasn't announced yet");
     std::ranges::copy(frame, frame_.begin());
+    isFrameAvailable_ = false;  // the last one is gone; this one may have to wait for events
     isFramePending_ = hasAudio_ = true;
   }
   PushResult result;

@@ -224,6 +224,14 @@ TEST(AudioInputTapTest, FeedsAnotherSource) {
   tap.PushData(frameAt(2));
   tap.PushData({});
   EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(2)));
+  // A frame that nobody took is gone when the next one comes, which isn't there before it is
+  // announced.
+  tap.PushData(frameAt(1));
+  tap.ReportEvent(Observation::SpeechConfirmed, 1, 0);
+  EXPECT_EQ(tap.PushData(frameAt(2)).event.bits, kTapHasEvent);
+  EXPECT_TRUE(tap.BorrowFrame().empty());
+  EXPECT_EQ(tap.PushData({}).event.bits, kTapHasFrame);
+  EXPECT_TRUE(std::ranges::equal(tap.BorrowFrame(), frameAt(2)));
   tap.Stop();
   tap.Close();
   source.ReleaseConsumer();
