@@ -18,10 +18,7 @@ const HMMDict* FindDictionary(ICtx& context) {
 
 }  // namespace
 
-void StatePrefetcher::AddContext(ICtx& context) {
-  sources_.push_back({&context});
-  isOutdated_ = true;
-}
+void StatePrefetcher::AddContext(ICtx& context) { sources_.push_back({&context}); }
 
 void StatePrefetcher::RemoveContext(ICtx& context) noexcept {
   const auto found = std::ranges::find(sources_, &context, &Source::context);

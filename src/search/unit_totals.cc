@@ -21,7 +21,6 @@ UnitTotals::UnitTotals(const AcModHeader& header)
 
 void UnitTotals::Start(bool isBackward) {
   for (std::vector<std::uint32_t>& totals : totals_) totals.assign(1, 0);
-  isFirstStep_ = true;
   isBackward_ = isBackward;
 }
 
@@ -40,14 +39,12 @@ void UnitTotals::AddStep(ScoreSource& scores, std::uint32_t frame, std::uint32_t
     for (std::size_t k = 0; k <= kNbrUnits; ++k) {
       std::vector<std::uint32_t>& totals = totals_[k];
       if (totals.size() <= std::max(from, to)) totals.resize(std::max(from, to) + 1);
-      if (isFirstStep_) totals[from] = 0;
       const std::uint32_t added =
           k == kNbrUnits
               ? extra
               : static_cast<std::uint32_t>(std::int32_t{ScoreIn(scores, scored, units_[k])});
       totals[to] = totals[from] + added;
     }
-    isFirstStep_ = false;
   }
 }
 

@@ -37,7 +37,6 @@ class UnitTotals {
 
   std::uint32_t units_[kNbrUnits] = {};
   std::vector<std::uint32_t> totals_[kNbrUnits + 1];
-  bool isFirstStep_ = true;
   bool isBackward_ = false;
 };
 

@@ -345,10 +345,7 @@ Ref<IResult> FstResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypothe
       judge.Assess(hypothesis, path.elements);
       if (!result->AddHypothesis(std::move(hypothesis))) break;
     }
-    if (search.IsStopped()) {
-      result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
-      result->SetStatus(NBestResult::Status::Stopped);
-    }
+    if (search.IsStopped()) result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
   }
 
   if (const std::uint32_t nbrFrames = search.nbrFramesDone(); nbrFrames != 0) {

@@ -108,7 +108,6 @@ void FstHashSearchSpace::Release() noexcept {
 
 void FstHashSearchSpace::Reset() noexcept {
   Release();
-  lattice_.Reset();
   threshold_ = kIdle - 1;
   wordEndBeam_ = kIdle;
   best_ = 0;

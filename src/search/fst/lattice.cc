@@ -16,17 +16,6 @@ constexpr std::uint32_t kFewArcs = 8;
 
 }  // namespace
 
-void SearchLattice::Reset() noexcept {
-  states_.Clear();
-  arcs_.Clear();
-  alignments_.clear();
-  ends_.clear();
-  byHistory_.clear();
-  frame_ = largestFrame_ = 0;
-  nbrSweeps_ = firstSwept_ = 0;
-  std::ranges::fill(addedSince_, 0u);
-}
-
 SearchLattice::StateId SearchLattice::AddState(std::uint32_t flags) {
   const auto id = static_cast<StateId>(states_.size());
   states_.MakeRoom(1);

@@ -70,9 +70,6 @@ class SearchLattice {
     beam_ = options.beam;
   }
 
-  // Forgets everything, but keeps the memory.
-  void Reset() noexcept;
-
   // From now on, states are added at this frame, and arcs lead only to these.
   void BeginStep(std::uint32_t frame) noexcept {
     byHistory_.clear();

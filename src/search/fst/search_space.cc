@@ -249,7 +249,6 @@ void FstSearchSpace<N>::GoOn(std::uint32_t frame) {
 template <std::uint32_t N>
 void FstSearchSpace<N>::Reset() noexcept {
   Release();
-  lattice_.Reset();
   threshold_ = kIdle - 1;
   normaliser_ = best_ = 0;
   total_ = 0;

@@ -58,7 +58,6 @@ void TreeBeam::Start(const Settings& settings) {
   widest_ = kBinWidth * ((kMargin + width) / kBinWidth + 1) - 1;
   threshold_ = widest_;
   maxNodes_ = settings.maxNodes;
-  isInPause_ = false;
 }
 
 void TreeBeam::BeginFrame(bool isPause, std::uint32_t nbrNodes) {

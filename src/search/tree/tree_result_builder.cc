@@ -50,10 +50,7 @@ Ref<IResult> TreeResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHypoth
   const auto result = NewRef<NBestResult>(best.size(), Ref<ICtx>(search.BorrowContext()));
   result->SetFxFrames({0, endOfSpeechFrame});
   result->SetScoreShift(search.model().GetHeader().scoreShift);
-  if (search.IsStopped()) {
-    result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
-    result->SetStatus(NBestResult::Status::Stopped);
-  }
+  if (search.IsStopped()) result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
   for (const TreeWordEnd& found : best) {
     NBestHypothesis hypothesis = ToHypothesis(search, found);
     hypothesis.endFrame = std::min(search.nbrFramesDone(), endOfSpeechFrame);

@@ -173,10 +173,7 @@ Ref<IResult> WordPairResultBuilder::Build(IDecoder& decoder, std::uint32_t nbrHy
 
   const auto result = NewRef<NBestResult>(nbrHypotheses, Ref<ICtx>(parent));
   result->SetFxFrames({0, endOfSpeechFrame});
-  if (search.IsStopped()) {
-    result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
-    result->SetStatus(NBestResult::Status::Stopped);
-  }
+  if (search.IsStopped()) result->SetTimeoutState(NBestResult::TimeoutState::Stopped);
   HypothesisMaker maker(search);
   for (const HistoryPath& path : paths) {
     if (result->GetNbrHypotheses() >= nbrHypotheses) break;
