@@ -28,11 +28,30 @@ void Enumerate(const WordHistory& history, const Way& way, std::int64_t soFar,
   }
 }
 
+// These nodes, and all from which somebody came there.
+std::set<WordHistory::NodeId> ListNodesBefore(const WordHistory& history,
+                                              std::vector<WordHistory::NodeId> nodes) {
+  std::set<WordHistory::NodeId> found;
+  while (!nodes.empty()) {
+    const WordHistory::NodeId id = nodes.back();
+    nodes.pop_back();
+    if (!found.insert(id).second || id == WordHistory::kNone) continue;
+    nodes.push_back(history.node(id).best.from);
+    for (auto way = history.node(id).others; way != WordHistory::kNone;
+         way = history.other(way).next) {
+      nodes.push_back(history.other(way).way.from);
+    }
+  }
+  return found;
+}
+
 TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
+  WordHistory history;
   for (std::uint32_t seed = 0; seed < 200; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(testing::Seed(seed));
-    WordHistory history;
+    history.Reset();
+    std::uint32_t frame = 0;
     std::vector<WordHistory::NodeId> nodes = {WordHistory::kNone};
     const auto makeWay = [&](std::uint16_t mark) {
       const WordHistory::NodeId from = nodes[random() % nodes.size()];
@@ -41,16 +60,19 @@ TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
     };
     const auto addNodes = [&](int count) {
       for (int i = 0; i < count; ++i) {
-        const auto id = history.Add(static_cast<std::uint32_t>(nodes.size()), makeWay(0));
+        const auto id = history.Add(++frame, makeWay(0));
         const std::size_t nbrOthers = random() % 3;
         for (std::uint16_t k = 1; k <= nbrOthers; ++k) history.AddWay(id, makeWay(k));
         nodes.push_back(id);
       }
     };
     addNodes(8);
-    // Half of the nodes are forgotten, and new ones take their places.
-    nodes.resize(4);
-    history.Collect(nodes);
+    // What two nodes don't come from is forgotten, and new ones take the places.
+    const std::vector<WordHistory::NodeId> live = {nodes[1 + random() % 8],
+                                                   nodes[1 + random() % 8]};
+    const std::set<WordHistory::NodeId> kept = ListNodesBefore(history, live);
+    history.Collect(live);
+    nodes.assign(kept.begin(), kept.end());
     addNodes(6);
 
     const std::vector<Way> ends = {makeWay(0), makeWay(1), makeWay(2)};

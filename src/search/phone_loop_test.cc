@@ -72,33 +72,45 @@ TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
 
   std::mt19937 random(testing::Seed(5));
   int nbrWithChains = 0;
-  for (int round = 0; round < 50; ++round) {
+  constexpr std::uint32_t kShift = 2;
+  MatrixScores scores(MatrixScores::Matrix(1, {0}));
+  DecoderSetup setup;
+  setup.model = model.get();
+  setup.scores = &scores;
+  setup.frames = &scores.frames();
+  PhoneLoopDP loop(setup);
+  for (int round = 0; round < 70; ++round) {
     SCOPED_TRACE(round);
-    MatrixScores::Matrix matrix(7);
+    MatrixScores::Matrix matrix(1 + round % 7);
+    const std::size_t end = matrix.size();
     for (auto& row : matrix) {
       for (std::uint32_t i = 0; i < model->GetHeader().NbrStates(); ++i) {
         row.push_back(static_cast<Score>(random() % 200));
       }
     }
-    MatrixScores scores(matrix);
-    FrameArray frames(1, std::pmr::new_delete_resource());
-    DecoderSetup setup;
-    setup.model = model.get();
-    setup.scores = &scores;
-    setup.frames = &frames;
-    PhoneLoopDP loop(setup);
+    // Whatever was said before costs nothing.
+    scores = MatrixScores(MatrixScores::Matrix(3, std::vector<Score>(matrix[0].size())));
     testing::Decode(loop, scores);
-    EXPECT_EQ(loop.GetLoopScore(), 7u) << "no frames yet";
-    for (std::size_t i = 0; i < matrix.size(); ++i) *frames.Append() = std::byte{0};
-    testing::Decode(loop, scores);
+    scores = MatrixScores(matrix, 1, kShift);
+    loop.Start(0);
+    EXPECT_EQ(loop.GetLoopScore(), 7u << kShift) << "no frames yet";
+    std::uint32_t taken = 0;  // off the scores
+    for (std::uint32_t frame = 0; frame < matrix.size(); ++frame) {
+      const auto value = static_cast<std::uint32_t>(random() % 50);
+      taken += value;
+      scores.SetFrameFeatures({.vectors = {}, .frameIndex = frame, .frameValue = value});
+      loop.ProcessFrame();
+    }
+    loop.ProcessFrame();  // there are no more frames
 
     // A pause between chains lasts two frames, or one where a better chain ends a frame later.
     const std::uint32_t firstUnit = model->GetHeader().nbrGroupStates;
-    const std::int64_t score = loop.GetLoopScore();
-    const std::int64_t most = AllCuts{matrix, spec.phoneLoop, firstUnit, 2}.Best(7, 1);
+    EXPECT_EQ(loop.GetLoopScore() % (1 << kShift), 0u);
+    const std::int64_t score = std::int64_t{loop.GetLoopScore() >> kShift} - taken;
+    const std::int64_t most = AllCuts{matrix, spec.phoneLoop, firstUnit, 2}.Best(end, 1);
     EXPECT_LE(score, most);
-    EXPECT_GE(score, (AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Best(7, 1)));
-    if (most < 7 + AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Sum(kBoundary, 0, 7)) {
+    EXPECT_GE(score, (AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Best(end, 1)));
+    if (most < 7 + AllCuts{matrix, spec.phoneLoop, firstUnit, 1}.Sum(kBoundary, 0, end)) {
       ++nbrWithChains;
     }
   }

@@ -18,6 +18,7 @@ struct Host {
   std::optional<std::string> json;
   std::string failing;
   std::map<std::string, int> calls;
+  std::uint32_t cancelReason = 0;
 
   std::uint32_t Call(const char* function) {
     ++calls[function];
@@ -36,7 +37,11 @@ constexpr ZR_PLUGINCTX_INTERFACE kFunctions{
                       std::size_t) { return Of(user).Call("pfsendaudio"); },
     .pfevent = [](void* user, std::uint32_t) { return Of(user).Call("pfevent"); },
     .pfendaudio = [](void* user) { return Of(user).Call("pfendaudio"); },
-    .pfcancel = [](void* user, std::uint32_t) { return Of(user).Call("pfcancel"); },
+    .pfcancel =
+        [](void* user, std::uint32_t reason) {
+          Of(user).cancelReason = reason;
+          return Of(user).Call("pfcancel");
+        },
     .pfhasresult = [](void* user, std::uint32_t*) { return Of(user).Call("pfhasresult"); },
     .pffetchresult =
         [](void* user, Result* result) {
@@ -83,6 +88,7 @@ TEST(PluginContextTest, HasAResultAfterACancel) {
   for (const bool isTimeout : {true, false}) {
     EXPECT_FALSE(context->HasResult());
     context->Cancel(isTimeout);
+    EXPECT_EQ(host.cancelReason, isTimeout ? 1u : 0u);
     EXPECT_TRUE(context->HasResult());
     EXPECT_EQ(TextOf(context->FetchResult()),
               isTimeout ? R"({"_resultType":"Plugin","_status":"error","_errorMessage":)"
@@ -110,7 +116,10 @@ TEST(PluginContextTest, RefusesWhatItCantServe) {
   EXPECT_FALSE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_RESULTTYPE, 1));
   EXPECT_TRUE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_RESULTTYPE,
                                        static_cast<ParamValue>(ResultType::NBest)));
-  EXPECT_FALSE(config.IsParamValueValid(ZR_CTX_PARAM_MAXDURATION, 99));
+  for (const auto& [ms, isValid] :
+       {std::pair(0u, true), {99, false}, {100, true}, {5000, true}, {5001, false}}) {
+    EXPECT_EQ(config.IsParamValueValid(ZR_CTX_PARAM_MAXDURATION, ms), isValid) << ms;
+  }
 }
 
 }  // namespace

@@ -15,5 +15,21 @@ TEST(SearchFactoryTest, RefusesGrammarsWithoutAModel) {
   EXPECT_THROW(SearchFactory().CreateDecoder(setup), StateError);
 }
 
+// Whoever asks for a result that a search doesn't have gets no builder.
+TEST(SearchFactoryTest, BuildsTheResultsThatSearchesHave) {
+  constexpr auto kWords = ResultType::NBest, kLetters = ResultType::SpelledLetters;
+  const struct {
+    std::uint32_t kind;
+    bool hasWords, hasLetters;
+  } kCases[] = {{CTXKIND_FST, true, true},       {CTXKIND_TREE, true, false},
+                {CTXKIND_LEXTREE, false, false}, {CTXKIND_TWOCTX, false, true},
+                {CTXKIND_PLUGIN, false, false},  {CTXKIND_FUZZYMATCHGUEST, true, false}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(SearchFactory().CreateResultBuilder(c.kind, kWords) != nullptr, c.hasWords) << c.kind;
+    EXPECT_EQ(SearchFactory().CreateResultBuilder(c.kind, kLetters) != nullptr, c.hasLetters)
+        << c.kind;
+  }
+}
+
 }  // namespace
 }  // namespace tessal

@@ -20,8 +20,8 @@ class MatrixScores final : public ScoreSource {
  public:
   using Matrix = std::vector<std::vector<Score>>;
 
-  explicit MatrixScores(Matrix matrix, std::uint32_t window = 1)
-      : matrix_(std::move(matrix)), window_(window) {
+  explicit MatrixScores(Matrix matrix, std::uint32_t window = 1, std::uint32_t scoreShift = 0)
+      : matrix_(std::move(matrix)), window_(window), scoreShift_(scoreShift) {
     block_.rows = GetBatchSize();
     block_.stride = GetStateCount();
     ring_.assign(std::size_t{block_.rows} * block_.stride, SCORE_NOT_COMPUTED);
@@ -34,6 +34,7 @@ class MatrixScores final : public ScoreSource {
 
   bool SetFrameFeatures(const FrameFeatures& frame) override {
     frame_ = frame.frameIndex;
+    frameValue_ = frame.frameValue;
     hasFrame_ = true;
     isBackward_ = (frame.flags & kFrameBackward) != 0;
     block_.backward = isBackward_ && frame.framesPerStep == 1;
@@ -60,9 +61,9 @@ class MatrixScores final : public ScoreSource {
   std::uint32_t GetStateCount() const noexcept override {
     return static_cast<std::uint32_t>(matrix_.front().size());
   }
-  std::uint32_t GetFrameValue() const noexcept override { return 0; }
+  std::uint32_t GetFrameValue() const noexcept override { return frameValue_; }
   std::uint32_t GetFrameIndex() const noexcept override { return frame_; }
-  std::uint32_t GetScoreShift() const noexcept override { return 0; }
+  std::uint32_t GetScoreShift() const noexcept override { return scoreShift_; }
   std::uint16_t GetScoringMode() const noexcept override { return 0; }
   std::span<const std::uint32_t> FetchProfileTransform() noexcept override { return {}; }
   void SetFeatureMatrix(std::span<const std::uint16_t>) override {}
@@ -73,8 +74,10 @@ class MatrixScores final : public ScoreSource {
   Matrix matrix_;
   FrameArray frames_{1, std::pmr::new_delete_resource()};
   std::uint32_t window_;
+  std::uint32_t scoreShift_;
   std::vector<Score> ring_;
   std::uint32_t frame_ = 0;
+  std::uint32_t frameValue_ = 0;  // taken off the scores already
   bool hasFrame_ = false;
   bool isBackward_ = false;
 };

@@ -22,9 +22,12 @@
 #include "tessal/context/layers/rules.h"
 #include "tessal/context/layers/wake_up_words.h"
 #include "tessal/context/list/list_context.h"
+#include "tessal/distance/utterance/confidence.h"
 #include "tessal/distance/utterance/tag_result.h"
+#include "tessal/platform/error.h"
 #include "tessal/result/lattice_result.h"
 #include "tessal/result/n_best_result.h"
+#include "tessal/search/fst/fst_result_builder.h"
 #include "tessal/search/search_factory.h"
 #include "tessal/testing/decoder_setup.h"
 #include "tessal/testing/full_grammar.h"
@@ -141,6 +144,124 @@ TEST_F(FstSearchTest, HearsAPhraseInOnePassAndInTwo) {
     ASSERT_TRUE(result);
     EXPECT_EQ(Describe(*result),
               "two/102[8,16) cat/200[20,32) 800 10000 | one/101[12,17) cat/200[20,32) 2200 10000");
+    EXPECT_EQ(result->BorrowHypothesis(0).beginFrame, 8u);
+    EXPECT_EQ(result->BorrowHypothesis(0).endFrame, 40u);
+  }
+  // The second search gets as many sentences as it shall, and the lattice has the good ones.
+  const auto countSentences = [&](ParamId id, ParamValue value, ParamValue isSinglePass) {
+    const auto other = MakeGrammar({"one cat", "two cat", "ten tall"});
+    other->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+    other->Config().SetParam(id, value);
+    return Recognise(*other, Say("##to#kat##", 4))->GetNbrHypotheses();
+  };
+  EXPECT_EQ(countSentences(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 1, 0), 1u);
+  EXPECT_EQ(countSentences(ZR_FSTCTX_PRIVPARAM_LATTICEBEAM, 100, 1), 1u);
+}
+
+// Each of the two has a beam of its own.
+TEST_F(FstSearchTest, SearchesAsMuchAsItMay) {
+  authoring::GrammarSpec words;
+  for (std::size_t i = 0; i != 200; ++i) {
+    const std::string sounds{"aeklnost"[i % 8], "nost"[i / 8 % 4], "aekl"[i / 32 % 4], 't'};
+    words.phrases.push_back(std::to_string(i));
+    words.words.push_back({words.phrases.back(), {sounds}});
+  }
+  const auto countSlots = [&](ParamId id, ParamValue value) {
+    const auto grammar = authoring::MakeGrammar(model_, words);
+    grammar->Config().SetParam(id, value);
+    MatrixScores scores(Say("##to#kat##", 4));
+    FSTDP first(SetupFor(grammar, scores));
+    testing::Decode(first, scores);
+    FSTDP second(
+        SetupFor(factory_.CreateSecondPassBuilder(CTXKIND_FST)->Build(first, 5, kNoFrame), scores));
+    testing::Decode(second, scores);
+    return std::pair(first.GetNbrSlotsVisited(), second.GetNbrSlotsVisited());
+  };
+  const auto [first, second] = countSlots(kMarksSpeech, 1);
+  EXPECT_LT(countSlots(ZR_CTX_PARAM_BEAM, 0).first, first);
+  EXPECT_LT(countSlots(ZR_CTX_PARAM_MAXACTIVE, 100).first, first);
+  const auto [sameFirst, narrowSecond] = countSlots(ZR_FSTCTX_PRIVPARAM_GUESTBEAM, 0);
+  EXPECT_EQ(sameFirst, first);
+  EXPECT_LT(narrowSecond, second);
+  EXPECT_GE(countSlots(ZR_FSTCTX_PRIVPARAM_GUESTBEAM, 0x7FFFFFFF).second, second);
+}
+
+// What is speech beside the words is decided with the best sentence, and up to the end of speech.
+// Else the silence round them counts, as always in searches that go backward.
+TEST_F(FstSearchTest, ComparesSentencesWithSilenceAndGarbage) {
+  constexpr std::uint32_t kShift = 1, kScale = 900, kEndOfSpeech = 34;
+  spec_.scoreShift = kShift;
+  spec_.confidenceScale = kScale;
+  model_ = authoring::LoadModel(spec_);
+  std::mt19937 random(testing::Seed(1));
+  MatrixScores::Matrix matrix = Say("##to#kat##", 4);
+  std::vector<std::uint32_t> silence = {0}, garbage = {0};
+  for (std::vector<Score>& row : matrix) {
+    row[0] = static_cast<Score>(20 + random() % 40);
+    row[2] = static_cast<Score>(15 + random() % 40);
+    silence.push_back(silence.back() + row[0]);
+    garbage.push_back(garbage.back() + row[2]);
+  }
+  const auto last = static_cast<std::uint32_t>(matrix.size());
+  for (const auto& [isBackward, marksSpeech] :
+       {std::pair(false, true), {false, false}, {true, true}}) {
+    SCOPED_TRACE(::testing::Message() << isBackward << marksSpeech);
+    const auto grammar = MakeGrammar({"one cat", "two cat", "ten tall"});
+    if (isBackward) authoring::TurnRound(*grammar);
+    grammar->Config().SetParam(kMarksSpeech, marksSpeech);
+    MatrixScores scores(matrix);
+    FSTDP search(SetupFor(grammar, scores));
+    testing::Decode(search, scores, isBackward);
+    EXPECT_FALSE(FstResultBuilder().Build(search, 0, kEndOfSpeech));
+    const Ref<IResult> result = FstResultBuilder().Build(search, 3, kEndOfSpeech);
+    NBestResult& found = *result->As<NBestResult>();
+    ASSERT_EQ(found.GetNbrHypotheses(), 2u);
+    std::vector<std::uint32_t> flags(last);
+    std::vector<std::int32_t> perFrame(last);
+    std::uint32_t expected = 10000;
+    for (std::size_t n = 0; n != 2; ++n) {
+      const NBestHypothesis& hypothesis = found.BorrowHypothesis(n);
+      std::vector<std::uint32_t> begins, ends, costs;
+      for (const NBestItem& item : hypothesis.items) {
+        begins.push_back(item.beginFrame);
+        ends.push_back(item.endFrame);
+        costs.push_back(item.score);
+      }
+      std::uint32_t conf = 0;
+      if (marksSpeech && !isBackward) {
+        const ConfidenceSegments words{begins, ends, costs};
+        const ConfidenceFrames frames{flags, perFrame};
+        if (n == 0) Confidence_MarkFrames(silence, garbage, kEndOfSpeech, words, frames);
+        std::uint32_t gapFrames = 0, cost = 0;
+        conf = Confidence_OfHypothesis(kShift, kScale, silence, garbage, words, frames, gapFrames,
+                                       cost);
+      } else {
+        const std::uint32_t outside =
+            silence[begins.front()] + silence[last] - silence[ends.back()];
+        conf = Confidence_OfWordInContext({.score = hypothesis.score,
+                                           .frames = last,
+                                           .garbage = garbage[last],
+                                           .before = begins.front(),
+                                           .after = last - ends.back(),
+                                           .outerScore = outside},
+                                          kShift, kScale, silence, garbage, last);
+      }
+      EXPECT_GT(conf, 0u);
+      EXPECT_LT(conf, 10000u);
+      expected = std::min(expected, conf);
+      EXPECT_EQ(hypothesis.conf, expected) << n;
+    }
+    if (!isBackward) {
+      EXPECT_EQ(found.FindFrameScores(RESULT_FRAMESCORES_SILENCE)->scores, silence);
+      EXPECT_EQ(found.FindFrameScores(RESULT_FRAMESCORES_GARBAGE)->scores, garbage);
+    }
+    EXPECT_EQ(found.GetContrastMapScale(), kScale);
+    // The threshold is as fine as scores were before they were shifted.
+    const std::uint32_t score = found.BorrowHypothesis(0).score << kShift;
+    found.UpdateIsSpeech(score - 1);
+    EXPECT_EQ(found.GetStatus(), NBestResult::Status::NotSpeech);
+    found.UpdateIsSpeech(score);
+    EXPECT_EQ(found.GetStatus(), NBestResult::Status::Normal);
   }
 }
 
@@ -202,6 +323,7 @@ TEST_F(FstSearchTest, WeighsAlikeInOneSearchAndInTwo) {
       const auto result = Recognise(*grammar, Say("##to##", 4));
       ASSERT_TRUE(result);
       weights[isSinglePass] = result->BorrowHypothesis(0).lmScore;
+      EXPECT_EQ(result->BorrowHypothesis(0).items.at(0).lmScore, weights[isSinglePass]);
     }
     EXPECT_NEAR(weights[0], weights[1], weights[1] / 50);  // factors are 128ths
     EXPECT_GT(weights[1], 100u);
@@ -375,6 +497,20 @@ std::int64_t FindLeastCost(const LatticeResult& lattice) {
   return least;
 }
 
+// Where a lattice knows the state of each frame, these are what its arcs cost.
+void CheckStates(const LatticeResult& lattice, const MatrixScores::Matrix& matrix) {
+  for (std::size_t i = 0; i != lattice.GetNbrStates(); ++i) {
+    const LatticeResult::State& state = lattice.BorrowState(i);
+    for (const LatticeResult::Arc& arc : state.arcs) {
+      if (arc.states.size() != lattice.BorrowState(arc.target).frame - state.frame) continue;
+      std::int64_t cost = arc.grammarWeight;
+      std::size_t frame = state.frame;
+      for (const std::uint16_t said : arc.states) cost += matrix[frame++][said];
+      EXPECT_EQ(arc.weight, cost);
+    }
+  }
+}
+
 TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
   const std::vector<std::string> phrases = {"one cat", "two cat", "ten tall", "cat"};
   std::mt19937 random(testing::Seed(1));
@@ -409,6 +545,7 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
         const auto* const lattice = result->As<LatticeResult>();
         ASSERT_NE(lattice, nullptr);
         EXPECT_EQ(FindLeastCost(*lattice), best.score + best.lmScore);
+        if (space == FSTSEARCH_HASH) CheckStates(*lattice, matrix);
         results[isBackward ? 1 : 0] = result;
       }
       const NBestHypothesis& best = results[0]->BorrowHypothesis(0);
@@ -484,6 +621,38 @@ TEST_F(FstSearchTest, WakeUpWordsEndInSilence) {
   }
 }
 
+// Silence counts from where a sentence is complete, and anew when somebody goes on.
+TEST_F(FstSearchTest, EndsWhenEnoughSilenceFollowsASentence) {
+  constexpr std::uint32_t kNever = 1000;
+  const auto grammar = MakeGrammar({"one", "one two", "cat tall"});
+  grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 120);
+  for (const std::uint32_t space : {FSTSEARCH_DEFAULT, FSTSEARCH_TWOFRAME, FSTSEARCH_HASH}) {
+    grammar->Config().SetParam(ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, space);
+    MatrixScores scores(Say("#", 1));
+    const auto search = factory_.CreateDecoder(SetupFor(grammar, scores));
+    for (const auto& [said, nbrFrames] : {std::pair("on#####", 4 * 2 + 12u),
+                                          {"on##to#####", 4 * 6 + 12},
+                                          {"kat#####", kNever},
+                                          {"kat#####tal####", 4 * 11 + 12}}) {
+      SCOPED_TRACE(said);
+      scores = MatrixScores(Say(said, 4));
+      search->Start(0);
+      EXPECT_FALSE(search->IsFinished());
+      std::uint32_t end = kNever;
+      testing::ForEachStep(scores, search->GetNbrFramesPerStep(), false, [&](std::uint32_t step) {
+        search->ProcessFrame();
+        if (search->IsFinished()) end = std::min(end, (step + 1) * search->GetNbrFramesPerStep());
+      });
+      EXPECT_EQ(end, nbrFrames) << space;
+    }
+    // Or there is no limit.
+    grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 0);
+    testing::Decode(*search, scores);
+    EXPECT_FALSE(search->IsFinished());
+    grammar->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 120);
+  }
+}
+
 // However long frames are, a search hears one at least.
 TEST_F(FstSearchTest, NoLimitIsShorterThanAFrame) {
   const auto grammar = MakeGrammar({"one"});
@@ -499,15 +668,46 @@ TEST_F(FstSearchTest, NoLimitIsShorterThanAFrame) {
   EXPECT_TRUE(search->IsFinished());
 }
 
-// A search that ends before it has begun.
+// Also when a search ends before it has begun.
 TEST_F(FstSearchTest, LeavesTheGrammarToItsHost) {
-  const auto grammar = MakeGrammar({"one cat"});
-  MatrixScores scores(Say("#", 1));
-  const auto search = factory_.CreateDecoder(SetupFor(grammar, scores));
-  search->Start(0);
-  search->ReleaseSearchData();
-  search->Finish();
-  EXPECT_NO_THROW(grammar->SetFst(nullptr));
+  for (const bool hasBegun : {false, true}) {
+    const auto grammar = MakeGrammar({"one cat"});
+    MatrixScores scores(Say("#", 1));
+    const auto search = factory_.CreateDecoder(SetupFor(grammar, scores));
+    search->Start(0);
+    if (hasBegun) {
+      testing::Decode(*search, scores);
+      EXPECT_THROW(grammar->SetFst(nullptr), StateError);
+    }
+    search->ReleaseSearchData();
+    search->Finish();
+    EXPECT_NO_THROW(grammar->SetFst(nullptr));
+  }
+}
+
+// Though the grammar takes it.
+TEST_F(FstSearchTest, SilenceIsNoSentence) {
+  model_ = testing::LetterModel();
+  spec_.phones.clear();
+  for (const char letter : std::string(".abcdefghijklmnopqrstuvwxyz")) {
+    spec_.phones.emplace_back(1, letter);
+  }
+  testing::GrammarData data;
+  data.fst.AddState(0, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  data.fst.SetInitialState(0);
+  data.AddWord("?");
+  data.AddWordArc(0, data.AddWord("yes"), 0);
+  const auto grammar =
+      testing::LoadGrammar(testing::StoreGrammar(std::move(data), testing::Form::Words));
+  for (const ParamValue isSinglePass : {1u, 0u}) {
+    grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+    EXPECT_EQ(Recognise(*grammar, Say("..yes..", 4))->FetchHypothesisText(0), "yes");
+    // In bad silence, something might have been said.
+    const auto result = Recognise(*grammar, Say("......", 4));
+    for (std::size_t n = 0; result && n != result->GetNbrHypotheses(); ++n) {
+      EXPECT_FALSE(result->BorrowHypothesis(n).items.empty());
+    }
+  }
 }
 
 // From the hypothesis back to the sound: which state each frame was in.
@@ -543,10 +743,12 @@ TEST_F(FstSearchTest, AlignsWhatItHeard) {
   }
 }
 
-// A grammar as hosts have them: stored, with rules and tags.
+// A grammar as hosts have them: stored, with rules and tags. The outermost rule names a sentence;
+// one without a rule has the name of the first.
 TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
   constexpr fst::Label kOrder = 0x40000001;
   constexpr fst::Label kDish = 0x40000002;
+  constexpr fst::Label kDrink = 0x40000003;
   const auto makeData = [&] {
     testing::GrammarData data;
     for (fst::StateId id = 0; id < 8; ++id) {
@@ -556,13 +758,15 @@ TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
     data.fst.SetInitialState(0);
     data.AddWord("?");
     data.AddEpsilon(0, 1, kOrder);
-    data.AddWordArc(1, data.AddWord("bring", 11), 2);
+    data.AddEpsilon(1, 6, kDrink);
+    data.AddWordArc(6, data.AddWord("bring", 11), 2);
     data.AddEpsilon(2, 3, kDish);
     data.AddWordArc(3, data.AddWord("hot", 12), 3);
     data.AddWordArc(3, data.AddWord("milk", 13), 4);
     data.AddEpsilon(4, 5, kDish);
     data.AddWordArc(0, data.AddWord("stop", 14), 7);
     data.extInfo->AddRule(kOrder, "order", 1);
+    data.extInfo->AddRule(kDrink, "drink", 6);
     data.extInfo->AddTag(kDish, "dish", {0, 77});
     return data;
   };
@@ -585,6 +789,7 @@ TEST_F(FstSearchTest, NamesRulesAndTagsOfAStoredGrammar) {
       EXPECT_EQ(text.substr(0, text.find('|')),
                 "order: bring/11[4,14) tag dish/77[14,14) hot/12[14,20) milk/13[20,28) "
                 "tag dish/77[28,28) 600 10000 ");
+      EXPECT_EQ(Recognise(*grammar, Say("..stop.", 2))->BorrowHypothesis(0).startRule, "order");
     }
   }
 }

@@ -82,6 +82,29 @@ TEST(LatticePathsTest, FindTheBestOfAllSentences) {
   }
 }
 
+// Two ways to say the same words. Where they cost the same, the last word lasts as long as it can.
+// Times may make them different.
+TEST(SearchLatticeTest, KeepsOneWayToSayTheSame) {
+  constexpr std::uint32_t kFlags = fst::FSTFlagStateIsTagged;
+  for (const bool keepsTimes : {false, true}) {
+    SearchLattice lattice;
+    lattice.SetOptions({.keepsTimes = keepsTimes});
+    const auto start = lattice.AddState(kFlags);
+    lattice.BeginStep(1);
+    const auto early = lattice.AddState(kFlags);
+    lattice.AddArc(early, start, 1, 7, 0, 10);
+    lattice.BeginStep(2);
+    const auto end = lattice.AddState(kFlags);
+    lattice.AddArc(end, early, 0, 0, 0, 20);
+    lattice.AddArc(end, start, 1, 7, 0, 20);
+    Labels labels;
+    for (auto id = lattice.state(end).firstArc; id != kNone; id = lattice.arc(id).next) {
+      labels.push_back(lattice.arc(id).output);
+    }
+    EXPECT_EQ(labels, (keepsTimes ? Labels{7, 0} : Labels{7}));
+  }
+}
+
 struct SaidWord {
   fst::Label label;
   std::uint32_t begin, end;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 #include <string>
 
 #include "tessal/search/fst/cost_list.h"
@@ -184,19 +185,20 @@ TEST(FstSearchSpace, FindsWhatAnExactSearchFinds) {
   }
 }
 
-// The only way is taken, however dear it is. On it lies a circle without units that pays; nobody
-// goes round there.
+// The only way is taken, however dear it is, unless it is blocked. On it lies a circle without units
+// that pays; nobody goes round there. What pauses cost belongs to the word behind them.
 TEST(FstSearchSpace, TakesWeightsOfAnySize) {
   HMMDict dictionary(nullptr);
   dictionary.AddUnitSequence(std::vector<UnitId>{0});
   fst::FSTFlatBuilder builder;
-  for (fst::StateId id = 0; id < 5; ++id) {
+  for (fst::StateId id = 0; id < 6; ++id) {
     builder.AddState(id, fst::FSTFlagStateIsTagged | (id == 4 ? fst::FSTFlagStateIsFinal : 0));
   }
   const auto addEpsilon = [&](fst::StateId from, fst::StateId to, fst::Weight weight) {
     builder.AddArc(from, {to, fst::FST_LABEL_EPSILON, fst::FST_LABEL_EPSILON, weight});
   };
-  addEpsilon(0, 1, 50000);
+  addEpsilon(0, 5, 20000);
+  addEpsilon(5, 1, 30000);
   builder.AddArc(1, {2, 0, 1, 40000});
   addEpsilon(2, 3, -100);
   addEpsilon(3, 2, -100);
@@ -204,23 +206,40 @@ TEST(FstSearchSpace, TakesWeightsOfAnySize) {
   builder.AddArc(3, {4, 0, 3, 10 - 35000});
   builder.SetInitialState(0);
   const Ref<fst::FSTFlat> network = builder.Finish();
+  builder.AddState(0, fst::FSTFlagStateIsTagged);
+  builder.AddState(1, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  builder.SetInitialState(0);
+  addEpsilon(0, 1, fst::kWeightBlocked);
+  builder.AddArc(0, {1, 0, 1, fst::kWeightBlocked});
+  builder.AddArc(1, {1, 0, 2, 0});
+  const Ref<fst::FSTFlat> blocked = builder.Finish();
   FstSearchSpace<1> oneFrame;
   FstSearchSpace<2> twoFrames;
   FstHashSearchSpace hash;
   for (IFstSearchSpace* const space :
        std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
-    FstSearchSettings settings;
-    settings.network = SearchFst(network);
-    settings.dictionary = &dictionary;
-    space->Start(std::move(settings), 0);
-    MatrixScores scores(MatrixScores::Matrix(8, {7}));
-    testing::ForEachStep(scores, space->framesPerStep(), false,
-                         [&](std::uint32_t step) { space->Process(step, scores); });
-    ASSERT_TRUE(space->Close());
+    const auto search = [&](const Ref<fst::FSTFlat>& searched) {
+      FstSearchSettings settings;
+      settings.network = SearchFst(searched);
+      settings.dictionary = &dictionary;
+      space->Start(std::move(settings), 0);
+      MatrixScores scores(MatrixScores::Matrix(8, {7}));
+      testing::ForEachStep(scores, space->framesPerStep(), false,
+                           [&](std::uint32_t step) { space->Process(step, scores); });
+      return space->Close();
+    };
+    EXPECT_FALSE(search(blocked));
+    ASSERT_TRUE(search(network));
     const auto paths = FindLatticePaths(space->lattice(), {.count = 3});
     ASSERT_EQ(paths.size(), 2u);
     EXPECT_EQ(paths[0].cost, 50000 + 40000 - 100 - 35000 + 8 * 7);
     EXPECT_EQ(paths[1].cost, paths[0].cost + 10);
+    ASSERT_EQ(paths[0].elements.size(), 2u);
+    EXPECT_EQ(paths[0].elements[0].weight(), 50000 + 40000);
+    EXPECT_EQ(paths[0].elements[1].weight(), -100 - 35000);
+    const auto turned = FindLatticePaths(space->lattice(), {.isBackward = true});
+    EXPECT_EQ(turned[0].elements[0].weight(), -100 - 35000);
+    EXPECT_EQ(turned[0].elements[0].entryWeight, turned[0].weight);
   }
 }
 
@@ -232,25 +251,32 @@ TEST(FstSearchSpace, EndsWhenItsLatticeIsFull) {
   builder.AddArc(0, {0, 0, 1, 0});
   builder.SetInitialState(0);
   const Ref<fst::FSTFlat> network = builder.Finish();
-  for (const bool isFull : {false, true}) {
-    FstSearchSettings settings;
-    settings.network = SearchFst(network);
-    settings.dictionary = &dictionary;
-    if (isFull) settings.maxLatticeBytes = 2000;
-    MatrixScores scores(MatrixScores::Matrix(50, {7}));
-    FstSearchSpace<1> space;
-    space.Start(std::move(settings), 0);
-    testing::ForEachStep(scores, 1, false,
-                         [&](std::uint32_t step) { space.Process(step, scores); });
-    EXPECT_EQ(space.IsLimitExceeded(), isFull);
-    EXPECT_EQ(space.Close(), !isFull);
+  FstSearchSpace<1> oneFrame;
+  FstSearchSpace<2> twoFrames;
+  FstHashSearchSpace hash;
+  for (IFstSearchSpace* const space :
+       std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
+    for (const bool isFull : {false, true, false}) {
+      FstSearchSettings settings;
+      settings.network = SearchFst(network);
+      settings.dictionary = &dictionary;
+      if (isFull) settings.maxLatticeBytes = 700;
+      MatrixScores scores(MatrixScores::Matrix(50, {7}));
+      space->Start(std::move(settings), 0);
+      testing::ForEachStep(scores, space->framesPerStep(), false,
+                           [&](std::uint32_t step) { space->Process(step, scores); });
+      EXPECT_EQ(space->IsLimitExceeded(), isFull);
+      EXPECT_EQ(space->Close(), !isFull);
+    }
   }
 }
 
 // Any of the words may end in each frame, so a lattice that remembers them all is soon full. The
-// best sentence is still the one that would be found with all memory there is.
+// best sentence is still the one that would be found with all memory there is. Behind the noise the
+// lattice remembers alternatives again: two last words, the second of which fits nearly as well.
 TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
   constexpr std::uint32_t kNbrFrames = 1500;
+  constexpr std::uint32_t kEnd = 101;
   Random random(1);
   HMMDict dictionary(nullptr);
   fst::FSTFlatBuilder builder;
@@ -264,6 +290,12 @@ TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
     builder.AddArc(0, {word, entry, fst::FST_LABEL_EPSILON, 0});
     builder.AddArc(word, {0, entry, word, 0});
   }
+  constexpr UnitId kLast = kNbrUnits;
+  builder.AddState(kEnd, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  for (const UnitId unit : {1, 2}) {
+    const UnitId units[] = {kLast, static_cast<UnitId>(kLast + unit)};
+    builder.AddArc(0, {kEnd, dictionary.AddUnitSequence(units), kEnd + unit, 0});
+  }
   builder.SetInitialState(0);
   const Ref<fst::FSTFlat> network = builder.Finish();
   FstSearchSpace<1> oneFrame;
@@ -273,6 +305,13 @@ TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
     MatrixScores::Matrix matrix(kNbrFrames, std::vector<Score>(kNbrUnits));
     for (auto& row : matrix) {
       for (Score& score : row) score = static_cast<Score>(100 + random.Between(0, noise));
+      row.insert(row.end(), 3, Score{4000});
+    }
+    for (const int unit : {kLast + 0, kLast + 1}) {
+      std::vector<Score> row(kNbrUnits + 3, 4000);
+      row[static_cast<std::size_t>(unit)] = 100;
+      if (unit != kLast) row[kLast + 2] = 101;
+      matrix.insert(matrix.end(), 20, row);
     }
     for (IFstSearchSpace* const space :
          std::initializer_list<IFstSearchSpace*>{&oneFrame, &twoFrames, &hash}) {
@@ -288,6 +327,18 @@ TEST(FstSearchSpace, HearsTheSameInLongNoiseWithLittleMemory) {
         testing::ForEachStep(scores, space->framesPerStep(), false,
                              [&](std::uint32_t step) { space->Process(step, scores); });
         EXPECT_TRUE(space->Close());
+        const SearchLattice& lattice = space->lattice();
+        std::set<fst::Label> lastWords;
+        for (const SearchLattice::StateId end : lattice.ends()) {
+          for (auto arc = lattice.state(end).firstArc; arc != SearchLattice::kNone;
+               arc = lattice.arc(arc).next) {
+            lastWords.insert(lattice.arc(arc).output);
+          }
+        }
+        // Of noise that is always the same, only one way is left, and takes no room.
+        if (noise == 0) {
+          EXPECT_EQ(lastWords, (std::set<fst::Label>{kEnd + 1, kEnd + 2}));
+        }
         std::vector<std::int64_t> sentence;
         for (const LatticePath& path : FindLatticePaths(space->lattice(), {})) {
           sentence.push_back(path.cost);
@@ -314,6 +365,7 @@ TEST(FstSearchSpace, GoesRoundALargeNetwork) {
   for (std::uint32_t i = 0; i < kNbrStates; ++i) {
     builder.AddState(i, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
     builder.AddArc(i, {(i + 1) % kNbrStates, i % kNbrUnits, 1 + i, 0});
+    builder.AddArc(i, {i, i % kNbrUnits, 1, 2000});  // soon nobody is there any more
   }
   builder.SetInitialState(0);
   MatrixScores::Matrix rows;
@@ -429,7 +481,8 @@ TEST(FstSearchSpace, LimitsPathsThatCostTheSame) {
   }
 }
 
-// The words of a long list that ends in one frame, best first.
+// The words of a long list that ends in one frame, best first. They may begin with one of two
+// pauses, also when a list was searched before.
 TEST(FstSearchSpace, LimitsTheWordsThatEndAtOnce) {
   constexpr std::uint32_t kNbrWords = 400;
   HMMDict dictionary(nullptr);
@@ -441,19 +494,29 @@ TEST(FstSearchSpace, LimitsTheWordsThatEndAtOnce) {
   for (std::uint32_t i = 0; i < kNbrWords; ++i) {
     builder.AddArc(0, {1, 0, i + 1, static_cast<fst::Weight>(4 * (kNbrWords - i))});
   }
-  builder.SetInitialState(0);
-  FstSearchSettings settings;
-  settings.network = SearchFst(builder.Finish());
-  settings.dictionary = &dictionary;
+  builder.AddState(2, fst::FSTFlagStateIsTagged);
+  for (const fst::Weight weight : {0, 1200}) {
+    const fst::Label label = 0x40000001u + (weight != 0);
+    builder.AddArc(2, {0, fst::FST_LABEL_EPSILON, label, weight});
+  }
+  builder.SetInitialState(2);
+  const Ref<fst::FSTFlat> network = builder.Finish();
   MatrixScores scores(MatrixScores::Matrix{{10}});
   FstHashSearchSpace space;
-  space.Start(std::move(settings), 0);
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t step) { space.Process(step, scores); });
-  ASSERT_TRUE(space.Close());
-  const auto paths = FindLatticePaths(space.lattice(), {.count = kNbrWords});
-  EXPECT_GE(paths.size(), 100u);
-  EXPECT_LE(paths.size(), 108u) << "up to the end of a bin";
-  EXPECT_EQ(paths[0].elements[0].label, kNbrWords);
+  for (const auto& [nbrSentences, nbrExpected] : {std::pair(5u, 100u), {5, 100}, {50, 250}}) {
+    FstSearchSettings settings;
+    settings.network = SearchFst(network);
+    settings.dictionary = &dictionary;
+    settings.nbrSentences = nbrSentences;
+    space.Start(std::move(settings), 0);
+    testing::ForEachStep(scores, 1, false,
+                         [&](std::uint32_t step) { space.Process(step, scores); });
+    ASSERT_TRUE(space.Close());
+    const auto paths = FindLatticePaths(space.lattice(), {.count = 4 * kNbrWords});
+    EXPECT_GE(paths.size(), 2 * nbrExpected);
+    EXPECT_LE(paths.size(), 2 * (nbrExpected + 8)) << "up to the end of a bin";
+    EXPECT_EQ(paths[0].elements.back().label, kNbrWords);
+  }
 }
 
 TEST(CostBinsTest, FindsFromWhereOnThereAreTooMany) {

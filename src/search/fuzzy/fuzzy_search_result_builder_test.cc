@@ -430,7 +430,10 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   std::vector<std::pair<std::uint32_t, std::uint32_t>> frames;  // of the markers around the street
   for (const NBestItem& item : sentence.items) {
     text += item.kind == ItemKind::Tag ? "<" + item.text.value_or("?") + "> " : *item.text + " ";
-    if (item.text == "street") frames.push_back({item.beginFrame, item.endFrame});
+    if (item.text != "street") continue;
+    frames.push_back({item.beginFrame, item.endFrame});
+    EXPECT_EQ(item.score, 0u);
+    EXPECT_EQ(item.conf, 0xFFFFFFFF);
   }
   EXPECT_EQ(frames, (std::vector<std::pair<std::uint32_t, std::uint32_t>>{{21, 21}, {40, 40}}));
   EXPECT_EQ(text,

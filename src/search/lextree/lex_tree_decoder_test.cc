@@ -15,6 +15,7 @@
 #include "tessal/testing/neighbour_model.h"
 #include "tessal/testing/reference_search.h"
 #include "tessal/testing/seed.h"
+#include "tessal/testing/spelled_letters.h"
 
 namespace tessal {
 namespace {
@@ -212,6 +213,65 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
     ASSERT_EQ(search.FetchBest(1).at(0).score, score);
   }
   EXPECT_GT(nbrFailures, 10u);
+}
+
+// Behind each of many words another one might have begun in any frame. That is noted, and most of it
+// forgotten again; all that was said before the last word stays.
+TEST(LexTreeSearchTest, ForgetsNothingThatASentenceNeeds) {
+  constexpr std::size_t kNbrSentences = 120;
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
+  GrammarSpec spec{.words = {{"last", {"c"}}}, .phrases = {}};
+  for (std::size_t i = 0; i != kNbrSentences; ++i) {
+    spec.words.push_back({std::to_string(i), {"a"}});
+    spec.phrases.push_back(spec.words.back().text + " last");
+  }
+  const auto ctx = authoring::MakeLexTree(model, spec);
+  ctx->Params().SetParam(kLexTreeFixedQuota, 1);
+  MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
+                                                 {6, {{'a', 20}}},
+                                                 {50, {{'.', 20}}},
+                                                 {6, {{'c', 20}}},
+                                                 {80, {{'.', 20}}}}));
+  LexTreeDP search(SetupFor(ctx, scores));
+  search.Start(0);
+  std::set<std::vector<std::uint32_t>> heard;  // the words of each sentence, and their beginnings
+  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+    search.ProcessFrame();
+    if (frame != 78 && frame != 150) return;
+    std::set<std::vector<std::uint32_t>> sentences;
+    for (const LexTreeSentence& sentence : search.FetchBest(kNbrSentences)) {
+      std::vector<std::uint32_t> words;
+      for (const LexTreeSentence::Word& word : sentence.words) {
+        words.insert(words.end(), {word.node, word.begin});
+      }
+      sentences.insert(words);
+    }
+    EXPECT_EQ(sentences.size(), kNbrSentences);
+    EXPECT_TRUE(heard.empty() || sentences == heard);
+    heard = std::move(sentences);
+  });
+}
+
+// Silence before the first word doesn't count, and between words it counts anew.
+TEST(LexTreeSearchTest, EndsWhenEnoughSilenceFollowsAWord) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  const auto ctx = authoring::MakeLexTree(
+      model, {.words = {{"one", {"a"}}, {"two", {"b"}}}, .phrases = {"one two"}});
+  ctx->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 50);
+  MatrixScores scores(testing::ToScores(
+      *model,
+      {{10, {{'.', 20}}}, {6, {{'a', 20}}}, {4, {{'.', 20}}}, {6, {{'b', 20}}}, {9, {{'.', 20}}}}));
+  LexTreeDP search(SetupFor(ctx, scores));
+  for (int utterance = 0; utterance != 2; ++utterance) {
+    search.Start(0);
+    std::uint32_t nbrFrames = 0;
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
+      if (search.IsFinished()) return;
+      search.ProcessFrame();
+      ++nbrFrames;
+    });
+    EXPECT_EQ(nbrFrames, 26u + 5);
+  }
 }
 
 // Damaged grammars load with any word penalty, of which 16 bits count.

@@ -36,6 +36,8 @@ NBestHypothesis Hear(LexTreeContext& ctx, const std::vector<std::string>& words)
     item.label = at;
     item.beginTimeMs = 100 * static_cast<std::uint32_t>(hypothesis.items.size());
     item.endTimeMs = item.beginTimeMs + 100;
+    item.beginFrame = item.beginTimeMs / 10;
+    item.endFrame = item.endTimeMs / 10;
     hypothesis.items.push_back(item);
   }
   LexTreeHypInfo(ctx).Transform(hypothesis);
@@ -45,6 +47,8 @@ NBestHypothesis Hear(LexTreeContext& ctx, const std::vector<std::string>& words)
 std::vector<std::string> Describe(const NBestHypothesis& hypothesis) {
   std::vector<std::string> items;
   for (const NBestItem& item : hypothesis.items) {
+    EXPECT_EQ(item.beginFrame, item.beginTimeMs / 10);
+    EXPECT_EQ(item.endFrame, item.endTimeMs / 10);
     const std::string text = item.text.value_or("-");
     items.push_back((item.kind == ItemKind::Word ? text : '<' + text + '>') + ' ' +
                     std::to_string(static_cast<std::int32_t>(item.userId.low)) + ' ' +

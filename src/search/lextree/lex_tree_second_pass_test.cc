@@ -44,5 +44,22 @@ TEST(LexTreeSecondPassTest, HearsWordsBesideEachOther) {
   }
 }
 
+// Its words are those of the tree, which stays as it is until the second search is over.
+TEST(LexTreeSecondPassTest, KeepsTheTreeAsItIs) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("ab");
+  const Ref<LexTreeContext> ctx =
+      authoring::MakeLexTree(model, {.words = {{"one", {"ab"}}}, .phrases = {"one"}});
+  testing::MatrixScores scores(Say(*model, "#ab#"));
+  SearchFactory factory;
+  const auto search = factory.CreateDecoder(testing::SetupFor(ctx, scores));
+  testing::Decode(*search, scores);
+  Ref<ICtx> second = factory.CreateSecondPassBuilder(CTXKIND_LEXTREE)->Build(*search, 5, kNoFrame);
+  ASSERT_TRUE(second);
+  search->ReleaseSearchData();
+  EXPECT_THROW(ctx->DeactivateAllRules(), StateError);
+  second = nullptr;
+  EXPECT_NO_THROW(ctx->DeactivateAllRules());
+}
+
 }  // namespace
 }  // namespace tessal

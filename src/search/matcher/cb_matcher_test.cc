@@ -198,7 +198,17 @@ TEST_F(CbMatcherTest, BuildsWhatTheHostSaysAndNothingElse) {
                                    "t1b", "t2b", "1", "2", "s", "h"}) {
       expected.insert(std::string("play") + said + "now");
     }
+    commands->Config().SetParam(ZR_CTX_PARAM_BEAM, 2345);
+    commands->Config().SetParam(ZR_CTX_PARAM_MAXACTIVE, 777);
     const Ref<ICtx> prepared = Prepare(*commands, ".play.abx.now.");
+    // It is searched as the grammar was.
+    prepared->Config().UpdateAllComputedParams();
+    EXPECT_EQ(prepared->Config().GetParam(ZR_CTX_PARAM_BEAM), 2345u);
+    EXPECT_EQ(prepared->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE), 777u);
+    const auto heard = static_cast<FstContext&>(*commands).GetResult();
+    const NBestItem& play = dynamic_cast<NBestResult&>(*heard).BorrowHypothesis(0).items.at(0);
+    EXPECT_EQ(play.beginFrame, 4u);
+    EXPECT_EQ(play.endFrame, 20u);
     std::multiset<std::string> found;
     for (const testing::Phrase& phrase : testing::PhrasesOf(*prepared)) {
       std::string text;
@@ -254,6 +264,7 @@ TEST_F(CbMatcherTest, SurvivesHostsThatFailOrGiveUp) {
   host_.matches.pop_back();
   host_.onQuestion = [&] { EXPECT_THROW(host_.Serve(*matcher), StateError); };
   EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
+  EXPECT_NO_THROW(host_.Serve(*matcher)) << "between two questions";
 }
 
 // The grammar's own words sound as they do beside each other, or beside a pause. There is no room for
@@ -372,6 +383,16 @@ TEST_F(CbMatcherTest, AsksAboutAsManySentencesAsTheMatcherWants) {
   EXPECT_EQ(host_.heard.size(), 1u);
   EXPECT_EQ(Recognise(*commands, ".play.ana.now."), "play/1 Anna/70 now/2 ");
   EXPECT_EQ(host_.heard.back(), "play [a n a ]now ");
+}
+
+// As do grammars without a matcher, in both searches.
+TEST_F(CbMatcherTest, TellsTheSlotsOfOtherGrammarsToo) {
+  const auto commands =
+      testing::LoadGrammar(testing::StoreGrammar(CommandGrammar(), testing::Form::Words));
+  commands->QueryInterface<ICtxHostSlots>()->AddGuest("who", LoadNames(), false);
+  ASSERT_EQ(commands->GetKind(), CTXKIND_FST);
+  EXPECT_EQ(Recognise(*commands, ".call.zoe."), "call/3 who/4294967295 zoe/9 ");
+  EXPECT_EQ(Finish(*commands, commands, ".call.zoe."), "call/3 who/4294967295 zoe/9 ");
 }
 
 // Hosts get the letters of the utterance, too; and without a second search they can be the result.

@@ -32,7 +32,16 @@ TEST(LetterPlacesTest, AsksTheBestSentences) {
        {{{10, 30}, {10, 36}}, {{30, 60}, {36, 60}}}},
       {"two letters or one",
        {Sentence(1000, {10, 60}), Sentence(1000, {10, 30, 60})},
-       {{{10, 30}}, {{30, 60}, {10, 60}}}}};
+       {{{10, 30}}, {{30, 60}, {10, 60}}}},
+      {"one that ends a little before the second",
+       {Sentence(1000, {10, 57}), Sentence(1000, {10, 30, 60})},
+       {{{10, 30}}, {{30, 60}, {10, 57}}}},
+      {"one that ends earlier",
+       {Sentence(1000, {10, 56}), Sentence(1000, {10, 30, 60})},
+       {{{10, 30}, {10, 56}}, {{30, 60}}}},
+      {"a place within another",
+       {Sentence(1000, {10, 40, 70}), Sentence(1000, {12, 30, 60})},
+       {{{10, 40}, {12, 30}}, {{30, 60}, {40, 70}}}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const LetterPlaces places = FindLetterPlaces(c.sentences, 12);

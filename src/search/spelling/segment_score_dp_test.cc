@@ -30,8 +30,11 @@ constexpr std::int64_t kNever = 1'000'000'000;
 class SegmentScoreTest : public ::testing::Test {
  protected:
   std::unique_ptr<SegmentScoreDP> MakeSearch(ResultType type) {
-    return std::make_unique<SegmentScoreDP>(testing::SetupFor(
-        NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2, 3, 4}, type), *scores_));
+    const auto letters = NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2, 3, 4}, type);
+    if (penalty_ != 50) {
+      letters->params().AddPrivateParam(kLetterPenalty, penalty_, ParameterCheck_NoCheck);
+    }
+    return std::make_unique<SegmentScoreDP>(testing::SetupFor(letters, *scores_));
   }
   Ref<IResult> Search(ResultType type) {
     search_ = MakeSearch(type);
@@ -62,6 +65,7 @@ class SegmentScoreTest : public ::testing::Test {
   }
 
   Ref<AcMod> model_ = testing::LoadNeighbourModel("abcd");
+  std::uint32_t penalty_ = 50;  // of a letter
   MatrixScores::Matrix matrix_;
   std::unique_ptr<MatrixScores> scores_;
   std::unique_ptr<SegmentScoreDP> search_;
@@ -83,11 +87,12 @@ TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
     scores_ = std::make_unique<MatrixScores>(matrix_);
 
     std::vector<std::int64_t> best(matrix_.size() + 1, kNever);  // up to a boundary
-    best[0] = -50;
+    penalty_ = seed % 2 == 0 ? 50 : 10;
+    best[0] = -std::int64_t{penalty_};
     for (std::size_t end = 1; end < best.size(); ++end) {
       for (std::size_t begin = 0; begin < end; ++begin) {
         for (PhoneId phone = 0; phone <= 4; ++phone) {
-          best[end] = std::min(best[end], best[begin] + 50 + CostOf(phone, begin, end));
+          best[end] = std::min(best[end], best[begin] + penalty_ + CostOf(phone, begin, end));
         }
       }
     }
@@ -96,15 +101,15 @@ TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
     const auto& items = sentence->As<NBestResult>()->GetNbrHypotheses() == 0
                             ? std::vector<NBestItem>()
                             : sentence->As<NBestResult>()->BorrowHypothesis(0).items;
-    std::int64_t cost = -50;
+    std::int64_t cost = -std::int64_t{penalty_};
     std::uint32_t at = 0;
     for (const NBestItem& item : items) {
-      if (at < item.beginFrame) cost += 50 + CostOf(0, at, item.beginFrame);
+      if (at < item.beginFrame) cost += penalty_ + CostOf(0, at, item.beginFrame);
       const auto phone = static_cast<PhoneId>(1 + (item.text->front() - 'a'));
-      cost += 50 + CostOf(phone, item.beginFrame, item.endFrame);
+      cost += penalty_ + CostOf(phone, item.beginFrame, item.endFrame);
       at = item.endFrame;
     }
-    if (at < matrix_.size()) cost += 50 + CostOf(0, at, matrix_.size());
+    if (at < matrix_.size()) cost += penalty_ + CostOf(0, at, matrix_.size());
     EXPECT_EQ(cost, best.back());
 
     const Ref<IResult> spelled = Search(ResultType::SpelledLetters);

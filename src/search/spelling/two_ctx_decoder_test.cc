@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/platform/error.h"
 #include "tessal/search/search_factory.h"
 #include "tessal/search/spelling/wrapped_lex_tree_context.h"
 #include "tessal/testing/decoder_setup.h"
@@ -43,6 +44,9 @@ Ref<SpelledLettersResult> Hear(ICtx& context, MatrixScores& scores) {
   setup.context =
       factory.CreateSecondPassBuilder(context.GetKind())->Build(*search, count, kNoFrame);
   search->ReleaseSearchData();
+  // Places are those of the letters that the tree has now.
+  LexTreeContext& tree = context.QueryInterface<WrappedLexTreeContext>()->GetEmbeddedCtx();
+  EXPECT_THROW(tree.DeactivateAllRules(), StateError);
   search = factory.CreateDecoder(setup);
   testing::Decode(*search, scores);
   const auto type = static_cast<ResultType>(context.Config().GetParam(ZR_CTX_PRIVPARAM_RESULTTYPE));
@@ -83,6 +87,13 @@ TEST(TwoCtxDPTest, DecidesEachLetterOfASpelling) {
   for (std::size_t i = 0; i != 4; ++i) {
     EXPECT_EQ((LetterPlace{segments[i].begin, segments[i].end}), places[i]);
   }
+  // Where all agreed about the place, letters are weighed against silence there.
+  std::vector<std::uint32_t> letterScores, costs;
+  for (const SpelledLetter& letter : segments[1].letters) {
+    letterScores.push_back(letter.score);
+    costs.push_back(letter.normalizedScore);
+  }
+  EXPECT_EQ(costs, LetterCosts(letterScores, 25 * 150));
   EXPECT_EQ(segments[0].letters[1].id, 30u);
   EXPECT_EQ(segments[0].letters[1].score, 20u * 30 + 10 * 20);
   EXPECT_EQ(result->GetScore(), 20u * scores.nbrFrames());
@@ -141,12 +152,18 @@ TEST(TwoCtxDPTest, WeighsLettersBesideEachOther) {
       {{500}, 500},
       {{500}, 100},
       {{1000, 1000, 1000, 1200, 2024, 3500}, 1100},
-      {{0, 10, 70'000, 4'000'000'000}, 66'000}};
+      {{0, 10, 70'000, 4'000'000'000}, 66'000},
+      // The best twenty decide.
+      {{100, 110, 120, 130, 140, 150, 160, 170, 180, 190, 200, 210, 220,
+        230, 240, 250, 260, 270, 280, 290, 300, 310, 320, 330, 340},
+       200}};
   for (const auto& [scores, silence] : cases) {
+    std::set<std::uint32_t> different(scores.begin(), scores.end());
+    if (different.size() > 20) different.erase(std::next(different.begin(), 20), different.end());
     const double best = std::min(scores.front(), silence);
     const auto weightOf = [&](double score) { return std::exp((best - score) / 1000); };
     double sum = weightOf(silence);
-    for (const std::uint32_t score : std::set(scores.begin(), scores.end())) sum += weightOf(score);
+    for (const std::uint32_t score : different) sum += weightOf(score);
     const std::vector<std::uint32_t> costs = LetterCosts(scores, silence);
     ASSERT_EQ(costs.size(), scores.size());
     for (std::size_t i = 0; i != scores.size(); ++i) {

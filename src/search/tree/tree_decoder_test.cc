@@ -100,12 +100,13 @@ class TreeSearchTest : public ::testing::Test {
   static constexpr std::uint32_t kNbrStates = 12;
 
   void SetUp() override {
-    authoring::ModelSpec spec;
-    spec.nbrDirectStates = kNbrStates - 1;
-    mixtures_.FillIn(spec);
-    model_ = authoring::LoadModel(spec);
+    spec_.nbrDirectStates = kNbrStates - 1;
+    spec_.confidenceScale = 500;  // of other searches
+    mixtures_.FillIn(spec_);
+    model_ = authoring::LoadModel(spec_);
   }
 
+  authoring::ModelSpec spec_;
   authoring::RandomMixtures mixtures_{1, kNbrStates - 1, 1, 24};
   Ref<AcMod> model_;
 };
@@ -273,7 +274,8 @@ TEST_F(TreeSearchTest, HearsAShortWordEachTime) {
   }
 }
 
-// While nobody speaks, only the beginnings of words are searched.
+// While nobody speaks, only the beginnings of words are searched, unless a word was begun: there are
+// pauses in words, too.
 TEST_F(TreeSearchTest, IsNarrowInPauses) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   std::mt19937 random(testing::Seed(1));
@@ -282,11 +284,13 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
     for (int i = 0; i < 6; ++i) phones.push_back({static_cast<UnitId>(1 + random() % 9)});
     list->Add(word, phones);
   }
-  Matrix matrix(8, std::vector<Score>(kNbrStates, 100));
-  for (auto& row : matrix) row[0] = 10;
-  MatrixScores scores(matrix);
+  MatrixScores scores(Matrix(1, {0}));
   DecoderSetup setup = SetupFor(list, scores);
-  for (const std::byte isSpeech : {std::byte{0}, std::byte{1}}) {
+  for (const auto& [isSpeech, isInWord] :
+       {std::pair(std::byte{0}, false), {std::byte{1}, false}, {std::byte{0}, true}}) {
+    Matrix matrix(8, std::vector<Score>(kNbrStates, 100));
+    for (auto& row : matrix) row[0] = isInWord ? 200 : 10;
+    scores = MatrixScores(matrix);
     // Behind the features stands whether somebody speaks.
     const std::uint32_t flag = model_->GetHeader().featureDim * model_->GetHeader().nnElementSize;
     FrameArray frames(flag + 1, std::pmr::new_delete_resource());
@@ -295,7 +299,7 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
     TreeDP search(setup);
     testing::Decode(search, scores);
     const std::size_t nbrBeginnings = 1 + 9 + 81;
-    if (isSpeech == std::byte{0}) {
+    if (isSpeech == std::byte{0} && !isInWord) {
       EXPECT_LE(search.GetNbrLive(), nbrBeginnings + 10);
     } else {
       EXPECT_GT(search.GetNbrLive(), 1000u);
@@ -366,19 +370,49 @@ TEST_F(TreeSearchTest, HearsOneOfTooManyWordsThatSoundAlike) {
 TEST_F(TreeSearchTest, EndsBehindAWord) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   list->Add(0, {{1}});
+  list->Add(1, {{1}, {2}, {3}});
   list->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
-  Matrix matrix(10, std::vector<Score>(kNbrStates, 500));
-  for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i][i == 2 || i == 3 ? 1 : 0] = 10;
+  MatrixScores scores(Matrix(1, {0}));
+  TreeDP search(SetupFor(list, scores));
+  // Unit 2 is nearly as silent as a pause, so the first word may go on.
+  for (const auto& [said, nbrExpected] :
+       {std::pair("0011000000", 4u + 3), {"00110033000000", 8u + 3}, {"0011000000", 4u + 3}}) {
+    SCOPED_TRACE(said);
+    Matrix matrix;
+    for (const char* unit = said; *unit != 0; ++unit) {
+      matrix.emplace_back(kNbrStates, Score{500})[static_cast<std::size_t>(*unit - '0')] = 10;
+      if (*unit == '0') matrix.back()[2] = 12;
+    }
+    scores = MatrixScores(matrix);
+    search.Start(0);
+    std::uint32_t nbrFrames = 0;
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
+      if (search.IsFinished()) return;
+      search.ProcessFrame();
+      ++nbrFrames;
+    });
+    EXPECT_EQ(nbrFrames, nbrExpected) << "30 ms of silence";
+  }
+}
+
+// What says that nobody spoke is as fine as scores were before they were shifted.
+TEST_F(TreeSearchTest, ComparesScoresWithFinerOnes) {
+  spec_.scoreShift = 2;
+  const auto list = NewRef<ListDouble>(authoring::LoadModel(spec_), Units{0});
+  list->Add(0, {{1}});
+  Matrix matrix(6, std::vector<Score>(kNbrStates, 500));
+  for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i][i / 2 == 1 ? 1 : 0] = 10;
   MatrixScores scores(matrix);
   TreeDP search(SetupFor(list, scores));
-  search.Start(0);
-  std::uint32_t nbrFrames = 0;
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
-    if (search.IsFinished()) return;
-    search.ProcessFrame();
-    ++nbrFrames;
-  });
-  EXPECT_EQ(nbrFrames, 4u + 3) << "30 ms of silence";
+  testing::Decode(search, scores);
+  const Ref<IResult> result = SearchFactory()
+                                  .CreateResultBuilder(CTXKIND_TREE, ResultType::NBest)
+                                  ->Build(search, 1, kNoFrame);
+  auto& words = *result->As<NBestResult>();
+  words.UpdateIsSpeech(4 * 60 - 1);
+  EXPECT_EQ(words.GetStatus(), NBestResult::Status::NotSpeech);
+  words.UpdateIsSpeech(4 * 60);
+  EXPECT_EQ(words.GetStatus(), NBestResult::Status::Normal);
 }
 
 // A word that is worse than the root counts until one was clearly heard, each time.
@@ -432,8 +466,8 @@ TEST_F(TreeSearchTest, StartsAgainAfterMemoryRanOut) {
 // The judge sorts all words anew for each decision.
 TEST(TreeWordEndsTest, GivesEachStretchItsShare) {
   const auto cost = [](std::int64_t score) { return TreeWordEnd{0, 0, 0, 0, score}; };
+  TreeWordEnds ends;  // for all utterances
   const auto keep = [&](std::uint32_t count, std::vector<std::vector<std::int64_t>> stretches) {
-    TreeWordEnds ends;
     ends.Start(count);
     std::uint32_t word = 0;
     for (const auto& stretch : stretches) {
@@ -471,6 +505,24 @@ TEST(TreeWordEndsTest, KeepsTheBetterOfTwoEndsOfAWord) {
     text += std::to_string(end.begin) + "-" + std::to_string(end.end) + " ";
   }
   EXPECT_EQ(text, "10-25 11-20 ");
+}
+
+// A better end brings its word into the latest stretch, and leaves its place to the next best one.
+TEST(TreeWordEndsTest, MovesWordsToWhereTheyEndBest) {
+  TreeWordEnds ends;
+  ends.Start(5);
+  const std::vector<TreeWordEnd> stretches[] = {
+      {{4, 0, 5, 0, -10}},
+      {{1, 10, 20, 0, -50}, {2, 10, 20, 0, -45}, {3, 10, 20, 0, -44}},
+      {{1, 10, 30, 0, -60}}};
+  for (const std::vector<TreeWordEnd>& stretch : stretches) {
+    ends.BeginStretch();
+    for (const TreeWordEnd& end : stretch) ends.Add(end);
+    ends.EndStretch();
+  }
+  std::string text;
+  for (const TreeWordEnd& end : ends.Fetch(5, 0)) text += std::to_string(end.value) + " ";
+  EXPECT_EQ(text, "1 2 4 3 ");
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 
 #include "tessal/authoring/model_builder.h"
 #include "tessal/distance/model/ctx_stream_info.h"
+#include "tessal/distance/model/speaker_profile.h"
 #include "tessal/platform/error.h"
+#include "tessal/result/tag_result.h"
 #include "tessal/search/userword/user_word_result_builder.h"
 #include "tessal/treectx/user_word_context.h"
 
@@ -37,6 +39,7 @@ class UserWordDecoderTest : public ::testing::Test {
     tree.nodes = nodes_;
     spec_.userWordBoundaryState = kPause;
     spec_.wordPhones = {1, 2};
+    spec_.adaptedStates = {0, 4};
   }
 
   // Now a neural network measures how far a frame is from the levels of the states.
@@ -72,6 +75,22 @@ class UserWordDecoderTest : public ::testing::Test {
     return setup;
   }
 
+  // Somebody has said "a" too low, so that his features are scored as higher ones.
+  static void Teach(const AcMod& model) {
+    constexpr std::uint32_t kNbrFrames = 200;
+    FrameArray frames(kDims + 1, std::pmr::new_delete_resource());
+    std::vector<std::uint32_t> totals = {0};
+    while (frames.size() != kNbrFrames) {
+      std::fill_n(frames.Append(), kDims + 1, std::byte{70});
+      totals.push_back(totals.back() + 1000);
+    }
+    TagResult said(1, totals, nullptr);
+    ASSERT_TRUE(said.AddHypothesis(
+        {{}, {TagType::State, kNbrFrames, 0, kA}, {TagType::Word, kNbrFrames, 700 * kNbrFrames}}));
+    model.BorrowSpeakerProfile()->Update(&said, frames, false);
+    ASSERT_GT(model.BorrowSpeakerProfile()->FetchTransform()[0], kUnitFactor * 11 / 10);
+  }
+
   const std::vector<std::uint8_t> treesPerPhone_ = {1, 1, 1, 1};
   const std::vector<std::uint8_t> answers_ = {0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0};
   const std::vector<std::uint32_t> roots_ = {0, 1, 4, 0};
@@ -105,6 +124,7 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
   for (const bool isNetwork : {false, true}) {
     if (isNetwork) BecomeNetwork();
     const Ref<AcMod> model = authoring::LoadModel(spec_);
+    if (!isNetwork) Teach(*model);  // words are taken as they are said
     FrameArray frames(said.itemSize(), std::pmr::new_delete_resource());
     UswDP decoder(SetupFor(model, frames));
     // Another utterance leaves nothing behind, and whoever builds a result twice gets the same.
@@ -127,6 +147,12 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
       EXPECT_EQ(word->GetTimesMs().beginMs, 200u);
       EXPECT_EQ(word->GetTimesMs().endMs, 500u);
     }
+    // The next word may have to be longer.
+    decoder.BorrowContext()->Config().SetParam(kUserWordMinSpeechMs, 310);
+    Hear(decoder, said, frames);
+    decoder.Finish();
+    const Ref<IResult> result = UswResultBuilder().Build(decoder, 0, 0);
+    EXPECT_EQ(result->As<UserWordResult>()->GetStatus(), UserWordResult::Status::TooShort);
   }
 }
 
@@ -157,6 +183,18 @@ TEST_F(UserWordDecoderTest, NeedsPhonesThatHaveUnits) {
       spec.wordPhones.clear();
     }
     EXPECT_THROW(UswDP(SetupFor(authoring::LoadModel(spec), frames)), NotSupportedError);
+  }
+}
+
+// A noise behind the word doesn't belong to it, if there was a pause.
+TEST(UserWordTest, LeavesShortSoundsOut) {
+  constexpr std::uint32_t kPause = 1;
+  for (const std::uint32_t nbrPauseFrames : {9u, 10u}) {
+    const std::uint32_t noise = 32 + nbrPauseFrames;
+    const UserWordResult::Word word = MakeUserWord(
+        {{kPause, 0, 20}, {2, 20, 32}, {kPause, 32, noise}, {3, noise, noise + 9}}, kPause, 0, 0);
+    EXPECT_EQ(std::ranges::count(word.units, 3 | UserWordResult::kUnitOfUserWord) != 0,
+              nbrPauseFrames == 9);
   }
 }
 

@@ -15,6 +15,8 @@
 namespace tessal {
 namespace {
 
+constexpr std::int32_t kWordPenalty = 30;
+
 std::string ToText(std::span<const UnitId> units) {
   std::string text;
   for (const UnitId unit : units) text += std::to_string(unit) + ",";
@@ -55,6 +57,7 @@ void ListSentences(const WordPairContext& context, std::uint32_t word, std::stri
   const WordPairContext::Word& at = context.words()[word];
   const bool isShown = (at.flags & WordPairContext::kIsShown) != 0;
   EXPECT_EQ(at.pronunciations.size(), 1u);
+  EXPECT_EQ(at.penalty, isShown ? kWordPenalty : 0);
   soFar += (isShown ? std::to_string(at.id) : "-") + ":" + ToText(at.pronunciations[0]) + " ";
   if ((at.flags & WordPairContext::kEndsUtterance) != 0) sentences.insert(soFar);
   for (const std::uint32_t follower : at.followers) {
@@ -64,7 +67,7 @@ void ListSentences(const WordPairContext& context, std::uint32_t word, std::stri
 
 // The judge writes down every way to say every sequence, each with its neighbours.
 TEST(SequenceContextTest, EveryWordIsHeardBesideItsNeighbours) {
-  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefg");
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefg", kWordPenalty);
   const PhoneticTree& tree = model->BorrowPhoneticTree();
   const auto parent = NewRef<CtxDouble>(CTXKIND_TREE, model);
   for (std::uint32_t seed = 0; seed < 200 && !HasFailure(); ++seed) {

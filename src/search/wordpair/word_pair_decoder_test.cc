@@ -7,7 +7,9 @@
 
 #include "tessal/authoring/model_builder.h"
 #include "tessal/context/fst_context.h"
+#include "tessal/distance/utterance/confidence.h"
 #include "tessal/distance/utterance/tag_result.h"
+#include "tessal/platform/error.h"
 #include "tessal/result/n_best_result.h"
 #include "tessal/search/search_factory.h"
 #include "tessal/testing/allocation_counter.h"
@@ -254,6 +256,8 @@ TEST_F(WordPairSearchTest, TellsWhenEachStateWasSaid) {
   }
   EXPECT_EQ(frame, said.size());
   EXPECT_EQ(records, " 0:0 3:2 1:2 3:5 3:7 1:7 3:9 1:9 3:11 1:11");
+  hypothesis.items[0].states[0] = static_cast<std::uint16_t>(model_->GetHeader().NbrStates());
+  EXPECT_THROW(factory_.CreateAlignmentContext(model_, hypothesis), ArgError);
   EXPECT_EQ(tags->BorrowHypothesis(0).back().score, 20 * said.size());
   EXPECT_EQ(tags->BorrowScoreTotals().size(), said.size() + 1);
 }
@@ -453,22 +457,137 @@ TEST_F(WordPairSearchTest, StartsAgainAfterMemoryRanOut) {
   }
 }
 
+// Far more ways are noted than a few sentences need, and most forgotten. With the units within the
+// words there are so many, without them there aren't.
+TEST_F(WordPairSearchTest, ForgetsNothingThatASentenceNeeds) {
+  MakeModel(false);
+  std::mt19937 random(testing::Seed(1));
+  const auto context = NewRef<WordPairContext>(model_, 10u);
+  for (std::uint32_t word = 0; word != 12; ++word) {
+    std::vector<UnitId> units(3);
+    for (UnitId& unit : units) unit = static_cast<UnitId>(firstUnit_ + random() % 8);
+    context->AddWord({word, kEnds, 0, {units}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}});
+  }
+  context->Config().UpdateComputedParam(ZR_CTX_PARAM_MAXACTIVE);
+  MatrixScores::Matrix matrix(100);
+  for (auto& row : matrix) {
+    for (std::uint32_t i = 0; i < model_->GetHeader().NbrStates(); ++i) {
+      row.push_back(static_cast<Score>(random() % 200));
+    }
+  }
+  MatrixScores scores(matrix);
+  WordPairDP search(SetupFor(context, scores));
+  std::vector<std::int64_t> costs[2];
+  for (const ParamValue recordsUnits : {0, 1}) {
+    context->Config().SetParam(ZR_CTX_PRIVPARAM_ALIGNMENT, recordsUnits);
+    testing::Decode(search, scores);
+    for (const HistoryPath& path : search.FetchNBest().Fetch(HistoryNBest::kMaxPaths)) {
+      costs[recordsUnits].push_back(path.score);
+      // Only the first one may last no frame.
+      for (std::size_t i = 1; i < path.elements.size(); ++i) {
+        ASSERT_GT(path.elements[i].frame, path.elements[i - 1].frame);
+      }
+    }
+  }
+  EXPECT_EQ(costs[0].size(), HistoryNBest::kMaxPaths);
+  EXPECT_EQ(costs[0], costs[1]);
+}
+
+// Neither what words cost in the grammar counts, nor what stands for any speech between them.
+TEST_F(WordPairSearchTest, JudgesWordsByTheirSoundAlone) {
+  constexpr std::uint32_t kPenalty = 40, kScale = 900;
+  authoring::ModelSpec spec;
+  spec.phones = {"a", "e", "o", "..", "#"};
+  spec.nbrDirectStates = 5;
+  mixtures_ = authoring::RandomMixtures(1, 5, 1, 24);
+  mixtures_.FillIn(spec);
+  spec.groups.assign(3, {3});
+  spec.groupStates = {{{0}}, {{1}}, {{2}}};
+  spec.referenceState = 1;
+  spec.garbageState = 2;
+  spec.anySpeechState = 3 + 3;
+  spec.wordPenalty = kPenalty;
+  spec.confidenceScale = kScale;
+  model_ = authoring::LoadModel(spec);
+  const auto parent = NewRef<WordPairContext>(model_, 1u);
+  const auto context = NewRef<WordPairContext>(model_, 1u);
+  context->SetParentCtx(parent);
+  context->AddWord({0, 1, 0, {{7}}, {1}});
+  context->AddWord({0, 0, 0, {{6}}, {2, 4}});
+  context->AddWord({11, kShown, kPenalty, {{3}}, {3}});
+  context->AddWord({12, kShown, kPenalty, {{4}}, {5}});
+  context->AddWord({13, kShown, kPenalty, {{5}}, {5}});
+  context->AddWord({0, kEnds, 0, {{7}}, {}});
+
+  //                                 4 pauses    5 of any speech 3 "a"    4 "e"       3 pauses
+  MatrixScores::Matrix matrix = Say({7, 7, 7, 7, 6, 6, 6, 6, 6, 3, 3, 3, 4, 4, 4, 4, 7, 7, 7});
+  std::vector<std::uint32_t> totals[3] = {{0}, {0}, {0}};  // silence, reference, garbage
+  for (std::size_t frame = 0; frame != matrix.size(); ++frame) {
+    for (std::size_t i = 0; i != 3; ++i) {
+      matrix[frame][i] = static_cast<Score>(15 + 5 * i + frame * (i + 3) % 11);
+      totals[i].push_back(totals[i].back() + matrix[frame][i]);
+    }
+  }
+  MatrixScores scores(matrix);
+  const auto search = factory_.CreateDecoder(SetupFor(context, scores));
+  testing::Decode(*search, scores);
+  const Ref<IResult> result =
+      factory_.CreateResultBuilder(CTXKIND_WORDPAIR, ResultType::NBest)->Build(*search, 3, 17);
+  const NBestResult& found = *result->As<NBestResult>();
+  ASSERT_EQ(found.GetNbrHypotheses(), 2u);
+  const NBestHypothesis& best = found.BorrowHypothesis(0);
+  EXPECT_EQ(best.score, 19u * 20);
+  EXPECT_EQ(best.lmScore, 2 * kPenalty);
+  EXPECT_EQ(best.beginFrame, 9u);
+  EXPECT_EQ(best.endFrame, 19u);
+  const std::uint32_t conf =
+      Confidence_OfWordInContext({.score = 14 * 20,
+                                  .frames = 14,
+                                  .garbage = totals[2][19] - (totals[2][9] - totals[2][4]),
+                                  .before = 4,
+                                  .after = 3,
+                                  .outerScore = 7 * 20},
+                                 0, kScale, totals[0], totals[2], 19);
+  EXPECT_EQ(best.conf, conf);
+  EXPECT_TRUE(0 < conf && conf < 10000) << conf;
+  ASSERT_EQ(best.items.size(), 2u);
+  const std::uint32_t boundaries[] = {9, 12, 16};
+  for (std::size_t i = 0; i != 2; ++i) {
+    const std::uint32_t begin = boundaries[i], end = boundaries[i + 1];
+    EXPECT_EQ(best.items[i].beginFrame, begin);
+    EXPECT_EQ(best.items[i].endFrame, end);
+    EXPECT_EQ(best.items[i].score, 20 * (end - begin));
+    EXPECT_EQ(best.items[i].lmScore, kPenalty);
+    EXPECT_EQ(best.items[i].conf,
+              Confidence_OfSegment(0, kScale, totals[1], 20 * (end - begin), begin, end));
+  }
+  // Sentences are compared without the penalties of the best one.
+  const NBestHypothesis& other = found.BorrowHypothesis(1);
+  EXPECT_EQ(other.score, 12u * 20 + 7 * 300 + kPenalty - 2 * kPenalty);
+  EXPECT_EQ(other.lmScore, kPenalty);
+  EXPECT_LE(other.conf, best.conf);
+}
+
 TEST_F(WordPairSearchTest, EndsAfterEnoughSilence) {
   MakeModel(false);
   const auto unit = [&](int phone) { return static_cast<UnitId>(firstUnit_ + phone); };
   const auto context = NewRef<WordPairContext>(model_, 1u);
   context->AddWord({1, kShown, 0, {{unit(0)}}, {1}});
-  context->AddWord({0, kEnds, 0, {{unit(7)}}, {}});
+  context->AddWord({0, kEnds, 0, {{unit(7)}}, {0}});
   context->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 30);
-  MatrixScores scores(Say({unit(0), unit(0), unit(7), unit(7), unit(7), unit(7), unit(7)}));
+  // Somebody goes on after the first pause.
+  MatrixScores scores(Say(
+      {unit(0), unit(7), unit(7), unit(0), unit(0), unit(7), unit(7), unit(7), unit(7), unit(7)}));
   WordPairDP search(SetupFor(context, scores));
-  search.Start(0);
-  std::vector<bool> isFinished;
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
-    search.ProcessFrame();
-    isFinished.push_back(search.IsFinished());
-  });
-  EXPECT_EQ(isFinished, (std::vector<bool>{false, false, false, false, false, true, true}));
+  for (int utterance = 0; utterance != 2; ++utterance) {
+    search.Start(0);
+    std::string isFinished = search.IsFinished() ? "x" : ".";
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t) {
+      search.ProcessFrame();
+      isFinished += search.IsFinished() ? "x" : ".";
+    });
+    EXPECT_EQ(isFinished, ".........xx");
+  }
 }
 
 TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
@@ -487,6 +606,17 @@ TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
   EXPECT_NEAR(nbrActive, 1000, 200);
   for (std::uint32_t frame = 0; frame < 200; ++frame) control.Adapt(5, 200 + frame);
   EXPECT_EQ(control.beam(), 2500);
+
+  // For each utterance it begins anew.
+  BeamControl other;
+  other.Start(2500, 100);
+  control.Start(2500, 100);
+  for (std::uint32_t frame = 0; frame < 30; ++frame) {
+    const std::uint32_t nbrLive = frame < 5 ? 20 : 500;
+    control.Adapt(nbrLive, frame);
+    other.Adapt(nbrLive, frame);
+    EXPECT_EQ(control.beam(), other.beam()) << frame;
+  }
 }
 
 TEST(WordPairContextTest, ComputesTheSizeOfTheSearch) {
