@@ -693,15 +693,20 @@ TEST_F(FstSearchTest, SilenceIsNoSentence) {
     spec_.phones.emplace_back(1, letter);
   }
   testing::GrammarData data;
-  data.fst.AddState(0, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  for (fst::StateId id = 0; id != 3; ++id) {
+    data.fst.AddState(id, fst::FSTFlagStateIsTagged | fst::FSTFlagStateIsFinal);
+  }
   data.fst.SetInitialState(0);
   data.AddWord("?");
-  data.AddWordArc(0, data.AddWord("yes"), 0);
+  data.AddWordArc(0, data.AddWord("yes"), 1);
+  data.AddWordArc(0, data.AddWord("yet"), 2);
   const auto grammar =
       testing::LoadGrammar(testing::StoreGrammar(std::move(data), testing::Form::Words));
   for (const ParamValue isSinglePass : {1u, 0u}) {
     grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
-    EXPECT_EQ(Recognise(*grammar, Say("..yes..", 4))->FetchHypothesisText(0), "yes");
+    const auto words = Recognise(*grammar, Say("..yes..", 4));
+    ASSERT_EQ(words->GetNbrHypotheses(), 2u) << "which end in different states";
+    EXPECT_EQ(words->FetchHypothesisText(0), "yes");
     // In bad silence, something might have been said.
     const auto result = Recognise(*grammar, Say("......", 4));
     for (std::size_t n = 0; result && n != result->GetNbrHypotheses(); ++n) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/platform/error.h"
 #include "tessal/testing/allocation_counter.h"
 #include "tessal/testing/decoder_setup.h"
 #include "tessal/testing/hear.h"
@@ -203,12 +204,16 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
     try {
       search.Start(0);
       hasStarted = true;
-      testing::Decode(search, scores);
+      testing::ForEachStep(scores, 1, false, [&](std::uint32_t) { search.ProcessFrame(); });
       hasFailed = false;
     } catch (const std::bad_alloc&) {
     }
     testing::FailGlobalAfter(SIZE_MAX);
-    if (!hasStarted) ctx->ActivateAllRules();  // nobody searches the grammar
+    if (!hasStarted) {
+      ctx->ActivateAllRules();  // nobody searches the grammar
+    } else if (hasFailed) {
+      EXPECT_THROW(search.ProcessFrame(), StateError);
+    }
     testing::Decode(search, scores);
     ASSERT_EQ(search.FetchBest(1).at(0).score, score);
   }

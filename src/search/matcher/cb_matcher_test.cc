@@ -209,6 +209,7 @@ TEST_F(CbMatcherTest, BuildsWhatTheHostSaysAndNothingElse) {
     const NBestItem& play = dynamic_cast<NBestResult&>(*heard).BorrowHypothesis(0).items.at(0);
     EXPECT_EQ(play.beginFrame, 4u);
     EXPECT_EQ(play.endFrame, 20u);
+    EXPECT_EQ(play.userId.low, 1u);
     std::multiset<std::string> found;
     for (const testing::Phrase& phrase : testing::PhrasesOf(*prepared)) {
       std::string text;
