@@ -1,5 +1,5 @@
-// All layers together, over a small grammar that has everything. It is searched as a stored network
-// and as one that is compiled on the way.
+// All layers together, over a small grammar that has everything. It is searched as a stored network,
+// in memory or on demand, and as one that is compiled on the way.
 #include "tessal/context/layered_fst_context.h"
 
 #include <gmock/gmock.h>
@@ -11,6 +11,7 @@
 #include <memory_resource>
 #include <numeric>
 
+#include "tessal/authoring/model_builder.h"
 #include "tessal/context/layers/fields.h"
 #include "tessal/context/layers/fst_cache.h"
 #include "tessal/context/layers/fst_update.h"
@@ -57,10 +58,22 @@ class LayersTest : public ::testing::TestWithParam<Form> {
   Ref<LayeredFstContext> Make(GrammarData data) {
     return LoadGrammar(StoreGrammar(std::move(data), GetParam(), "grammar"));
   }
+  Ref<LayeredFstContext> LoadGrammar(std::span<const std::byte> stored) {
+    return testing::LoadGrammar(stored);
+  }
+  // What is read on demand must stay.
+  Ref<LayeredFstContext> LoadGrammar(std::vector<std::byte>&& stored) {
+    return testing::LoadGrammar(kept_.emplace_back(std::move(stored)));
+  }
+
+ private:
+  std::deque<std::vector<std::byte>> kept_;
 };
-INSTANTIATE_TEST_SUITE_P(, LayersTest, ::testing::Values(Form::Compiled, Form::Words),
+INSTANTIATE_TEST_SUITE_P(, LayersTest, ::testing::Values(Form::Compiled, Form::Words, Form::Packed),
                          [](const auto& param) {
-                           return param.param == Form::Words ? "Words" : "Compiled";
+                           return param.param == Form::Words      ? "Words"
+                                  : param.param == Form::Compiled ? "Compiled"
+                                                                  : "OnDemand";
                          });
 
 TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
@@ -109,10 +122,24 @@ TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
   }
   const CtxUserId unknown[] = {{0, 10 + (*all.tuples.begin())[1]}, {0, 99}};
   EXPECT_EQ(fields.CheckUserIds("F2", "F1", unknown), 1u);
+  EXPECT_THROW(fields.CheckUserIds("F2", "F9", unknown), ArgError);
+  EXPECT_TRUE(fields.CanActivateFrom("F1", "F2", "F3"));
+  EXPECT_FALSE(fields.CanActivateFrom("F0", "F2", "F3"));
+  EXPECT_TRUE(fields.IsValidRange("F2", "F3"));
+  EXPECT_FALSE(fields.IsValidRange("F3", "F2"));
+  EXPECT_THROW(fields.CanActivateFrom("F9", "F2", "F3"), ArgError);
+  EXPECT_THROW(fields.CanActivateFrom("F1", "F2", "F9"), ArgError);
+  EXPECT_THROW(fields.IsValidRange("F9", "F3"), ArgError);
+  EXPECT_THROW(fields.IsValidRange("F2", "F9"), ArgError);
+  EXPECT_THAT(fields.FetchFieldNames(1), ElementsAre("F0", "F1", "F2", "F3"));
   EXPECT_THROW(fields.ActivateField("F9", {}, FieldStatus::Open), ArgError);
   EXPECT_THROW(fields.ActivateField("F1", "F9", FieldStatus::Open), ArgError);
   EXPECT_THROW(fields.ActivateFieldFrom("F1", "F0", unknown), ArgError);  // no status
   EXPECT_EQ(TextsOf(*host), all.Phrases());
+  // One that is open is said whatever came before.
+  fields.ActivateField("F2", {}, FieldStatus::Open);
+  EXPECT_FALSE(fields.CanActivateFrom("F1", "F2", "F3"));
+  EXPECT_EQ(fields.CheckUserIds("F2", "F1", {unknown, 1}), 0u);
 }
 
 // The form may go on in one state behind values that follow different ones.
@@ -164,6 +191,12 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
     const auto empty = NewRef<SimpleFstContext>(LetterModel(), std::move(word));
     std::uint32_t loads = 0;
     std::uint32_t updates = 0;
+    bool hasActiveField = false;
+    const auto resetFields = [&] {
+      expected.start = 0;
+      expected.startsInside = hasActiveField = false;
+      expected.isKnown = [](const Tuple&) { return true; };
+    };
     for (int step = 0; step < 60; ++step) {
       const std::uint32_t guest = random() % 4;
       const std::string slot = random() % 2 == 0 ? "name" : "town";
@@ -214,12 +247,28 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
           std::erase_if(expected.merged, [&](const auto& entry) { return entry.first == group; });
           break;
         }
-        case 9:
+        case 9: {
           fields.ResetFields();
+          resetFields();
+          if (random.Percent(20)) break;
+          hasActiveField = true;
           expected.start = random() % kFields;
           expected.startsInside = expected.start > 0;
-          fields.ActivateField("F" + std::to_string(expected.start), {}, FieldStatus::Open);
+          const std::string start = "F" + std::to_string(expected.start);
+          if (random.Percent(50)) {
+            fields.ActivateField(start, {}, FieldStatus::Open);
+            break;
+          }
+          // Within the field itself, or else behind the one before.
+          const bool isWithin = expected.start == 0 || (expected.start < 3 && random.Percent(50));
+          const std::uint32_t from = isWithin ? expected.start : expected.start - 1;
+          const std::uint32_t value = (*expected.tuples.begin())[from];
+          const CtxUserId id{0, 10 * from + value};
+          fields.ActivateField(start, {}, FieldStatus::KnownIds);
+          fields.ActivateFieldFrom(start, "F" + std::to_string(from), {&id, 1});
+          expected.isKnown = [=](const Tuple& tuple) { return tuple[from] == value; };
           break;
+        }
         case 10:
           host->LoadOnRecognizer();
           ++loads;
@@ -234,8 +283,7 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
           expected.update = "h=0:" + std::to_string(500 + step);
           expected.slots.clear();
           expected.greet = expected.bye = true;
-          expected.start = 0;
-          expected.startsInside = false;
+          resetFields();
           break;
         }
         case 13:
@@ -258,10 +306,29 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
           {
             const SearchFst searching = host->FetchSearchFst();
             EXPECT_THROW(slots.AddGuest(slot, guests[guest], false), StateError);
+            for (const auto& [filled, unused] : expected.slots) {
+              EXPECT_THROW(slots.RemoveGuest(filled), StateError);
+            }
+            for (const auto& [group, unused] : expected.merged) {
+              EXPECT_THROW(merge.RemoveGroup(group), StateError);
+            }
+            const auto update = OneMoreWord(*host, greet, nbrWords, 500);
+            EXPECT_THROW(
+                host->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(update), nullptr),
+                StateError);
           }
           for (; updates != 0 && loads == 0; --updates) host->CommitUpdate();
       }
       ASSERT_EQ(TextsOf(*host), expected.Phrases()) << step;
+      for (const Ref<LayeredFstContext>& one : guests) {
+        ASSERT_EQ(one->IsLoadedOnRecognizer(), loads != 0 && host->Contains(*one)) << step;
+      }
+      ASSERT_EQ(host->GetState(),
+                loads != 0       ? kCtxStateLoaded
+                : updates != 0   ? (hasActiveField ? kCtxStateUpdatingFields : kCtxStateUpdating)
+                : hasActiveField ? kCtxStateFieldsActive
+                                 : kCtxStateReady)
+          << step;
     }
     for (; loads != 0; --loads) host->UnloadFromRecognizer();
     slots.RemoveGuest("name");
@@ -367,6 +434,9 @@ TEST_P(LayersTest, WeightsFollowTheFactor) {
   EXPECT_THROW(host->Config().SetParam(kLmFactor, 300), StateError);
   EXPECT_EQ(weight(), 200);
   EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  loaded->UnloadFromRecognizer();
+  EXPECT_THROW(loaded->Config().SetParam(kLmFactor, 300), StateError) << "that is for its host";
+  loaded->LoadOnRecognizer();
   host->QueryInterface<ICtxHostSlots>()->RemoveGuest("name");
 
   // Nor does anybody else lose the value that it had, wherever it stands.
@@ -499,6 +569,8 @@ TEST_P(LayersTest, SavedGrammarsKeepTheirGuests) {
   const auto loaded = LoadGrammar(saved);
   EXPECT_EQ(PhrasesOf(*loaded), PhrasesOf(*host));
   EXPECT_EQ(loaded->Config().GetParam(ZR_CTX_PARAM_BEAM), 1234u);
+  EXPECT_EQ(loaded->Config().GetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE), 1u);
+  EXPECT_ANY_THROW(loaded->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2));
   EXPECT_EQ(loaded->QueryInterface<IArchivable>(), nullptr);
   loaded->Config().SetParam(kIsArchivable, 1);
   EXPECT_NE(loaded->QueryInterface<IArchivable>(), nullptr);
@@ -592,9 +664,48 @@ TEST_P(LayersTest, SavedWithoutAModelTheyStillBelongToIt) {
   const auto load = [&](std::span<const std::byte> bytes, const Ref<AcMod>& model) {
     return factory.Create(BlockStreamReader(OpenBytes(bytes), kMemory), model);
   };
-  const Ref<ICtx> bare = load(StoreGrammar(FullGrammar(expected.tuples), GetParam()), nullptr);
+  const auto stored = StoreGrammar(FullGrammar(expected.tuples), GetParam());
+  const Ref<ICtx> bare = load(stored, nullptr);
   const auto saved = SaveGrammar(static_cast<LayeredFstContext&>(*bare));
   EXPECT_EQ(TextsOf(*load(saved, LetterModel())), expected.Phrases());
+  authoring::ModelSpec another;
+  another.identity = "another model";
+  const authoring::RandomMixtures mixtures(1, static_cast<std::uint32_t>(another.phones.size()), 1,
+                                           another.featureDim);
+  mixtures.FillIn(another);
+  EXPECT_THROW(load(saved, authoring::LoadModel(another)), InconsistentError);
+}
+
+// Texts and ids may stand in sections of their own.
+TEST_P(LayersTest, SavedGrammarsKeepTheirIdMaps) {
+  const auto stored = StoreGrammar(GrammarWithOneWord(), GetParam());
+  const BlockStreamReader all(OpenBytes(stored), kMemory);
+  ByteWriter texts;
+  texts.Array<std::uint32_t>(std::vector<std::uint32_t>{2, 0, 1, 5});
+  texts.Bytes(AsBytes("?rome", 5));
+  ByteWriter ids;
+  ids.Array<std::uint32_t>(std::vector<std::uint32_t>{2, 0, 1, 0xFFFFFFFF, 7});
+  const struct {
+    SectionId replaced, id;
+    const ByteWriter& section;
+  } kCases[] = {{BINBLOCKCTX_SECTIONID_FLATLIST, kCtxStringMapSection, texts},
+                {BINBLOCKCTX_SECTIONID_IDTABLE, kCtxIdMapSection, ids}};
+  for (const auto& c : kCases) {
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, kMemory, all.Type(), all.Version());
+    for (std::uint32_t i = 0; i < all.NbrSections(); ++i) {
+      const Section section = all.OpenSectionAt(i);
+      if (all.GetSectionId(i) == c.replaced) continue;
+      writer.WriteSection(all.GetSectionId(i), section.version(), section.bytes());
+    }
+    writer.WriteSection(c.id, 0x10000, c.section.bytes());
+    writer.Close();
+    const auto grammar = LoadGrammar(out.bytes());
+    for (const auto& any : {grammar, LoadGrammar(SaveGrammar(*grammar))}) {
+      EXPECT_THAT(TextsOf(*any), ElementsAre("<tag>=0:1 rome=0:7"));
+      EXPECT_TRUE(any->HasStrings() && any->HasIdMap());
+    }
+  }
 }
 
 // Whatever could be built can be loaded.
@@ -755,6 +866,27 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   const auto weights = PhrasesOf(*grammar);
   grammar->Config().SetParam(kLmFactor, 200);
   EXPECT_NE(PhrasesOf(*grammar), weights);
+
+  // Some guests can be changed where they stand.
+  GrammarData data;
+  data.AddWord("?");
+  data.fst.AddState(1, fst::FSTFlagStateIsFinal);
+  data.AddWordArc(0, data.AddWord("oslo", 8), 1, 50);
+  data.fst.SetInitialState(0);
+  const auto simple = NewRef<SimpleFstContext>(LetterModel(), std::move(data.words));
+  simple->SetSyntaxFst(data.fst.Finish(), data.transcriptions);
+  simple->SetHmmDict(data.dict);
+  simple->Config().SetParam(kLmFactorBase, 100);
+  grammar->QueryInterface<ICtxHostSlots>()->AddGuest("town", simple, false);
+  expected.slots["town"] = TextsOf(*simple);
+  const auto weightsOfGuest = PhrasesOf(*grammar);
+  simple->Config().SetParam(kLmFactor, 200);
+  const auto twice = PhrasesOf(*grammar);
+  EXPECT_NE(twice, weightsOfGuest);
+  simple->Config().SetParam(kFirstPassLmFactor, 300);
+  EXPECT_NE(PhrasesOf(*grammar), twice);
+  simple->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
+  EXPECT_EQ(PhrasesOf(*grammar), twice);
 
   auto& fields = *grammar->QueryInterface<ICtxFieldActivation>();
   fields.ActivateField("F1", {}, FieldStatus::Open);

@@ -63,23 +63,27 @@ TEST(SimpleFstContextTest, ShowsWhatItWasMadeOf) {
   const SearchFst second = grammar.FetchSearchFst();
   EXPECT_TRUE(second->FetchState(target, fst::kQueryAny));
   EXPECT_THROW(grammar.SetFst(nullptr), StateError);
+  EXPECT_THROW(grammar.SetHmmDict(nullptr), StateError);
 }
 
 TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
-  const auto weights = [&] {
+  const auto weightsOf = [](SimpleFstContext& grammar) {
     std::multiset<fst::Weight> found;
-    const SearchFst network = context->FetchSearchFst();
+    const SearchFst network = grammar.FetchSearchFst();
     const fst::FSTState initial = network->FetchState(network->GetInitialStateId(), fst::kQueryAny);
     for (const fst::FSTArc& arc : initial.Arcs()) {
       if (arc.target != initial.id()) found.insert(arc.weight);
     }
     return found;
   };
+  const auto weights = [&] { return weightsOf(*context); };
   IConfig& config = context->Config();
   for (int round = 0; round != 2; ++round) {  // before the first search, too
     EXPECT_FALSE(config.IsParamValueValid(kLmFactor, 200)) << "there is nothing it counts from";
-    EXPECT_THROW(config.SetParam(kLmFactor, 200), NotSupportedError);
+    for (const ParamId factor : {kLmFactor, kFirstPassLmFactor}) {
+      EXPECT_THROW(config.SetParam(factor, 200), NotSupportedError);
+    }
     EXPECT_THROW(config.SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, 2), NotSupportedError);
     // The word penalty of the model is 40.
     EXPECT_EQ(weights(), (std::multiset<fst::Weight>{35, 43}));
@@ -97,6 +101,11 @@ TEST(SimpleFstContextTest, WeightsFollowTheLanguageModelFactor) {
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{17, 21}));
   config.SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, 1);
   EXPECT_EQ(weights(), (std::multiset<fst::Weight>{70, 86}));
+
+  const Ref<SimpleFstContext> other = authoring::MakeGrammar(SmallModel(), kSpec);
+  other->Config().SetParam(kLmFactorBase, 50);
+  other->Config().SetParam(kLmFactor, 100);
+  EXPECT_EQ(weightsOf(*other), (std::multiset<fst::Weight>{70, 86}));
 
   // Words of 200 instead of 40, -5 and 3 added, and then a fifth of it.
   config.SetParam(kLmFactor, 100);

@@ -242,12 +242,16 @@ TEST(WordStringsTest, FollowAnOwnerWhoCountsItsWords) {
   }
   // As long as nobody adds any, words may be their own keys.
   Host host;
-  host.texts = {"old", "used by others"};
+  host.texts = {"old", "used by others", "also used"};
   const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, "host"};
   const Stream stream([&](BlockStreamWriter& writer) {
     writer.WriteDependencies({&dependency, 1});
   });
   WordStrings strings(stream.Read(), std::make_shared<HostStringPool>(Host::Functions(), &host));
+  // The host has no room for another text, and they still are.
+  EXPECT_THROW(strings.AllOrNothing([&] { strings.AddNext(101, "new"); }), CallbackError);
+  EXPECT_EQ(strings.Fetch(100), "old");
+  host.texts.resize(2);
   strings.AddNext(101, "new");
   EXPECT_EQ(strings.Fetch(100), "old");
   EXPECT_EQ(strings.Fetch(101), "new");
@@ -302,6 +306,8 @@ TEST(CtxIdMapTest, ReadsEveryStoredForm) {
       ASSERT_TRUE(map);
       EXPECT_EQ(WordsOf(*map), c.words);
       EXPECT_EQ(map->GetUserId(100), CtxUserId());
+      EXPECT_EQ(map->HasStrings(), c.words[0].first.has_value());
+      EXPECT_TRUE(map->HasUserIds());
       const Stream again([&](BlockStreamWriter& writer) { map->Archive(writer); });
       for (const auto& [id, bytes] : c.sections) {
         const auto section = again.Read().FetchSection(id, 0, kVersion);
@@ -325,6 +331,8 @@ TEST(CtxIdMapTest, ReadsEveryStoredForm) {
       Words expected = kCases[a].words;
       expected.insert(expected.end(), kCases[b].words.begin(), kCases[b].words.end());
       EXPECT_EQ(WordsOf(*map), expected) << kCases[a].name << " and " << kCases[b].name;
+      EXPECT_TRUE(map->HasUserIds());
+      EXPECT_EQ(map->HasStrings(), kCases[a].words[0].first || kCases[b].words[0].first);
     }
   }
   // More entries than there are bytes for, and entries that need none.

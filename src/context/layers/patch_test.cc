@@ -219,6 +219,77 @@ TEST(PatchTest, UpdatesMayChangeNamesOnly) {
             std::vector<std::string>{"hey"});
 }
 
+// Here "q" is new, and of what follows the first field two values have changed places.
+TEST(PatchTest, UpdatesMayBringSoundsAndFields) {
+  Expected expected;
+  expected.tuples = {{0, 0, 0, 0}, {1, 1, 1, 1}};
+  GrammarData data = FullGrammar(expected.tuples);
+  const std::shared_ptr<FieldInfo> fieldInfo = data.fieldInfo;
+  const std::shared_ptr<HMMDict> dictionary = data.dict;
+  const auto stored = StoreGrammar(std::move(data), Form::Compiled, "grammar");
+  const auto stateBehind = [&](std::uint32_t userId) {
+    const CtxUserId id{0, userId};
+    return fieldInfo->GetStates(0, {&id, 1}).first[0];
+  };
+  const fst::StateId behindFirst = stateBehind(0);
+  const fst::StateId behindSecond = stateBehind(1);
+  fieldInfo->Merge({{behindFirst, behindSecond}, {behindSecond, behindFirst}});
+  const UnitId unit = UnitOf('q');
+  const std::uint16_t entry = dictionary->AddUnitSequence({&unit, 1});
+
+  const auto write = [&](bool isFormer) {
+    UpdateSpec update{isFormer ? 1u << 20 : 1u << 21, nullptr};
+    fst::FSTFlatBuilder network;
+    network.AddState(0);
+    network.SetInitialState(0);
+    if (!isFormer) {
+      const auto grammar = LoadGrammar(stored);
+      network.AddArc(0, fst::FSTPatched::kDeltaArc);
+      network.AddArc(0, {update.firstState + 1, entry, grammar->GetNbrStrings(), 0});
+      network.AddState(1, fst::FSTFlagStateIsFinal | fst::FSTFlagStateIsTagged);
+      update.map.U32(grammar->BorrowExtInfo()->FindActivatable(kGreet)->states[0]);
+      update.map.U32(0);
+      update.words = {"q"};
+      update.firstId = 5;
+    }
+    update.network = network.Finish();
+    update.identity = isFormer ? "former" : "further";
+    update.madeFor = isFormer ? "grammar" : "former";
+    const std::vector<std::byte> written = WriteUpdate(update);
+    if (isFormer) return written;
+
+    const BlockStreamReader sections(OpenBytes(written), kMemory);
+    MemoryOutputStream out;
+    BlockStreamWriter writer(out, kMemory, sections.Type(), sections.Version());
+    for (std::uint32_t i = 0; i < sections.NbrSections(); ++i) {
+      const Section section = sections.OpenSectionAt(i);
+      writer.WriteSection(sections.GetSectionId(i), section.version(), section.bytes());
+    }
+    fieldInfo->Archive(writer);
+    ByteWriter sounds;
+    dictionary->WriteBuffer(sounds);
+    writer.WriteSection(BINBLOCKFSTCONTEXT_SECTIONID_HMMDICT, 0x10000, sounds.bytes());
+    writer.Close();
+    return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+  };
+  const auto merged = Merge(write(true), write(false));
+  const auto grammar = LoadGrammar(stored);
+  UpdateRefusal refusal = UpdateRefusal::WrongType;
+  grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(merged), &refusal);
+  EXPECT_EQ(refusal, UpdateRefusal::None);
+  expected.update = "q=0:5";
+  EXPECT_EQ(TextsOf(*grammar), expected.Phrases());
+
+  auto& fields = *grammar->QueryInterface<ICtxFieldActivation>();
+  const CtxUserId first{0, 0};
+  fields.ActivateField("F1", {}, FieldStatus::KnownIds);
+  fields.ActivateFieldFrom("F1", "F0", {&first, 1});
+  expected.start = 1;
+  expected.startsInside = true;
+  expected.isKnown = [](const Tuple& tuple) { return tuple[0] == 1; };
+  EXPECT_EQ(TextsOf(*grammar), expected.Phrases());
+}
+
 // A network that is compiled while it is searched keeps only the states that its grammar
 // information names.
 TEST(PatchTest, UpdatesOfWordNetworksNameLastingStates) {

@@ -131,17 +131,40 @@ TEST(WakeUpWordsTest, GuestsKeepTheirNumbersWhileSpellingsCome) {
   }
 }
 
+TEST(WakeUpWordsTest, EachKindHasItsThresholds) {
+  const struct {
+    WuwType type;
+    ParamValue word, keyword, maxActive;
+  } kCases[] = {{{WuwType::Alone, false, false}, 4500, 1000, 100},
+                {{WuwType::Alone, true, false}, 4300, 500, 100},
+                {{WuwType::BeforePause, false, false}, 4800, 0, 100},
+                {{WuwType::BeforePhrase, false, false}, 4080, 0, 5000}};
+  for (const auto& c : kCases) {
+    const auto ctx = Make(c.type, "command");
+    const IConfig& config = ctx->Config();
+    EXPECT_EQ(config.GetParam(GATE_CTXPARAM_TAGSCORE), c.word);
+    EXPECT_EQ(config.GetParam(GATE_CTXPARAM_WORDSCORE), c.keyword);
+    EXPECT_EQ(config.GetParam(ZR_CTX_PARAM_MAXACTIVE), c.maxActive);
+    EXPECT_EQ(config.GetParam(kCountsBoundaryUnit), 1u);
+  }
+}
+
+std::vector<std::byte> Save(ICtx& ctx) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource());
+  ctx.QueryInterface<IArchivable>()->Archive(writer);
+  writer.Close();
+  return {out.bytes().begin(), out.bytes().end()};
+}
+
 TEST(WakeUpWordsTest, SavedOnesComeBack) {
   const auto ctx = Make({WuwType::Alone, true, false});
   Add(*ctx, {"a.b_c", "d"});
   MemoryResource* const memory = std::pmr::new_delete_resource();
-  MemoryOutputStream out;
-  BlockStreamWriter writer(out, memory);
-  ctx->QueryInterface<IArchivable>()->Archive(writer);
-  writer.Close();
+  const auto saved = Save(*ctx);
   CtxFactory factory;
   AddLayeredFstContext(factory);
-  const BlockStreamReader stream(OpenMemoryReader(out.bytes(), memory), memory);
+  const BlockStreamReader stream(OpenMemoryReader(saved, memory), memory);
   const Ref<ICtx> loaded = factory.Create(stream, Model());
   EXPECT_EQ(testing::PhrasesOf(*loaded), testing::PhrasesOf(*ctx));
   EXPECT_EQ(loaded->Config().GetParam(kWuwType), 0x201u);
@@ -214,10 +237,12 @@ TEST(WakeUpWordsTest, NothingIsAddedWhenMemoryRunsOut) {
       return Spoken(ctx);
     };
     std::set<std::string> expected;
+    std::vector<std::byte> expectedBytes;
     {
       const auto ctx = make();
       Add(*ctx, {"c.d_a", "d"}, "Ce");
       expected = complete(*ctx);
+      expectedBytes = Save(*ctx);
     }
     const auto ctx = make();
     const std::uint32_t nbrStrings = ctx->GetNbrStrings();
@@ -235,6 +260,7 @@ TEST(WakeUpWordsTest, NothingIsAddedWhenMemoryRunsOut) {
       testing::FailGlobalAfter(SIZE_MAX);
     }
     EXPECT_EQ(complete(*ctx), expected);
+    EXPECT_EQ(Save(*ctx), expectedBytes);
   }
 }
 

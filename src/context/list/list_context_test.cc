@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <deque>
+#include <iterator>
 #include <map>
 #include <memory_resource>
 #include <set>
@@ -28,7 +30,7 @@ using namespace testing;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::IsSupersetOf;
-using ::testing::UnorderedElementsAre;
+using ::testing::UnorderedElementsAreArray;
 using Match = fst::FSTIncrementalMinimization::Match;
 
 MemoryResource* const kMemory = std::pmr::new_delete_resource();
@@ -187,6 +189,15 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
         });
         EXPECT_EQ(judged.HasUserId(word.userId), isSaid && ids != ListIds::Spellings);
       }
+      std::set<Element> said;
+      for (const Sequence& phrase : phrases) {
+        std::ranges::copy_if(phrase, std::inserter(said, said.end()), [](const Element& element) {
+          return !element.pronunciations.empty() && GetParam() != ListIds::Spellings;
+        });
+      }
+      std::vector<CtxUserId> userIds;
+      for (const Element& word : said) userIds.push_back(word.userId);
+      EXPECT_THAT(judged.FetchUserIds(), UnorderedElementsAreArray(userIds));
     };
     for (int step = 0; step < 120; ++step) {
       Sequence phrase;
@@ -234,7 +245,6 @@ TEST_P(ListContextTest, FollowsASetOfPhrases) {
         const auto again = Load(Save(*copy));
         EXPECT_EQ(again->GetState(), copy->GetState());
         check(*again);
-        EXPECT_EQ(again->FetchUserIds().size(), list->FetchUserIds().size());
       }
       // It may go on with what was stored.
       if (step % 20 == 9) list = Load(stored);
@@ -636,6 +646,12 @@ TEST_F(LearntWordsTest, ListsHaveRoomForThemWhenOldOnesGo) {
   EXPECT_GT(words_.size(), 50u);
   list->Commit();
   EXPECT_EQ(PhrasesOf(*list), Known());
+  // Others take the places of those that go, also before the next commit.
+  const std::size_t most = words_.size();
+  while (words_.size() != 5) ForgetOldest(*list);
+  for (std::size_t i = 0; i != most; ++i) LearnAndForget(*list, 5);
+  list->Commit();
+  EXPECT_EQ(PhrasesOf(*list), Known());
 }
 
 // Neither the list nor the grammar around it keeps what was forgotten.
@@ -726,6 +742,11 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   const auto add = [&](ListContext& to) {
     return WithEntries({word}, true, [&](const auto& entries) { return to.AddEntries(entries); });
   };
+  const auto remove = [&] {
+    return WithEntries({word}, true, [&](const auto& entries) {
+      return list->RemoveEntries(entries, Match::Whole);
+    });
+  };
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_MODIFIED);
   EXPECT_THROW(list->FetchSearchFst(), StateError);
   EXPECT_THROW(list->BeginUpdate(), StateError);
@@ -735,6 +756,7 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   list->BeginUpdate();
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_UPDATING);
   EXPECT_THROW(add(*list), StateError);
+  EXPECT_THROW(remove(), StateError);
   list->LoadOnRecognizer();
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_INUSE);
   EXPECT_THROW(list->CommitUpdate(), StateError);
@@ -751,6 +773,7 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   EXPECT_FALSE(config.IsParamValueValid(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1));
   EXPECT_THROW(config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1), NotSupportedError);
   EXPECT_THROW(add(*list), StateError);
+  EXPECT_THROW(remove(), StateError);
   // Whatever level is stored with it: a network can't be edited.
   list->Params().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 0);
   EXPECT_EQ(Load(Save(*list))->GetState(), LISTCTX_STATE_COMPACT);
@@ -789,6 +812,32 @@ TEST(ListContextEditingTest, WordsWeighTheSameAtEachLevel) {
         EXPECT_GT(weight, 0);
       }
     }
+  }
+}
+
+// One of three is chosen, also where each stands in a tag of its own.
+TEST(ListContextEditingTest, TagsWithTheSameNameAreOneChoice) {
+  for (const ParamValue level : {0u, 1u, 2u}) {
+    std::set<std::int64_t> weights;
+    for (const bool hasTags : {false, true}) {
+      const auto list = MakeList();
+      list->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE,
+                              ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+      std::set<Sequence> phrases;
+      for (const std::uint32_t id : {0u, 1u, 2u}) {
+        const std::string text(1, static_cast<char>('a' + id));
+        Sequence phrase{{text, {0, 1}, {text}}};
+        const Element tag{"who", {0, id}, {}};
+        if (hasTags) phrase = {tag, phrase[0], tag};
+        WithEntries(phrase, true, [&](const auto& entries) { return list->AddEntries(entries); });
+        phrases.insert(phrase);
+      }
+      list->Config().SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, level);
+      list->Commit();
+      EXPECT_EQ(Heard(*list), Expect(phrases, ListIds::Both));
+      for (const Phrase& phrase : PhrasesOf(*list)) weights.insert(phrase.weight);
+    }
+    EXPECT_EQ(weights.size(), 1u) << level;
   }
 }
 
