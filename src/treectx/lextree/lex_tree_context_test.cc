@@ -115,8 +115,10 @@ WordStrings MakeTexts() {
   return texts;
 }
 
-// START - <start> - rule - "and" - the same rule, which may be followed by itself
-LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& texts) {
+// START - <start> - rule - "and" - the same rule, which may be followed by itself. The nodes of the
+// last place may come first.
+LexTreeParts MakeParts(const std::string& grammar, bool isLoop, bool isLastFirst,
+                       WordStrings& texts) {
   auto dictionary = std::make_unique<HMMDict>(Model().get());
   const PhoneticTree& phones = Model()->BorrowPhoneticTree();
   LexicalTree tree({0, phones.anyPhone, phones.anyPhone}, phones.pausePhone, *dictionary);
@@ -136,10 +138,12 @@ LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& tex
   addPronunciation(start, phones.pausePhone);
   const NodeId startRule = addNode("<start>", WordNetwork::kRule);
   std::vector<RuleNames::Place> places;
-  for (const int final : {0, int{WordNetwork::kFinal}}) {
+  for (const bool isLast : {isLastFirst, !isLastFirst}) {
     const NodeId entry = addNode("<names>", WordNetwork::kRule);
+    const int final = isLast ? int{WordNetwork::kFinal} : 0;
     places.push_back({entry, addNode("<names>", WordNetwork::kRule | final)});
   }
+  if (isLastFirst) std::ranges::reverse(places);
   const NodeId between = addNode("and");
   addPronunciation(between, 1);
   network.SetStartNode(start);
@@ -153,9 +157,10 @@ LexTreeParts MakeParts(const std::string& grammar, bool isLoop, WordStrings& tex
   return parts;
 }
 
-Ref<LexTreeContext> MakeTwoPlaces(const std::string& grammar, bool isLoop) {
+Ref<LexTreeContext> MakeTwoPlaces(const std::string& grammar, bool isLoop,
+                                  bool isLastFirst = false) {
   WordStrings texts = MakeTexts();
-  LexTreeParts parts = MakeParts(grammar, isLoop, texts);
+  LexTreeParts parts = MakeParts(grammar, isLoop, isLastFirst, texts);
   return MakeRef<LexTreeContext>(kMemory, Model(), std::move(texts), std::move(parts));
 }
 
@@ -196,9 +201,13 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
   for (std::uint32_t seed = 0; seed != 60; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937 random(testing::Seed(seed));
-    Ref<LexTreeContext> ctx = MakeTwoPlaces("mine", GetParam());
+    Ref<LexTreeContext> ctx = MakeTwoPlaces("mine", GetParam(), seed % 2 == 0);
     std::map<std::string, Phrases> expected{{"mine", {}}};
     for (int step = 0; step != 150; ++step) {
+      const auto before = expected;
+      const std::uint64_t revision = ctx->GetRevision();
+      const bool isLoaded = random() % 50 == 0;
+      if (isLoaded) ctx = Load(Save(*ctx));
       auto rule = expected.begin();
       std::advance(rule, random() % expected.size());
       const RuleDef def{rule->first, "names"};
@@ -222,11 +231,9 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
         const std::uint64_t nbrRemoved = std::erase_if(
             phrases, [&](const auto& phrase) { return Matches(phrase, words, anywhere); });
         ASSERT_EQ(Remove(*ctx, def, words, anywhere), nbrRemoved) << step;
-      } else if (what < 97) {
+      } else if (what < 98) {
         ctx->ClearRule(def);
         phrases.clear();
-      } else if (what < 99) {
-        ctx = Load(Save(*ctx));
       } else if (expected.size() == 1) {
         const Ref<LexTreeContext> other = MakeTwoPlaces("other", true);
         for (const Word& word : kWords) {
@@ -235,6 +242,9 @@ TEST_P(LexTreeLanguageTest, IsThatOfItsPhrases) {
         }
         const std::vector<std::byte> stored = Save(*other);
         ctx->ApplyUpdate(OpenMemoryReader(stored, kMemory), nullptr);
+      }
+      if (!isLoaded) {
+        EXPECT_TRUE(ctx->GetRevision() != revision || expected == before) << what;
       }
       for (const auto& [grammar, all] : expected) {
         for (const std::size_t place : {0, 1}) {
@@ -286,7 +296,9 @@ TEST(LexTreeContextTest, HearsPhrasesAtEachPlaceOfTheirRule) {
               ElementsAre("a abc and a abc ", "a abc and bc ", "bc and a abc ", "bc and bc "));
   // A phrase without words makes the rule optional, now and after loading.
   Add(*ctx, def, {});
+  ctx->Config().SetParam(ZR_CTX_PARAM_BEAM, 1234);
   ctx = Load(Save(*ctx));
+  EXPECT_EQ(ctx->Config().GetParam(ZR_CTX_PARAM_BEAM), 1234u);
   EXPECT_EQ(SentencesOf(*ctx, 9).size(), 9u);
   EXPECT_EQ(SentencesOf(*ctx, 9).count("and "), 1u);
 
@@ -346,6 +358,11 @@ TEST(LexTreeContextTest, RefusedCallsChangeNothing) {
   Add(*namesake, def, {kWords[6], kWords[7]});
   const std::vector<std::byte> refused = Save(*namesake);
   EXPECT_THROW(ctx->ApplyUpdate(OpenMemoryReader(refused, kMemory), nullptr), DataError);
+  MemoryOutputStream out;
+  BlockStreamWriter(out, kMemory, 1, 0x10000).Close();
+  UpdateRefusal refusal = UpdateRefusal::None;
+  ctx->ApplyUpdate(OpenMemoryReader(out.bytes(), kMemory), &refusal);
+  EXPECT_EQ(refusal, UpdateRefusal::WrongType);
   EXPECT_EQ(Save(*ctx), stored);
   {
     const Ref<RefCounted> lease = ctx->LeaseForSearch();
@@ -458,7 +475,7 @@ TEST(LexTreeContextTest, HasRoomForNewWordsWhenOldOnesGo) {
 TEST(LexTreeContextTest, RemovesPhrasesAndLeavesTheirWordsToOthers) {
   const RuleDef def{"g", "names"};
   WordStrings texts = MakeTexts();
-  LexTreeParts parts = MakeParts("g", false, texts);
+  LexTreeParts parts = MakeParts("g", false, false, texts);
   WordNetwork& network = parts.network;
   const RuleNames::Place place = parts.rules.FindRule(def)->places.front();
   std::map<char, NodeId> nodes{{'<', place.entry}, {'>', place.exit}};

@@ -8,6 +8,7 @@
 #include <memory_resource>
 #include <random>
 #include <set>
+#include <tuple>
 
 #include "tessal/platform/error.h"
 #include "tessal/testing/allocation_counter.h"
@@ -150,7 +151,8 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
     EXPECT_EQ(found, expected);
 
     // All beginnings, each as long as its names agree.
-    std::map<std::string, std::pair<std::uint64_t, std::uint32_t>> texts, foundTexts;
+    using Beginning = std::tuple<std::uint64_t, std::uint32_t, bool>;
+    std::map<std::string, Beginning> texts, foundTexts;
     for (const std::string& name : names) {
       for (std::size_t n = 1; n <= name.size(); ++n) {
         const std::string begin = name.substr(0, n);
@@ -163,14 +165,43 @@ TEST_F(SpellTreeSearchTest, FindsWhatALookAtEachNameFinds) {
           text.erase(std::ranges::mismatch(text, other).in1, text.end());
           ++nbrNames;
         }
-        const auto [known, isNew] = texts.try_emplace(text, cost, nbrNames);
-        if (!isNew) known->second.first = std::min(known->second.first, cost);
+        const auto [known, isNew] = texts.try_emplace(text, cost, nbrNames, !names.contains(text));
+        if (!isNew) std::get<0>(known->second) = std::min(std::get<0>(known->second), cost);
       }
     }
     for (const SpellTreeSearchResult& result : search.FetchResults(true, true, 1000)) {
-      foundTexts[*result.text] = {result.score, result.nbrNames};
+      foundTexts[*result.text] = {result.score, result.nbrNames, result.isCutShort};
+      EXPECT_EQ(result.id == CtxUserId(), result.isCutShort);
     }
     EXPECT_EQ(foundTexts, texts);
+  }
+}
+
+// It doesn't matter which of them is met first.
+TEST(SpellHypothesesTest, KeepsTheBestInTheBeam) {
+  std::mt19937 random(testing::Seed(2));
+  for (int round = 0; round < 500; ++round) {
+    const std::size_t capacity = 1 + random() % 8;
+    const std::uint32_t beam = 1 + random() % 6;
+    SpellHypotheses hypotheses(capacity, beam);
+    std::vector<std::uint32_t> expected;
+    for (std::uint32_t record = 0; record < 10; ++record) {
+      expected.push_back(random() % 10);
+      hypotheses.Offer(expected.back(), {record, 1});
+    }
+    std::ranges::sort(expected);
+    const std::uint32_t limit = expected.front() + beam;
+    std::erase_if(expected, [&](std::uint32_t score) { return score >= limit; });
+    if (expected.size() > capacity) expected.resize(capacity);
+    std::vector<std::uint32_t> scores;
+    std::uint32_t last = 0;
+    for (const SpellHypothesis& one : hypotheses.Take()) {
+      scores.push_back(one.score);
+      EXPECT_GE(one.place.record, last);
+      last = one.place.record;
+    }
+    std::ranges::sort(scores);
+    ASSERT_EQ(scores, expected) << round;
   }
 }
 
@@ -216,9 +247,13 @@ TEST_F(SpellTreeSearchTest, GoesOnAfterMemoryRanOut) {
 TEST_F(SpellTreeSearchTest, GoesOnBehindAPrefix) {
   SpellTreeSearch search;
   EXPECT_THROW(search.Reset(), StateError);
+  EXPECT_THROW(search.StartFromPrefix("anna"), StateError);
+  EXPECT_THROW(search.ReleaseSpellTree(), StateError);
   const Ref<SpellTree> tree = MakeTree({"anna", "annabel", "bert", "hannah"});
   search.SetSpellTree(tree);
   EXPECT_THROW(search.SetParam(kSpellSearchSize, 0), StateError);
+  EXPECT_THROW(search.SetDeletionPenalties("", {}), StateError);
+  EXPECT_THROW(search.SetInsertionPenalties("", {}), StateError);
   SpellTreeSearch other;
   EXPECT_THROW(other.SetSpellTree(tree), StateError);
   EXPECT_THROW(tree->BeginEdit(), StateError);

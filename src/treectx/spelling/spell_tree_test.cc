@@ -7,6 +7,7 @@
 #include <memory_resource>
 #include <random>
 #include <set>
+#include <tuple>
 
 #include "tessal/authoring/word_list_builder.h"
 #include "tessal/platform/error.h"
@@ -113,10 +114,10 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
           << text;
 
       // Ids of the name itself stand alone.
-      std::vector<std::pair<std::size_t, std::size_t>> lengths, foundLengths;
+      std::vector<std::tuple<std::size_t, std::size_t, bool>> lengths, foundLengths;
       for (const auto& [begin, members] : groups) {
         if (begin.size() == key.size()) {
-          lengths.insert(lengths.end(), members.size(), {texts[begin].size(), 1});
+          lengths.insert(lengths.end(), members.size(), {texts[begin].size(), 1, false});
           continue;
         }
         const auto shared = std::ranges::mismatch(members.front(), members.back()).in1;
@@ -128,10 +129,10 @@ TEST(SpellTreeTest, KeepsNamesLikeASortedMap) {
           for (std::size_t n = common.size(); n > 0; --n) TakeUtf8Character(rest);
           size = utf8.size() - rest.size();
         }
-        lengths.emplace_back(size, members.size());
+        lengths.emplace_back(size, members.size(), shared != members.front().end());
       }
       for (const SpellTreeMatch& match : tree->FindPartialName(text, true, true)) {
-        foundLengths.emplace_back(match.text->size(), match.nbrNames);
+        foundLengths.emplace_back(match.text->size(), match.nbrNames, match.isCutShort);
       }
       EXPECT_EQ(foundLengths, lengths) << text;
     }
@@ -176,6 +177,18 @@ TEST(SpellTreeTest, HasAStoredForm) {
       } catch (const Error&) {
       }
     }
+  }
+}
+
+TEST(SpellTreeTest, StoresIdsOfAnySize) {
+  for (const auto& [nbrIdBits, id] :
+       {std::pair{0u, CtxUserId()}, {32u, CtxUserId{0, 7}}, {64u, CtxUserId{6, 7}}}) {
+    const Ref<SpellTree> tree = MakeTree(nbrIdBits);
+    const std::string_view name = "ab";
+    tree->AddStrings({&name, 1}, {&id, 1});
+    const auto matches = Load(authoring::ArchiveToBytes(*tree))->FindPartialName("", false, false);
+    ASSERT_EQ(matches.size(), 1u);
+    EXPECT_EQ(matches[0].id, id);
   }
 }
 

@@ -236,6 +236,12 @@ TEST(TreeContextTest, AChangeThatFailsLeavesTheListAsItWas) {
   ExpectAllOrNothing(make, [&](TreeContext& list) { list.MergeCtx(*other, 10); });
 }
 
+void MergeStream(TreeContext& list, TreeContext& other) {
+  const std::vector<std::byte> bytes = Save(other);
+  list.QueryInterface<IPatchable>()->ApplyUpdate(
+      OpenMemoryReader(bytes, std::pmr::new_delete_resource()), nullptr);
+}
+
 TEST(TreeContextTest, RefusesWhatItCantUse) {
   const Ref<TreeContext> list = MakeWordList(Model(), {{{"x", {"a b"}, 1}}, {}});
   const std::vector<std::string> before = Describe(*list);
@@ -251,6 +257,7 @@ TEST(TreeContextTest, RefusesWhatItCantUse) {
   list->LoadOnRecognizer();
   EXPECT_THROW(list->AddStrings({words, 1}), StateError);
   EXPECT_THROW(list->MergeCtx(*MakeWordList(Model(), {{{"x", {"a b"}, 1}}, {}}), 0), StateError);
+  EXPECT_THROW(MergeStream(*list, *MakeWordList(Model(), {{{"x", {"a b"}, 1}}, {}})), StateError);
   EXPECT_THROW(Save(*list), StateError);
   list->UnloadFromRecognizer();
   EXPECT_EQ(Describe(*list), before);
@@ -317,12 +324,6 @@ Ref<TreeContext> WithTexts(TreeContext& list, WordStrings texts) {
                                  std::pmr::new_delete_resource());
   return NewRef<TreeContext>(Model(), std::move(texts),
                              TreeContextParts::Read(stream, Model().get()));
-}
-
-void MergeStream(TreeContext& list, TreeContext& other) {
-  const std::vector<std::byte> bytes = Save(other);
-  list.QueryInterface<IPatchable>()->ApplyUpdate(
-      OpenMemoryReader(bytes, std::pmr::new_delete_resource()), nullptr);
 }
 
 TEST(TreeContextTest, TakesInStoredLists) {
@@ -421,9 +422,8 @@ TEST(TreeContextTest, TakesInOtherListsButForWaysThatItHas) {
   GrammarSpec more = grammar;
   for (authoring::GrammarWord& word : more.words) {
     if (random() % 2 == 0) word.pronunciations.push_back("e d c b a");
-    *word.userId += 100;
+    if (*word.userId != 0xFFFFFFFF) *word.userId += 100;
   }
-  more.words[3].userId = 0xFFFFFFFF;
   const Ref<TreeContext> list = MakeWordList(Model(), grammar);
   const Ref<TreeContext> other = MakeWordList(Model(), more);
   // Both have the same words in the same order, but half of them aren't said to be the same.
