@@ -485,6 +485,7 @@ class MergedTablesTest : public ::testing::Test {
   void Make(std::uint32_t seed, const CompileOptions& options) {
     TestRandom random(seed);
     whole_ = MakePlainTable(random, {.nbrRows = 90});
+    whole_.rows[0][2] = {"street"};  // which other tables know only as the name of a column
     const std::uint32_t ends[] = {0, 25, 60, 90};
     for (int i = 0; i < 3; ++i) {
       PlainTable& part = parts_[i];
@@ -519,7 +520,17 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
     ActivateAtRandom(*tables_[0], whole_, random, 60);
     if (HasFatalFailure()) return;
 
+    // Some recogniser has the table, or has had it.
+    tables_[0]->LoadOnRecognizer();
+    if (seed % 2 == 0) tables_[0]->UnloadFromRecognizer();
+    FuzzySearchContext& search = tables_[0]->BorrowFuzzySearchCtx();
+    EXPECT_FALSE(search.FetchCell(88, 0).empty());
     tables_[0]->ClearMerge();
+    EXPECT_TRUE(search.FetchCell(88, 0).empty());
+    if (seed % 2 != 0) tables_[0]->UnloadFromRecognizer();
+    if (options.hasTree) {
+      EXPECT_FALSE(tables_[0]->BorrowSubCtx()->IsLoadedOnRecognizer());
+    }
     for (int i = 0; i < 3; ++i) {
       ASSERT_EQ(AnswersOf(*tables_[i], texts), ExpectedAnswers(parts_[i], options)) << i;
     }

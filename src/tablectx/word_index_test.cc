@@ -280,5 +280,44 @@ TEST(FuzzyIndexBuilderTest, RefusesWhatItCantTake) {
   EXPECT_THROW(builder.Finish({}, Value{3}), InternalError) << "a hint at an unknown domain";
 }
 
+// Compilers from elsewhere say that "york" stands in "newyork", two letters behind its beginning.
+TEST(WordIndexTest, KnowsInWhichOthersAWordStands) {
+  const WordTable table = MakeTable(1, false);
+  const std::vector<std::byte> written = Write(table, kCases[1]);
+  const BlockStreamReader plain = Open(written);
+  const std::map<std::uint32_t, std::vector<std::uint32_t>> superWords = {{3, {5 | 2 << 24, 9}},
+                                                                          {7, {5}}};
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, std::pmr::new_delete_resource(), plain.Type(), plain.Version());
+  std::uint32_t nbrWords = 0;
+  for (std::uint32_t i = 0; i < plain.NbrSections(); ++i) {
+    const Section section = plain.OpenSectionAt(i);
+    std::vector<std::byte> bytes(section.bytes().begin(), section.bytes().end());
+    if (plain.GetSectionId(i) == BINBLOCKFUZZYSEARCHCONTEXT_SECTIONID_SUPERWORDS) {
+      nbrWords = LoadLe<std::uint32_t>(bytes.data());
+      ByteWriter lists;
+      lists.U32(nbrWords);
+      for (std::uint32_t word = 0; word < nbrWords; ++word) {
+        const auto found = superWords.find(word);
+        const auto list = found != superWords.end() ? found->second : std::vector<std::uint32_t>();
+        lists.U32(static_cast<std::uint32_t>(list.size()));
+        lists.Array<std::uint32_t>(list);
+      }
+      bytes.assign(lists.bytes().begin(), lists.bytes().end());
+    }
+    writer.WriteSection(plain.GetSectionId(i), section.version(), bytes);
+  }
+  writer.Close();
+  EXPECT_TRUE(WordIndex(plain, IndexLoading::All, NbrEntries(table)).HasNoSuperWords());
+  const WordIndex index(Open(out.bytes()), IndexLoading::All, NbrEntries(table));
+  EXPECT_FALSE(index.HasNoSuperWords());
+  ASSERT_GT(nbrWords, 9u);
+  for (std::uint32_t word = 0; word <= nbrWords; ++word) {
+    const auto found = superWords.find(word);
+    const auto list = found != superWords.end() ? found->second : std::vector<std::uint32_t>();
+    EXPECT_TRUE(std::ranges::equal(index.GetSuperWords(word), list)) << word;
+  }
+}
+
 }  // namespace
 }  // namespace tessal

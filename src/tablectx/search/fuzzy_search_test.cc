@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <map>
 #include <numeric>
+#include <ranges>
 #include <set>
 #include <string>
 #include <tuple>
@@ -216,6 +217,23 @@ std::map<std::uint32_t, std::int64_t> ListRows(const FuzzySearch& search) {
   return rows;
 }
 
+// Each word of a candidate stands in the column that it names, in all of its rows.
+void ExpectWordsInTheirCells(const IndexedTable& table, const FuzzySearch& search) {
+  const IndexedTable::Spec& spec = table.spec();
+  for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+    if (candidate.rows.empty()) continue;
+    for (const FuzzySearchItem& item : candidate.items) {
+      if (item.kind != FuzzyWordKind::FUZZYWORD_ROW) continue;
+      const auto column = std::ranges::find(spec.keyWords, item.cellKey) - spec.keyWords.begin();
+      ASSERT_LT(column, std::ssize(spec.keyWords));
+      for (const std::uint32_t row : candidate.rows) {
+        const auto& cell = spec.rows[row].cells[static_cast<std::size_t>(column)];
+        EXPECT_NE(std::ranges::count(cell, item.indexedWord), 0) << "row " << row;
+      }
+    }
+  }
+}
+
 // Where almost nothing speaks for a row, the search may stop before it.
 constexpr std::int64_t kTooLittle = 20;
 
@@ -223,6 +241,7 @@ constexpr std::int64_t kTooLittle = 20;
 void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& judge,
                     const std::vector<std::optional<std::int64_t>>& scores,
                     std::size_t maxWords = 12) {
+  ExpectWordsInTheirCells(table, search);
   const auto rows = ListRows(search);
   for (std::uint32_t row = 0; row != table.GetNbrEntries(); ++row) {
     const auto found = rows.find(row);
@@ -237,6 +256,21 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
       EXPECT_EQ(found->second, *verdict) << "row " << row;
     }
   }
+}
+
+// Searches again, with a beam that ends just where one of the rows is.
+void ExpectAllWithinTheBeam(TestRandom& random, IndexedTable& table, FuzzySearch& search) {
+  auto rows = ListRows(search);
+  if (rows.empty()) return;
+  const std::int64_t best = std::ranges::max(rows | std::views::values);
+  const std::int64_t beam = best - std::next(rows.begin(), random() % rows.size())->second;
+  if (beam == 0) return;
+  std::erase_if(rows, [&](const auto& row) { return row.second <= best - beam; });
+  table.Config().SetParam(kFuzzyBeam, static_cast<ParamValue>(beam));
+  search.Start();
+  search.Run();
+  EXPECT_EQ(ListRows(search), rows) << "beam " << beam;
+  table.Config().SetParam(kFuzzyBeam, 0);
 }
 
 // Of the rows that have a heard word.
@@ -270,8 +304,9 @@ TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
       ExpectAsJudged(*table, search, judge, scores);
       EXPECT_EQ(search.GetBestBlockScore(), FindBestWeight(judge, scores));
       nbrRowsFound += ListRows(search).size();
-      search.ReleaseSearchData();
       if (HasFailure()) return;
+      ExpectAllWithinTheBeam(random, *table, search);
+      search.ReleaseSearchData();
     }
   }
   EXPECT_GT(nbrRowsFound, 1000u);
@@ -719,9 +754,13 @@ TEST_P(FuzzySearchCases, LooksAtNoCellsWithoutPenalties) {
   const auto table = MakeColumn({{1, 2}, {2, 1}, {1, 3, 2}, {1}});
   table->Config().SetParam(kRowPenalty, 0);
   EXPECT_EQ(Search(*table, {1, 2}), (Found{{1198, {0, 1, 2}}, {598, {3}}}));
+  // A word that was heard at either of two places is one word.
+  Utterance spoken = Pronounce({1, 9});
+  spoken.AddWord(spoken.hypotheses.emplace_back(), 1, 10, 40, 0);
+  EXPECT_EQ(SearchHeard(*table, spoken), (Found{{598, {0, 1, 2, 3}}}));
 }
 
-// Sentences of the host grammar `1 <4> [7: 2]`, where 4 is the slot of the column, and 7 a tag.
+// Sentences of the host grammar `1 <4> [7: 2] | 3`, where 4 is the slot of the column, and 7 a tag.
 TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
   fst::FSTFlatBuilder grammar;
   for (fst::StateId state = 0; state != 5; ++state) {
@@ -733,6 +772,7 @@ TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
   grammar.AddArc(2, {3, fst::FST_LABEL_EPSILON, 7, 5});
   grammar.AddArc(3, {2, fst::FST_LABEL_EPSILON, 7, 0});  // a circle
   grammar.AddArc(3, {4, 2, 2, 0});
+  grammar.AddArc(0, {4, 3, 3, 10});
   const auto host = NewRef<HostDouble>(std::move(grammar).Finish());
   const auto table = MakeColumn({{11, 12}, {12, 13}, {14}});
   const FuzzyFirstPass::SlotAssignment columns[] = {{4, "column0"}};
@@ -769,6 +809,8 @@ TEST_P(FuzzySearchCases, ShowsSentencesOfAHostWithTheirMarkers) {
             "1 11 12 <7> 2 score 1965 rows 1; 1 12 <7> 2 score 1065 rows 1; ");
   // The slot must be filled, and nothing of the table fills it.
   EXPECT_EQ(search({1, 2, 99}), "");
+  // Other sentences need no table.
+  EXPECT_EQ(search({3}), "3 score 590 rows 0; ");
 }
 
 }  // namespace

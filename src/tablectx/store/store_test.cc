@@ -331,6 +331,14 @@ class MergedTables {
           MakePlainTable(random, {.nbrRows = random() % 40 + 1, .nbrWords = 8});
       all.columns = table.columns;
       all.rows.insert(all.rows.end(), table.rows.begin(), table.rows.end());
+      if (random.Percent(20)) {
+        // One that couldn't stay.
+        const auto bytes = Store(MakePlainTable(random, {.nbrRows = 5}), {true, true});
+        StoredTable passing(bytes, kAccesses[0]);
+        strings.AddPart(passing.strings());
+        strings.IndexTexts();
+        strings.RemoveLastPart();
+      }
       streams_.push_back(Store(table, {random.Percent(50), random.Percent(70)}));
       parts.push_back(std::make_unique<StoredTable>(streams_.back(), kAccesses[0]));
       strings.AddPart(parts.back()->strings());
