@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <memory_resource>
+#include <set>
 
 #include "tessal/platform/error.h"
 #include "tessal/result/json/fm_sem_builder.h"
@@ -117,10 +118,19 @@ TEST(FMSemResultTest, ValueOfAColumnIsThatOfAllRowsAtOnce) {
 
     const FMColumn columns[] = {{"c", attributes}};
     FMSlotBuilder builder(columns, kLookups);
-    for (const Cell& row : rows) {
-      const std::span<const std::uint32_t> cells[] = {row};
-      builder.AddRow(cells);
+    // Of the last rows nothing is collected, but they may differ.
+    const bool collects = (attributes & 0x10) != 0;
+    const std::size_t nbrAdded = std::min<std::size_t>(1 + Below(random, 6), rows.size());
+    for (std::size_t i = 0; i != rows.size(); ++i) {
+      const std::span<const std::uint32_t> cells[] = {rows[i]};
+      if (i < nbrAdded) {
+        builder.AddRow(cells);
+        continue;
+      }
+      const std::vector<Cell> seen(rows.begin(), rows.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+      EXPECT_EQ(builder.CompareRow(cells), !collects && ExpectedValue(seen, attributes)) << seed;
     }
+    if (collects) rows.resize(nbrAdded);
     const std::optional<std::string> expected = ExpectedValue(rows, attributes);
     SCOPED_TRACE(::testing::Message() << "seed " << seed << ", attributes " << attributes);
     if (expected == "?") {
@@ -156,6 +166,7 @@ TEST(FMSemResultTest, WordsFindTheirSlots) {
   const std::size_t tag = say(builder.FindOrAddSlot(0x40000001, "tag", {1, 2}), "d");
   EXPECT_EQ(say(builder.FindOrAddSlot(0x40000001, "other", {3, 4}), "e"), tag);
   (void)builder.FindOrAddSlot(0x40000002, "silent");
+  say(builder.FindOrAddSlot(9), "f");
 
   std::vector<std::string> found;
   for (const FMSlot& slot : std::move(builder).Finish()) {
@@ -163,7 +174,8 @@ TEST(FMSemResultTest, WordsFindTheirSlots) {
     for (const FMItem& item : slot.items) text += *item.text;
     EXPECT_EQ(slot.userId, slot.name == "tag" ? CtxUserId(1, 2) : CtxUserId());
   }
-  EXPECT_EQ(found, (std::vector<std::string>{"t1:a", "t2:", "t8:b", ":c", "tag:de", "silent:"}));
+  EXPECT_EQ(found,
+            (std::vector<std::string>{"t1:a", "t2:", "t8:b", ":c", "tag:de", "silent:", "t9:f"}));
 }
 
 struct DoublingMapper final : IFrameMapper {
@@ -176,6 +188,7 @@ TEST(FMSemResultTest, TellsAllItKnows) {
   EXPECT_EQ(result->BorrowJSONString(),
             R"({"_resultType":"Table","_version":1,"_interpretations":[]})");
   result->SetStartRule("rule");
+  EXPECT_NE(result->BorrowJSONString().find("rule"), std::string::npos);
   FMItem word;
   word.text = "w\"";
   word.score = 7;
@@ -195,6 +208,7 @@ TEST(FMSemResultTest, TellsAllItKnows) {
                              .conf = 4,
                              .lmScore = static_cast<std::uint32_t>(-5),
                              .slots = {{"s", {8, 9}, 6u, {word, extended}}}});
+  EXPECT_NE(result->BorrowJSONString().find("_slots"), std::string::npos);
   result->AddInterpretation({.score = 0xFFFFFFFF, .endFrame = 9, .slots = {}});
   result->MapFrames(DoublingMapper());
   EXPECT_EQ(result->BorrowJSONString(),
@@ -213,8 +227,10 @@ TEST(FMSemResultTest, TellsAllItKnows) {
 
   result->SortInterpretations(1000);
   EXPECT_EQ(result->BorrowInterpretation(0).score, 1u);
+  const std::string unsorted = result->BorrowJSONString();
   result->SortInterpretations(999);  // scores may be negative
   EXPECT_EQ(result->BorrowInterpretation(0).score, 0xFFFFFFFF);
+  EXPECT_NE(result->BorrowJSONString(), unsorted);
 }
 
 // --- from JSON ---
@@ -313,12 +329,14 @@ TEST(JSONFMSemResultBuilderTest, ReadsWhatWasWritten) {
 
 TEST(JSONFMSemResultBuilderTest, LeavesUnsetWhatATextDoesntTellOfWords) {
   const Ref<IResult> read = JSONFMSemResultBuilder().Parse(
-      R"({"_startRule":"","_interpretations":[{"_slots":[{"_name":"a","_items":[{}]}]}]})");
+      R"({"_startRule":"","_interpretations":[{"_slots":[{"_name":"a","_items":[{}]}]},)"
+      R"({"_score":5,"_slots":[]},{"_slots":[]}]})");
   ASSERT_TRUE(read);
   FMItem unset;
   unset.score = unset.beginTimeMs = unset.endTimeMs = FMItem::kUnset;
   const FMInterpretation expected{.slots = {{"a", {}, {}, {unset}}}};
   EXPECT_EQ(read->As<IFMSemResult>()->BorrowInterpretation(0), expected);
+  EXPECT_EQ(read->As<IFMSemResult>()->BorrowInterpretation(2), FMInterpretation());
 }
 
 std::string Table(const std::string& text) { return R"({"_startRule":"r",)" + text + "}"; }
@@ -395,6 +413,43 @@ TEST(JSONFMSemResultBuilderTest, SaysWhatIsWrong) {
     ASSERT_EQ(log.lines.size(), expected.size());
     for (std::size_t i = 0; i != expected.size(); ++i) {
       EXPECT_NE(log.lines[i].find(expected[i]), std::string::npos) << log.lines[i];
+    }
+  }
+}
+
+// Of all ways to give a slot two or three parts of a value, few make sense.
+TEST(JSONFMSemResultBuilderTest, ASlotHasOneValue) {
+  const std::string kNone;
+  const std::string kParts[] = {
+      kNone,
+      R"(,"_value":1)",
+      R"(,"_value":"a")",
+      R"(,"_value":[1,2])",
+      R"(,"_value":["a"])",
+      R"(,"_value":["a",1])",
+      R"(,"_value.hi32":1)",
+      R"(,"_value.lo32":2)",
+      R"(,"_value.hi32":[1])",
+      R"(,"_value.lo32":[2])",
+      R"(,"_value.lo32":[2,3])",
+      R"(,"_value.lo32":["a"])",
+  };
+  const std::set<std::multiset<std::string>> kValues = {{},
+                                                        {kParts[1]},
+                                                        {kParts[2]},
+                                                        {kParts[3]},
+                                                        {kParts[4]},
+                                                        {kParts[6], kParts[7]},
+                                                        {kParts[8], kParts[9]}};
+  for (const std::string& first : kParts) {
+    for (const std::string& second : kParts) {
+      for (const std::string& third : kParts) {
+        std::multiset<std::string> parts = {first, second, third};
+        parts.erase(kNone);
+        const std::string text = Slot(R"("_name":"s")" + first + second + third);
+        ASSERT_EQ(static_cast<bool>(JSONFMSemResultBuilder().Parse(text)), kValues.contains(parts))
+            << text;
+      }
     }
   }
 }

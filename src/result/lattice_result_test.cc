@@ -112,6 +112,7 @@ TEST(LatticeResultTest, TellsWhatArcsMean) {
   EXPECT_EQ(aligned.BorrowState(0).arcs[0].states, (std::vector<std::uint16_t>{5, 5, 6}));
 
   EXPECT_EQ(arcs[1].text, std::nullopt);
+  EXPECT_EQ(arcs[1].word, fst::FST_LABEL_EPSILON);
   EXPECT_EQ(arcs[1].userId, (CtxUserId{0, 0}));
   EXPECT_EQ(arcs[1].states, std::vector<std::uint16_t>{4});
 

@@ -66,12 +66,12 @@ TEST(NBestJSONTest, TextIsTheStoredForm) {
                                          Word("a\"b", 3), Marker("", 4), Word({}, 5)});
   hypothesis.items[5].userId = {0, 7};
   hypothesis.grammarName = "g";
-  hypothesis.startRule = "";
+  hypothesis.startRule = "r";
   const Ref<NBestResult> result = MakeResult({hypothesis, Sentence({})});
   EXPECT_EQ(
       result->BorrowJSONString(),
       R"({"_resultType":"NBest","_isSpeech":"yes","_isInGrammar":"yes","_hypotheses":[)"
-      R"({"_grammarName":"g","_conf":5000,"_score":100,"_beginTimeMs":0,"_endTimeMs":200,)"
+      R"({"_grammarName":"g","_startRule":"r","_conf":5000,"_score":100,"_beginTimeMs":0,"_endTimeMs":200,)"
       R"("_lmScore":4,"_items":[)"
       R"({"_type":"tag","_name":"empty","_conf":5000,"_score":70,"_beginTimeMs":0,)"
       R"("_endTimeMs":15},)"
@@ -86,7 +86,9 @@ TEST(NBestJSONTest, TextIsTheStoredForm) {
 
 TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
   const Ref<CtxDouble> ctx = NewRef<CtxDouble>();
-  const Ref<NBestResult> result = MakeResult({Sentence({Word("a", 1)})}, ctx);
+  NBestItem word = Word("a", 1);
+  word.lmScore = static_cast<std::uint32_t>(-9);
+  const Ref<NBestResult> result = MakeResult({Sentence({word})}, ctx);
   result->SetFxFrames({3, 9});
   result->SetContrastMapScale(11);
   result->AddFrameScores(RESULT_FRAMESCORES_GARBAGE, 2, std::vector<std::uint32_t>{5, 6});
@@ -115,7 +117,7 @@ TEST(NBestJSONTest, InternalKeysAreThereWhenAskedFor) {
   EXPECT_NE(text().find(R"("_lmScore":4,"__beginTimeFrames":0,"__endTimeFrames":20,)"
                         R"("__minLongWordConf":10000,"_items":[)"),
             std::string::npos);
-  EXPECT_TRUE(text().ends_with(R"("__beginTimeFrames":1,"__endTimeFrames":2,"__lmScore":9,)"
+  EXPECT_TRUE(text().ends_with(R"("__beginTimeFrames":1,"__endTimeFrames":2,"__lmScore":-9,)"
                                R"("__states":[1,65535],"__units":[3]}]}]})"))
       << text();
 }

@@ -42,6 +42,7 @@ TEST(NBestResultTest, TellsWordsAndTags) {
                   Marker("name"), Word(std::nullopt, {1, 2}), Marker("end"), Marker("end")});
   EXPECT_EQ(result->FetchHypothesisText(0), "call Ann Bonn now");
   EXPECT_EQ(result->FetchHypothesisSubText(0, 1, 4), "Ann Bonn");
+  EXPECT_EQ(result->FetchHypothesisSubText(0, 4, 99), "Bonn now");
   EXPECT_EQ(result->FetchHypothesisSubText(0, 5, 8), std::nullopt);
   EXPECT_EQ(result->GetNbrWords(0), 6u);
   EXPECT_EQ(result->GetWords(0), (Words{"call", "Ann", "Bonn", "now"}));
@@ -58,6 +59,7 @@ TEST(NBestResultTest, TellsWordsAndTags) {
   EXPECT_EQ(result->FindTagWords(0, {"end", {}}), Words{});
 
   EXPECT_EQ(MakeResult({Marker("a"), Marker("a")})->FetchHypothesisText(0), std::nullopt);
+  EXPECT_EQ(MakeResult({Marker("a"), Marker("a")})->GetTimesMs().endMs, 0u);
   EXPECT_THROW(result->GetWords(1), ArgError);
   EXPECT_FALSE(result->AddHypothesis({})) << "one more than it may have";
 }
@@ -128,9 +130,16 @@ TEST(NBestResultTest, TimesComeFromFrames) {
   }
   items[3].endFrame = kNoFrame;
   items[3].endTimeMs = 77;
-  const Ref<NBestResult> result = MakeResult(std::move(items));
+  NBestHypothesis hypothesis;
+  hypothesis.beginFrame = 3;
+  hypothesis.endFrame = 33;
+  hypothesis.items = std::move(items);
+  const Ref<NBestResult> result = NewRef<NBestResult>(1u, nullptr);
+  ASSERT_TRUE(result->AddHypothesis(std::move(hypothesis)));
   result->SetFxFrames({5, 30});
   result->MapFrames(mapper);
+  EXPECT_EQ(result->BorrowHypothesis(0).beginTimeMs, 1030u);
+  EXPECT_EQ(result->BorrowHypothesis(0).endTimeMs, 1330u);
   EXPECT_EQ(result->GetTimesMs().beginMs, 1100u);
   EXPECT_EQ(result->GetTimesMs().endMs, 1280u);
   EXPECT_EQ(result->BorrowHypothesis(0).items[3].endTimeMs, 77u);

@@ -15,7 +15,7 @@ TEST(JSONBasicResultBuilderTest, KeepsTheWholeText) {
     std::string type;
   } kCases[] = {{R"( {"_resultType":"Plugin","_status":null} )", "Plugin"},
                 {R"({"a":[{"_resultType":"deep"}],"_resultType":5})", "deep"},
-                {R"({"_resultType":"a","_resultType":"b"})", "b"}};
+                {R"({"_resultType":"a","_resultType":"b","x":"c"})", "b"}};
   JSONBasicResultBuilder builder;
   for (const auto& c : kCases) {
     const Ref<IResult> result = builder.Parse(c.text);
@@ -28,6 +28,8 @@ TEST(JSONBasicResultBuilderTest, KeepsTheWholeText) {
     json.ReleaseJSONString();
     EXPECT_EQ(json.BorrowJSONString(), c.text);
   }
+  EXPECT_EQ(builder.Parse("{}"), nullptr);
+  EXPECT_EQ(builder.GetParsedResultType(), std::nullopt);
 }
 
 TEST(JSONBasicResultBuilderTest, SaysWhatIsWrong) {
