@@ -169,13 +169,7 @@ void CtxIdMap::Summarise() {
   const std::uint8_t flags = entries_ ? entries_->flags : 0;
   hasUserIds_ = idTable_ || (flags & (kHasId32 | kHasId64)) != 0;
   hasStrings_ = flatList_ || texts_ || (flags & kHasText) != 0;
-  if (texts_) {
-    count_ = texts_->count;
-  } else if (entries_) {
-    count_ = entries_->count;
-  } else if (flatList_) {
-    count_ = static_cast<std::uint32_t>(flatList_->size());
-  }
+  count_ = texts_ ? texts_->count : entries_->count;
 }
 
 CtxUserId CtxIdMap::GetUserId(std::uint32_t word) {

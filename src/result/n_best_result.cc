@@ -70,7 +70,6 @@ void NBestResult::TransformHypotheses(IHypothesisTransform& transform) {
 }
 
 void NBestResult::MapFrames(const IFrameMapper& mapper) {
-  fxEOSTimeMs_ = kNoFrame;
   if (fxFrames_.endOfSpeech != kNoFrame) {
     fxEOSTimeMs_ = mapper.FrameToMs(fxFrames_.endOfSpeech);
     fxFrames_.endOfSpeech = mapper.MapFrame(fxFrames_.endOfSpeech);
@@ -131,9 +130,7 @@ NBestResult::IsInGrammar NBestResult::GetIsInGrammar() const {
 }
 
 std::optional<std::string> NBestResult::FetchHypothesisText(std::size_t n) const {
-  const std::size_t nbrItems = BorrowHypothesis(n).items.size();
-  if (nbrItems == 0) return std::nullopt;
-  return FetchHypothesisSubText(n, 0, nbrItems - 1);
+  return FetchHypothesisSubText(n, 0, SIZE_MAX);
 }
 
 std::optional<std::string> NBestResult::FetchHypothesisSubText(std::size_t n, std::size_t first,

@@ -122,8 +122,6 @@ std::span<const WordGroup> MergedTables::MergeGroups(std::uint32_t word) {
         entries.Append(RowRange{range.first - nbrDomains + start, range.last - nbrDomains + start});
       }
       cursor.groups = cursor.groups.subspan(1);
-      // Long values of different places have the same key, and stay apart.
-      if (GroupKey::IsLongValue(next.key)) break;
     }
     entries.SplitPairs();
     next.entries = Store(entries.words());

@@ -89,7 +89,6 @@ void SpellTreeSearch::Reset() {
   hasLetters_ = false;
   start_.clear();
   if (tree_->GetNames().size() != 0) start_.emplace_back();
-  found_.clear();
   state_ = SPELLTREESEARCH_STATE_READY;
 }
 
