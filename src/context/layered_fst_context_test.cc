@@ -352,6 +352,7 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
   EXPECT_THROW(slots.AddGuest("name", guest, false), ArgError);
   EXPECT_EQ(slots.FindGuest(kName)->stay->ctx().get(), guest.get());
   EXPECT_EQ(slots.FindGuest(kTown), nullptr);
+  EXPECT_EQ(host->FetchString(100000), "") << "as with all words that have no text";
 
   // A grammar that stands in another one can't grow, and can't have that one inside.
   auto& inner = *guest->QueryInterface<ICtxGuestMerge>();
@@ -427,6 +428,7 @@ TEST_P(LayersTest, WeightsFollowTheFactor) {
   host->Config().SetParam(kLmFactor, 200);
   EXPECT_EQ(weight(), 200);
   EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  EXPECT_THROW(guest->Config().SetParam(kLmFactor, 300), StateError) << "that is for its host";
   // One that can't follow holds back all others.
   const auto loaded = LoadGrammar(StoreGrammar(ListGrammar(random, "tag"), Form::Words));
   host->QueryInterface<ICtxHostSlots>()->AddGuest("name", loaded, false);

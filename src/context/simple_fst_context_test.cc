@@ -133,6 +133,36 @@ TEST(SimpleFstContextTest, ListsItsParametersInTheirOrder) {
                   kReadIdStringsOnDemand, ZR_FSTCTX_PARAM_WORDSCORE_MODE));
 }
 
+// Those that aren't listed. Searches ask for them, and files have them.
+TEST(SimpleFstContextTest, BeginsWithTheseSettings) {
+  const std::pair<ParamId, ParamValue> kSettings[] = {
+      {ZR_CTX_PRIVPARAM_FRAMESCORES, 0},
+      {ZR_CTX_PRIVPARAM_RESULTFLAGS, 0},
+      {ZR_LISTCTX_PARAM_WORDPENALTY, 100},
+      {ZR_CTX_PRIVPARAM_ALIGNMENT, 0},
+      {ZR_CTX_PRIVPARAM_RESULTTYPE, static_cast<ParamValue>(ResultType::NBest)},
+      {kGuestCacheSize, 0},
+      {kUnreadPrivate, 2000},
+      {ZR_CTX_PRIVPARAM_SINGLEPASS, 0},
+      {kMarksSpeech, 1},
+      {kFirstPassLmFactor, kLmFactorUnset},
+      {kLmFactorBase, kLmFactorUnset},
+      {kFollowLmFactor, 0},
+      {ZR_FSTCTX_PRIVPARAM_LATTICEBEAM, 2500},
+      {ZR_FSTCTX_PRIVPARAM_GUESTBEAM, 2500},
+      {kUnreadPrivateReadOnly, 2},
+      {kBackwardStartMs, 300},
+      {ZR_FSTDP_PRIVPARAM_INTERNALWORDPENALTY, kWordPenaltyUnset},
+      {kCompilerCacheSize, 50},
+      {ZR_FSTCTX_PRIVPARAM_SEARCHSPACE, FSTSEARCH_DEFAULT},
+      {ZR_FSTCTX_PRIVPARAM_GUESTSEARCHSPACE, FSTSEARCH_DEFAULT},
+      {kUnreadInherited, 1},
+      {kGivesSpelledLetters, 0},
+      {kIsArchivable, 0}};
+  const auto context = NewRef<SimpleFstContext>(nullptr);
+  for (const auto& [id, value] : kSettings) EXPECT_EQ(context->Config().GetParam(id), value) << id;
+}
+
 TEST(SimpleFstContextTest, ResetsAllParametersOrNone) {
   const Ref<SimpleFstContext> context = authoring::MakeGrammar(SmallModel(), kSpec);
   IConfig& config = context->Config();

@@ -217,6 +217,7 @@ TEST(PatchTest, UpdatesMayChangeNamesOnly) {
   grammar->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(merged), nullptr);
   EXPECT_EQ(grammar->QueryInterface<ICtxRuleActivation>()->FetchRules(kActivatableNames),
             std::vector<std::string>{"hey"});
+  EXPECT_TRUE(TextsOf(*grammar).contains("<hey> hello=0:100"));
 }
 
 // Here "q" is new, and of what follows the first field two values have changed places.

@@ -564,6 +564,30 @@ TEST(ListContextEditingTest, ListsFillSlots) {
   host->UnloadFromRecognizer();
 }
 
+// Each list counts its tags from the same number.
+TEST(ListContextEditingTest, ListsInSlotsKeepTheirTagsApart) {
+  const auto host = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Words));
+  const Texts before = TextsOf(*host);
+  Texts expected = before;
+  for (const std::string slot : {"name", "town"}) {
+    const auto list = MakeList();
+    for (const std::uint32_t id : {1u, 2u, 3u}) {
+      const Element tag{slot + std::to_string(id), {0, id}, {}};
+      WithEntries({tag, {"x", {0, id}, {"x"}}, tag}, true,
+                  [&](const auto& entries) { return list->AddEntries(entries); });
+      const std::string marker = "<" + tag.spelling + ">=0:" + std::to_string(id);
+      const std::string phrase = marker + " x=0:" + std::to_string(id) + " " + marker;
+      if (slot == "town") expected.insert("to " + phrase);
+      if (slot == "town") continue;
+      expected.insert("<greet> hello=0:100 " + phrase);
+      expected.insert("<polite>=0:77 bye=0:101 " + phrase);
+    }
+    list->Commit();
+    host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, list, false);
+  }
+  EXPECT_EQ(TextsOf(*host), expected);
+}
+
 // Their numbers may look like the labels of rules and tags.
 TEST(ListContextEditingTest, WordsWithoutTextsKeepTheirIdsInOtherGrammars) {
   const std::vector<std::uint32_t> ids{7, 0x40000000, 0x40000007, 0xC0000007};
