@@ -227,6 +227,26 @@ TEST_F(FuzzyMatchCtxCplTest, KeepsTheOrderOfCalls) {
   EXPECT_THROW(withoutModel.CreateTable(FuzzyMatchTable::Main), InconsistentError);
 }
 
+// Also after a reset.
+TEST_F(FuzzyMatchCtxCplTest, TablesKeepTheSettingsOfTheirCompiler) {
+  const auto compiler = MakeCompiler({.hasTree = true});
+  const std::pair<ParamId, ParamValue> settings[] = {{ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 77},
+                                                     {kMaxRowsOfInterpretation, 5}};
+  for (const auto& [id, value] : settings) compiler->SetParam(id, value);
+  compiler->CreateTable(FuzzyMatchTable::Main);
+  compiler->AddColumn("a", kSpeakable);
+  compiler->AddRow();
+  Say(*compiler, 0, "x");
+  compiler->AddRow();
+  compiler->EndTable();
+  compiler->Compile();
+  const Ref<TableContext> table = LoadTable(out_.bytes(), TableModel());
+  for (int round = 0; round != 2; ++round) {
+    for (const auto& [id, value] : settings) EXPECT_EQ(table->Config().GetParam(id), value) << id;
+    table->Config().ResetAllParamsToFactorySetting();
+  }
+}
+
 TEST_F(FuzzyMatchCtxCplTest, SaysWhichColumnsArentUnique) {
   for (const PlainTable::Column& column :
        {PlainTable::Column{"domain", kUnique}, {"name", kUnique}, {"entry_id", kInteger}}) {
