@@ -210,6 +210,7 @@ TEST(FMSemResultTest, TellsAllItKnows) {
                              .slots = {{"s", {8, 9}, 6u, {word, extended}}}});
   EXPECT_NE(result->BorrowJSONString().find("_slots"), std::string::npos);
   result->AddInterpretation({.score = 0xFFFFFFFF, .endFrame = 9, .slots = {}});
+  EXPECT_NE(result->BorrowJSONString().find(R"("_score":4294967295)"), std::string::npos);
   result->MapFrames(DoublingMapper());
   EXPECT_EQ(result->BorrowJSONString(),
             R"({"_resultType":"Table","_startRule":"rule","_version":1,"_interpretations":[)"
@@ -398,6 +399,8 @@ TEST(JSONFMSemResultBuilderTest, SaysWhatIsWrong) {
       {Slot(R"("_value":[{}])"), "Received token in JSONPARSER_TOKEN_TYPE_OBJECT_START state"},
       {Slot(R"("_userID.lo32":1,"_userID.lo32":2)"),
        "ParseFmSlotPairIntegers: the userId (Lo32) has already been added"},
+      {Slot(R"("_userID.lo32":1,"_userID.hi32":1,"_userID.hi32":2)"),
+       "ParseFmSlotPairIntegers: the userId (Hi32) has already been added"},
       {Slot(R"("_items":[{"_orthography":1}])"),
        "ParseFmItem: token value type of _orthography is not STRING"},
       {Slot(R"("_items":[{"_conf":1}])"), "ParseFmItem: received INTEGER token with unknown key"},

@@ -16,12 +16,14 @@ Ref<SpelledLettersResult> MakeResult(std::size_t nbrSegments) {
 
 TEST(SpelledLettersResultTest, MergesSortsAndTellsLetters) {
   const auto result = MakeResult(4);
+  EXPECT_EQ(result->BorrowJSONString().find("_letter\""), std::string::npos);
   result->AddLetters(1, std::vector<SpelledLetter>{{7, "b", 150, 3}, {8, "a", 500, 5}}, 10, 20);
   result->AddLetters(1, std::vector<SpelledLetter>{{9, "a", 200, 2}, {9, "b", 150, 1}}, 8, 15);
   for (const std::size_t segment : {1, 2}) result->AddLetters(segment, {}, 0, 90);
   result->AddLetters(3, std::vector<SpelledLetter>{{SpelledLetter::kNoId, "", 0, 0}}, 18, 40);
   EXPECT_FALSE(result->IsFinalized());
   const std::string unsorted = result->BorrowJSONString();
+  EXPECT_NE(unsorted.find("_letter\""), std::string::npos);
   result->Finalize();
   EXPECT_NE(result->BorrowJSONString(), unsorted);
   EXPECT_TRUE(result->IsFinalized());
