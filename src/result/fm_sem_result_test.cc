@@ -152,6 +152,7 @@ TEST(FMSemResultTest, WordsFindTheirSlots) {
   const std::uint32_t five = 5;
   const std::span<const std::uint32_t> cells[] = {{}, {&five, 1}, {}, {}};
   builder.AddRow(cells);
+  EXPECT_TRUE(builder.CompareRow(cells));
   const auto say = [&](std::size_t slot, const char* text) {
     FMItem item;
     item.text = text;

@@ -142,10 +142,25 @@ TEST(NBestResultTest, TimesComeFromFrames) {
   EXPECT_EQ(result->BorrowHypothesis(0).endTimeMs, 1330u);
   EXPECT_EQ(result->GetTimesMs().beginMs, 1100u);
   EXPECT_EQ(result->GetTimesMs().endMs, 1280u);
+  EXPECT_EQ(result->BorrowHypothesis(0).items[3].beginTimeMs, 1300u);
   EXPECT_EQ(result->BorrowHypothesis(0).items[3].endTimeMs, 77u);
   EXPECT_EQ(result->GetFxFrameIndices().beginOfSpeech, 105u);
   EXPECT_EQ(result->GetFxFrameIndices().endOfSpeech, 130u);
   EXPECT_EQ(result->GetFxEOSTimeMs(), 1300u);
+
+  // Speech that goes on, and a sentence without words.
+  const Ref<NBestResult> unended = NewRef<NBestResult>(1u, nullptr);
+  NBestHypothesis wordless;
+  wordless.beginFrame = 3;
+  wordless.endFrame = 33;
+  ASSERT_TRUE(unended->AddHypothesis(wordless));
+  unended->SetFxFrames({5, kNoFrame});
+  unended->MapFrames(mapper);
+  EXPECT_EQ(unended->GetFxFrameIndices().beginOfSpeech, 105u);
+  EXPECT_EQ(unended->GetFxFrameIndices().endOfSpeech, kNoFrame);
+  EXPECT_EQ(unended->GetFxEOSTimeMs(), kNoFrame);
+  EXPECT_EQ(unended->GetTimesMs().beginMs, 1030u);
+  EXPECT_EQ(unended->GetTimesMs().endMs, 1330u);
 
   struct Clock final : EventLogger {
     void Log(std::string_view) override {}

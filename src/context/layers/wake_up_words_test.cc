@@ -111,6 +111,7 @@ TEST(WakeUpWordsTest, SpellingsComeInSeveralCalls) {
   Add(*ctx, {"a_b"}, std::string_view("Ah Be\0 x", 8));  // the size of a buffer, not of the text
   EXPECT_EQ(ctx->GetState(), kCtxStateUnbuilt);
   Add(*ctx, {"c_d"}, "Ce");
+  Add(*ctx, {});
   ctx->QueryInterface<ICtxWuw>()->AddWords(nullptr);
   EXPECT_EQ(ctx->GetState(), kCtxStateReady);
   EXPECT_THAT(Spoken(*ctx), UnorderedElementsAre("ab (<wuw#wuw> <wuw#WUW> Ah Be <wuw#WUW>)",

@@ -863,6 +863,24 @@ TEST(ListContextEditingTest, TagsWithTheSameNameAreOneChoice) {
     }
     EXPECT_EQ(weights.size(), 1u) << level;
   }
+  // It doesn't matter who was added last.
+  std::set<std::set<Phrase>> all;
+  for (const std::vector<const char*>& names :
+       {std::vector{"who", "who", "other"}, {"other", "who", "who"}}) {
+    const auto list = MakeList();
+    list->Config().SetParam(ZR_FSTCTX_PARAM_WORDSCORE_MODE, ZR_FSTCTX_WORDSCORE_MODE_BRANCHPENALTY);
+    std::uint32_t nbrOfName = 0;
+    for (const std::string name : names) {
+      const std::uint32_t id = name == "who" ? ++nbrOfName : 0;
+      const Element tag{name, {0, id}, {}};
+      const std::string text(1, static_cast<char>('a' + id));
+      WithEntries({tag, {text, {0, 1}, {text}}, tag}, true,
+                  [&](const auto& entries) { return list->AddEntries(entries); });
+    }
+    list->Commit();
+    all.insert(PhrasesOf(*list));
+  }
+  EXPECT_EQ(all.size(), 1u);
 }
 
 // Also when it is changed later, and together with others.

@@ -112,6 +112,9 @@ TEST(JSONNBestResultBuilderTest, ReadsWhatTheRootTellsBesides) {
   EXPECT_EQ(garbage->startFrame, 2u);
   EXPECT_EQ(garbage->scores, (std::vector<std::uint32_t>{5, 0xFFFFFFFF}));
   EXPECT_EQ(result.FindFrameScores(RESULT_FRAMESCORES_SILENCE), nullptr);
+  const IResult::FxFrames begun =
+      Read(holder, NBest(R"("__FxBOSFrameIndx":3)")).GetFxFrameIndices();
+  EXPECT_EQ(std::pair(begun.beginOfSpeech, begun.endOfSpeech), std::pair(3u, kNoFrame));
 }
 
 TEST(JSONNBestResultBuilderTest, SaysWhatIsWrong) {
