@@ -141,10 +141,12 @@ Utterance SpeakSentences(TestRandom& random, std::uint32_t nbrWords, bool isOfHo
   return spoken;
 }
 
-Ref<NBestResult> MakeResult(const Utterance& spoken) {
+// The words of a table may have other numbers in the grammar that hears them.
+Ref<NBestResult> MakeResult(const Utterance& spoken, std::uint32_t firstLabel = 0) {
   auto result = NewRef<NBestResult>(spoken.hypotheses.size(), nullptr);
-  for (const NBestHypothesis& hypothesis : spoken.hypotheses) {
-    EXPECT_TRUE(result->AddHypothesis(hypothesis));
+  for (NBestHypothesis hypothesis : spoken.hypotheses) {
+    for (NBestItem& item : hypothesis.items) item.label += firstLabel;
+    EXPECT_TRUE(result->AddHypothesis(std::move(hypothesis)));
   }
   result->AddFrameScores(RESULT_FRAMESCORES_ANYSPEECH, 0, spoken.anySpeech);
   return result;
@@ -242,6 +244,11 @@ void ExpectAsJudged(IndexedTable& table, const FuzzySearch& search, RowJudge& ju
                     const std::vector<std::optional<std::int64_t>>& scores,
                     std::size_t maxWords = 12) {
   ExpectWordsInTheirCells(table, search);
+  for (const FuzzySearchCandidate& candidate : search.GetCandidates()) {
+    // Rows that have the same score in the end may owe it to different weights.
+    const auto isOf = [&](std::uint32_t row) { return candidate.blockScore == scores[row]; };
+    EXPECT_TRUE(candidate.rows.empty() || std::ranges::any_of(candidate.rows, isOf));
+  }
   const auto rows = ListRows(search);
   for (std::uint32_t row = 0; row != table.GetNbrEntries(); ++row) {
     const auto found = rows.find(row);
@@ -297,7 +304,7 @@ TEST(FuzzySearchTest, FindsTheRowsThatAJudgeFindsOneByOne) {
       const auto scores = i == 0
                               ? std::vector<std::optional<std::int64_t>>(table->GetNbrEntries(), 0)
                               : Activate(random, *table);
-      table->firstPass.MatchResult(MakeResult(spoken), PassFlag::Table, CTXKIND_FST, nullptr);
+      table->firstPass.MatchResult(MakeResult(spoken, 1000), PassFlag::Table, CTXKIND_FST, nullptr);
       search.Start();
       search.Run();
       RowJudge judge(*table, spoken.heard);
@@ -458,7 +465,7 @@ Ref<NBestResult> Say(const std::vector<std::uint32_t>& words) {
 using Found = std::vector<std::pair<std::int32_t, std::vector<std::uint32_t>>>;
 
 Found SearchHeard(IndexedTable& table, const Utterance& spoken) {
-  table.firstPass.MatchResult(MakeResult(spoken), PassFlag::Table, CTXKIND_FST, nullptr);
+  table.firstPass.MatchResult(MakeResult(spoken, 1000), PassFlag::Table, CTXKIND_FST, nullptr);
   FuzzySearch search{Ref<ICtx>(&table)};
   search.Start();
   search.Run();
