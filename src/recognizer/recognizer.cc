@@ -173,17 +173,8 @@ std::uint32_t Recognizer::NbrContextsWithModel() const noexcept {
 
 Ref<FxNNSections> Recognizer::CheckCtxCompatibility() {
   RequireIdleWithCtx();
-  Ref<FxNNSections> common;
-  for (const Ref<ICtx>& context : contexts_) {
-    AcMod* const model = context->BorrowAcMod();
-    if (model == nullptr) continue;
-    if (!common) {
-      common = model->CreateFxNNSectionsCopy();
-    } else if (!common->Merge(model->BorrowFxNNSections())) {
-      throw InconsistentError("The contexts loaded on the Rec are not compatible");
-    }
-  }
-  return common;
+  AcMod* const model = FindModel();
+  return model != nullptr ? model->CreateFxNNSectionsCopy() : nullptr;
 }
 
 bool Recognizer::IsGeneration6() const noexcept {
@@ -305,7 +296,6 @@ void Recognizer::ReleaseNetwork() {
   EndUse();
   nodes_ = SearchNodeList();
   extraNodes_.clear();
-  collected_.clear();
   network_ = nullptr;
 }
 
@@ -341,7 +331,6 @@ void Recognizer::Start() {
     waitsForConfirmedSpeech_ = wantsAllDoneEvent_ = false;
     frameOffset_ = earlierFrames_ = 0;
     startTimeMs_ = kOpenEnd;
-    utteranceNumber_ = 1;
     utterance_ = Utterance();
     StartUtterance();
     if (network_->proxy) {

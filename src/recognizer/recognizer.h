@@ -295,7 +295,6 @@ class Recognizer final : public AudioConsumer,
   // Since Start.
   std::uint32_t frameOffset_ = 0;
   std::uint32_t earlierFrames_ = 0;
-  std::uint32_t utteranceNumber_ = 0;
   std::uint32_t startTimeMs_ = kOpenEnd;
   bool waitsForConfirmedSpeech_ = false;
   bool wantsAllDoneEvent_ = false;

@@ -35,12 +35,10 @@ void Recognizer::StartUtterance() {
   utterance_ = Utterance();
   utterance_.restarts = autoRestart_ != 0;
   mapper_.SetFrameOffset(Base());
-  areOthersEnded_ = false;
   extraNodes_.clear();
   kept_.clear();
   choice_.reset();
   network_->frames.Clear();
-  network_->reports.clear();
   if (network_->proxy) {
     network_->proxy->SetMeanAdaptation(meanAdaptation_);
     network_->proxy->SetScoreReplay(1);
@@ -173,7 +171,6 @@ void Recognizer::EndAt(std::uint32_t frame, Notice notice) {
       EndUtteranceNow({.beginsAnew = true});
       StartUtterance();
     });
-    frame = 0;
   }
   utterance_.isEndNotified = true;
   utterance_.endCode = EndCodeOf(notice);
@@ -203,7 +200,6 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
     return (event.bits & (kEventResultReady | kEventUtteranceEnd | kEventOnlyModelFreeLeft |
                           kEventAllSearchesDone)) != 0;
   });
-  utterance_.restarts = false;
   state_ = RECSTATE_READY;
   failure.Try([&] { notifier_.Exit(command.beginsAnew ? RECSTATE_RUNNING : RECSTATE_READY); });
   failure.Throw();
@@ -422,7 +418,6 @@ PushResult Recognizer::EndCall() {
 void Recognizer::RestartByItself(PushResult& answer) {
   StartUtterance();
   nodes_.Broadcast(BeginSearch{});
-  ++utteranceNumber_;
   QueueEvent(kEventAutoRestarted, 0);
   if (answer.event) return;
   answer.event = events_.front();

@@ -252,7 +252,6 @@ void Recognizer::AfterResult() {
   if (utterance_.endsAfterResult) EndAllSearches();
   if (!ready_.empty() || utterance_.nbrFinished != NbrContexts()) return;
   kept_.clear();
-  utterance_.hasHostChosen = false;
   // Who still waits for frames, such as the phone loop when plugins ended early, needn't.
   nodes_.Broadcast(StopAtFrame{utterance_.nbrFrames});
   BeginAdaptation();
