@@ -29,6 +29,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   int nbrLateCalls = 0;
   bool isSlow = false;  // wants another call after each frame
   std::function<void(int)> onFrame = [](int) {};
+  std::uint32_t event = 0;  // its bits, with the end
   AudioType type;
 
   void SetAudioType(const AudioType& newType) override { type = newType; }
@@ -49,6 +50,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     result.more = isSlow && !frame.empty();
     if (hasEnded_ && nbrLateCalls-- <= 0) {
       result.ended = EndCode::EndOfSpeech;
+      result.event.bits = event;
       Flush();
     }
     return result;
@@ -180,60 +182,97 @@ std::vector<NBestItem> Phrase(const char* tag, std::uint32_t tagConf, std::uint3
           Item(ItemKind::Tag, tag, tagConf, 12), Item(ItemKind::Word, "<...>", 0, 20)};
 }
 
+// What happens to a gate in an utterance of 30 frames, the first of which is number 100.
+struct Speech {
+  std::vector<NBestItem> items = Phrase("hi#WUW", 500, 300);  // heard by the gate at frame 120
+  bool isArmed = true;
+  std::optional<std::uint32_t> silenceStart{};
+  std::optional<std::uint32_t> speechResumes{};
+  ParamValue listensOn = 0;  // the front end, behind an end
+  Notice end = Notice::EndOfSpeech;
+  int endsBefore = 30;              // frames
+  bool isStopped = false;           // there, and doesn't end
+  bool isForAnotherPhrase = false;  // so the host finds, and arms the gate again
+};
+
 class GateTest : public ::testing::Test {
  protected:
-  // The gate's recogniser is through at frame 20.
   explicit GateTest() {
     static const authoring::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
     tables_ = fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs));
   }
-  // What the chain above hears, and after it what the consumer does, of 30 frames that end with
-  // speech; the host fetches the phrase in time.
-  std::string Listen(std::vector<NBestItem> items, ParamValue tagScore = 500,
-                     ParamValue wordScore = 300,
-                     std::optional<std::uint32_t> silenceStart = std::nullopt,
-                     bool resumes = false) {
-    GateRec gate(searches_, tables_);
-    Recorder consumer;
-    const auto grammar = NewRef<CtxDouble>();
-    grammar->words[1].text = "hello";
-    grammar->params().AddPublicParam(GATE_CTXPARAM_TAGSCORE, tagScore, ParameterCheck_NoCheck);
-    grammar->params().AddPublicParam(GATE_CTXPARAM_WORDSCORE, wordScore, ParameterCheck_NoCheck);
-    searches_.scripts[grammar.get()] = {"gate", {.finishesAt = 20, .items = std::move(items)}};
-    EXPECT_TRUE(gate.CheckCtx(*grammar));
-    gate.SetCtx(grammar);
-    gate.SetConsumer(consumer);
-    gate.Open();
-    gate.SetAudioType(MakeType());
-    gate.Arm();
-    gate.Start();
-    gate.PassParam(7, 8);
-    gate.SetFrameOffset(100);
-    gate.Notify(Notice::Reset, 0);
-    gate.ReportEvent(Observation::SpeechConfirmed, 104, 101);
-    if (silenceStart) gate.ReportEvent(Observation::TrailingSilence, *silenceStart, 0);
-    if (resumes) gate.ReportEvent(Observation::SpeechResumed, 113, 0);
-    const auto fetch = [&gate](const AudioEvent& event) {
-      const bool isOpen = (event.bits & kEventGateOpened) != 0;
-      EXPECT_EQ((gate.GetState() & GATESTATE_RESULT) != 0, isOpen);
-      if (isOpen) {
-        EXPECT_TRUE(gate.FetchResult());
-      } else {
-        EXPECT_THROW(gate.FetchResult(), StateError);
-      }
-    };
-    std::string trace = Push(gate, 0, 30, fetch);
-    if ((gate.GetState() & GATESTATE_RUNNING) != 0) {
-      gate.Notify(Notice::EndOfSpeech, 128);
-      trace += Push(gate, 0, 0, fetch);
+
+  // A gate with its grammar, its consumer and its host.
+  class Device {
+   public:
+    explicit Device(GateTest& test, bool reportsMarkers = false)
+        : searches_(test.searches_), gate(searches_, test.tables_, reportsMarkers) {
+      grammar->words[1].text = "hello";
+      grammar->params().AddPublicParam(GATE_CTXPARAM_TAGSCORE, 500, ParameterCheck_NoCheck);
+      grammar->params().AddPublicParam(GATE_CTXPARAM_WORDSCORE, 300, ParameterCheck_NoCheck);
+      EXPECT_TRUE(gate.CheckCtx(*grammar));
+      gate.SetCtx(grammar);
+      gate.SetConsumer(consumer);
+      gate.Open();
+      gate.SetAudioType(MakeType());
     }
-    trace += " | " + consumer.Take();
-    gate.Close();
-    gate.ReleaseConsumer();
-    gate.RemoveCtx();
-    EXPECT_EQ(gate.GetState(), 0u);
-    return trace;
-  }
+    ~Device() {
+      gate.Close();
+      gate.ReleaseConsumer();
+      gate.RemoveCtx();
+      EXPECT_EQ(gate.GetState(), 0u);
+    }
+
+    // What the chain above hears, and after it what the consumer does.
+    std::string Listen(const Speech& speech) {
+      searches_.scripts[grammar.get()] = {"gate", {.finishesAt = 20, .items = speech.items}};
+      if (speech.isArmed) gate.Arm();
+      gate.Start();
+      gate.PassParam(7, 8);
+      if (speech.listensOn != 0) gate.PassParam(kFxContinuous, speech.listensOn);
+      gate.SetFrameOffset(100);
+      gate.Notify(Notice::Reset, 0);
+      gate.ReportEvent(Observation::SpeechConfirmed, 104, 101);
+      if (speech.silenceStart) {
+        gate.ReportEvent(Observation::TrailingSilence, *speech.silenceStart, 0);
+      }
+      if (speech.speechResumes) {
+        gate.ReportEvent(Observation::SpeechResumed, *speech.speechResumes, 0);
+      }
+      const auto fetch = [&](const AudioEvent& event) {
+        const bool isOpen = (event.bits & kEventGateOpened) != 0;
+        EXPECT_EQ((gate.GetState() & GATESTATE_RESULT) != 0, isOpen);
+        if (isOpen) {
+          EXPECT_TRUE(gate.FetchResult());
+          if (speech.isForAnotherPhrase) gate.Rearm();
+        } else {
+          EXPECT_THROW(gate.FetchResult(), StateError);
+          EXPECT_THROW(gate.Rearm(), StateError);
+        }
+      };
+      std::string trace = Push(gate, 0, speech.endsBefore, fetch);
+      if ((gate.GetState() & GATESTATE_RUNNING) != 0) {
+        if (speech.isStopped) {
+          gate.Stop();
+        } else {
+          gate.Notify(speech.end, 128);
+          trace += Push(gate, 0, 0, fetch);
+        }
+      }
+      trace += " | " + consumer.Take();
+      return trace + ((gate.GetState() & GATESTATE_ARMED) != 0 ? "armed" : "");
+    }
+
+   private:
+    testing::ScriptedSearches& searches_;
+
+   public:
+    const Ref<CtxDouble> grammar = NewRef<CtxDouble>();
+    Recorder consumer;
+    GateRec gate;
+  };
+
+  std::string Listen(const Speech& speech) { return Device(*this).Listen(speech); }
 
   testing::ScriptedSearches searches_;
   Ref<RandomReader> tables_;
@@ -241,21 +280,25 @@ class GateTest : public ::testing::Test {
 
 TEST_F(GateTest, OpensForItsPhrases) {
   // From the end of the phrase on.
-  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300)),
+  EXPECT_EQ(Listen({}),
             "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 ");
   // All of it.
-  EXPECT_EQ(Listen(Phrase("hi#GC", 500, 300)),
-            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
-  EXPECT_EQ(Listen(Phrase("hi#GCSTOP", 500, 300)),
+  const std::string all =
+      "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ";
+  EXPECT_EQ(Listen({.items = Phrase("hi#GC", 500, 300)}), all);
+  EXPECT_EQ(Listen({.items = Phrase("hi#GCSTOP", 500, 300)}),
             "4@1200 4000@1200 400000@1200 8000@1200 ended 1 | stop ");
   // Not sure enough.
-  const std::string closed = "4@1200 4000@1200 808000@1200 ended 1 | ";
-  EXPECT_EQ(Listen(Phrase("hi#WUW", 499, 300)), closed);
-  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 299)), closed);
+  const std::string closed = "4@1200 4000@1200 808000@1200 ended 1 | armed";
+  EXPECT_EQ(Listen({.items = Phrase("hi#WUW", 499, 300)}), closed);
+  EXPECT_EQ(Listen({.items = Phrase("hi#WUW", 500, 299)}), closed);
   // No tag: only where everything opens it.
-  EXPECT_EQ(Listen({}), closed);
-  EXPECT_EQ(Listen({}, 0, 0),
-            "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
+  EXPECT_EQ(Listen({.items = {}}), closed);
+  Device device(*this);
+  device.grammar->Config().SetParam(GATE_CTXPARAM_TAGSCORE, 0);
+  EXPECT_EQ(device.Listen({.items = {}}), closed);
+  device.grammar->Config().SetParam(GATE_CTXPARAM_WORDSCORE, 0);
+  EXPECT_EQ(device.Listen({.items = {}}), all);
 }
 
 // One that the host begins as soon as it hears that the last one has stopped.
@@ -286,12 +329,135 @@ TEST_F(GateTest, KeepsTheNextUtterance) {
 // talk in the background, whom the front end takes for silence soon after the phrase.
 TEST_F(GateTest, WaitsForTheCommandInSilence) {
   const std::string another = "4@1200 4000@1200 400000@1200 808000@1120 ended 1 | ";
-  const std::string goesOn = Listen(Phrase("hi#WUW", 500, 300));
+  const std::string goesOn = Listen({});
   for (const std::uint32_t silenceStart : {110u, 112u, 132u}) {
-    EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, silenceStart), another) << silenceStart;
+    EXPECT_EQ(Listen({.silenceStart = silenceStart}), another) << silenceStart;
   }
-  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, 133), goesOn);
-  EXPECT_EQ(Listen(Phrase("hi#WUW", 500, 300), 500, 300, 110, true), goesOn);
+  EXPECT_EQ(Listen({.silenceStart = 133}), goesOn);
+  EXPECT_EQ(Listen({.silenceStart = 110, .speechResumes = 113}), goesOn);
+}
+
+// One gate for all of these, so that each shows what is left of those before it.
+TEST_F(GateTest, ListensAnewToEachUtterance) {
+  const struct Row {
+    const char* name;
+    Speech speech;
+    const char* expected;
+  } kRows[] = {
+      {"the phrase",
+       {},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 "},
+      {"for the consumer only",
+       {.isArmed = false},
+       "ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 "},
+      {"stopped before the phrase", {.endsBefore = 10, .isStopped = true}, " | stop "},
+      {"not armed any more",
+       {.isArmed = false},
+       "ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 "},
+      {"no phrase, and the front end listens on",
+       {.items = {}, .listensOn = 1},
+       "4@1200 4000@1200 808000@1200 ended 1 | armed"},
+      {"still armed",
+       {.isArmed = false},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 "},
+      {"no phrase", {.items = {}}, "4@1200 4000@1200 808000@1200 ended 1 | armed"},
+      {"the end before the phrase",
+       {.items = {}, .endsBefore = 10},
+       "4000@1100 8000@1100 ended 1 | stop "},
+      {"the same, and the front end listens on",
+       {.items = {}, .listensOn = 1, .endsBefore = 10},
+       "4000@1100 8000@1100 ended 1 | armed"},
+      {"speech was too long, and it listens on",
+       {.items = {}, .listensOn = 1, .end = Notice::LongestSpeech, .endsBefore = 10},
+       "4000@1100 8000@1100 ended 3 | armed"},
+      {"the end of the audio, though it listened on",
+       {.items = {}, .listensOn = 1, .end = Notice::Ended, .endsBefore = 10},
+       "4000@1100 8000@1100 ended 2 | stop "},
+      {"not armed after that",
+       {.isArmed = false},
+       "ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 "},
+      {"another phrase than the host wants",
+       {.isForAnotherPhrase = true},
+       "4@1200 4000@1200 400000@1200 808000@1120 ended 1 | armed"},
+      {"the right one",
+       {.isArmed = false},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 "},
+      {"a pause behind the phrase",
+       {.silenceStart = 110},
+       "4@1200 4000@1200 400000@1200 808000@1120 ended 1 | "},
+      {"then the command",
+       {.isArmed = false},
+       "ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 "},
+      {"no pause",
+       {},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @112 n7/0 e104/101 12-29 n0/128 "},
+      {"a command for the host",
+       {.items = Phrase("hi#GCSTOP", 500, 300)},
+       "4@1200 4000@1200 400000@1200 8000@1200 ended 1 | stop "},
+      {"all of it for the consumer",
+       {.items = Phrase("hi#GC", 500, 300)},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 "},
+      {"the same, ended while it comes again",
+       {.items = Phrase("hi#GC", 500, 300), .endsBefore = 20},
+       "4@1200 4000@1200 400000@1200 ended 1 | start p7/8 @100 n7/0 e104/101 0-19 n0/128 "},
+      {"a phrase that is said at the end",
+       {.endsBefore = 19},
+       "4000@1190 400000@1190 8000@1190 ended 1 | start p7/8 @112 n7/0 e104/101 12-18 n0/128 "},
+      {"a word like a tag",
+       {.items = {Item(ItemKind::Word, "hi#GC", 500, 20)}},
+       "4@1200 4000@1200 808000@1200 ended 1 | armed"},
+  };
+  Device device(*this);
+  for (const Row& row : kRows) {
+    SCOPED_TRACE(row.name);
+    EXPECT_EQ(device.Listen(row.speech), row.expected);
+  }
+}
+
+TEST_F(GateTest, TellsWhenTheConsumersSpeechWasConfirmed) {
+  Device device(*this, true);
+  EXPECT_EQ(device.Listen({}),
+            "4@1200 4000@1200 400000@1200 20000000@1010 ended 1 | start p7/8 @112 n7/0 e104/101 "
+            "12-29 n0/128 ");
+  EXPECT_EQ(device.Listen({.isArmed = false}),
+            "20000000@1010 ended 1 | start p7/8 @100 n7/0 e104/101 0-29 n0/128 ");
+  EXPECT_EQ(device.Listen({.items = Phrase("hi#GCSTOP", 500, 300)}),
+            "4@1200 4000@1200 400000@1200 8000@1200 ended 1 | stop ");
+}
+
+TEST_F(GateTest, RefusesWhatItCantUse) {
+  struct Backward final : CtxDouble {
+    std::uint32_t GetDecodingStrategy() const override { return 1; }
+  };
+  Device device(*this);
+  const auto refusal = [&](const Ref<CtxDouble>& context) -> std::string {
+    try {
+      (void)device.gate.CheckCtx(*context);
+      return "";
+    } catch (const InconsistentError& error) {
+      return error.what();
+    }
+  };
+  EXPECT_EQ(refusal(NewRef<Backward>()),
+            "The GateRec does not accept a context with backward decoding.");
+  EXPECT_EQ(refusal(NewRef<CtxDouble>()), "The context loaded on a GateRec must contain strings.");
+  const auto list = NewRef<CtxDouble>(CTXKIND_WORDPAIR);
+  list->words[1].text = "hello";
+  EXPECT_EQ(refusal(list), "The context loaded on a GateRec must be of FST type.");
+  // Its recogniser checks settings. They can't change in an utterance.
+  const ParamValue limit = device.gate.GetParam(GATE_PARAM_LIMIT);
+  EXPECT_ANY_THROW(device.gate.SetParam(GATE_PARAM_LIMIT, 15001));
+  EXPECT_EQ(device.gate.GetParam(GATE_PARAM_LIMIT), limit);
+  device.gate.SetParam(GATE_PARAM_LIMIT, 15000);
+  device.gate.Start();
+  EXPECT_THROW(device.gate.SetParam(GATE_PARAM_LIMIT, 0), StateError);
+  EXPECT_THROW(device.gate.RemoveCtx(), StateError);
+  device.gate.Stop();
+  // Whoever waits for its phrase doesn't without one.
+  device.gate.Arm();
+  device.gate.RemoveCtx();
+  EXPECT_EQ(device.gate.GetState(), GATESTATE_OPEN | GATESTATE_CONSUMER);
+  device.gate.SetCtx(device.grammar);
 }
 
 TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
@@ -323,12 +489,13 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
       {"full, then withdrawn", 50, true, withdraw, "start @100 0-12 n2/0 @113 13-19 n3/0 "},
       {"passes", 0, true, end, "start @100 0-12 n4/5 13-13 "},
   };
-  for (const Case& c : cases) {
-    for (const bool isSlow : {false, true}) {
+  for (const bool isSlow : {false, true}) {
+    Recorder consumer;
+    consumer.isSlow = isSlow;
+    JumpbackBuffer buffers[] = {JumpbackBuffer(false), JumpbackBuffer(true)};
+    for (const Case& c : cases) {
       SCOPED_TRACE(c.name);
-      JumpbackBuffer buffer(c.replaysWhenFull);
-      Recorder consumer;
-      consumer.isSlow = isSlow;
+      JumpbackBuffer& buffer = buffers[c.replaysWhenFull];
       buffer.SetParam(JB_PARAM_DURATION, c.ms);
       buffer.SetConsumer(consumer);
       buffer.Open();
@@ -345,8 +512,33 @@ TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
       EXPECT_EQ(trace, "ended 1");
       EXPECT_EQ(consumer.Take(), c.expected);
       EXPECT_EQ(buffer.GetState(), JBSTATE_READY);
+      buffer.Close();
+      buffer.ReleaseConsumer();
     }
   }
+}
+
+TEST(JumpbackBufferTest, TakesEachCallAtItsTime) {
+  JumpbackBuffer buffer;
+  Recorder consumer;
+  buffer.SetConsumer(consumer);
+  buffer.Open();
+  EXPECT_THROW(buffer.Start(), InternalError) << "no format";
+  buffer.SetAudioType(MakeType());
+  EXPECT_EQ(consumer.type, MakeType());
+  buffer.Start();
+  EXPECT_THROW(buffer.SetParam(JB_PARAM_DURATION, 100), StateError);
+  EXPECT_THROW(buffer.Notify(Notice::Restarted, 0), InconsistentError);
+  Push(buffer, 0, 1);
+  EXPECT_THROW(buffer.SetFrameOffset(5), InternalError);
+  EXPECT_THROW(buffer.PassParam(7, 8), InternalError);
+  buffer.Notify(Notice::Withdrawn, 0);
+  buffer.SetFrameOffset(5);  // of what begins then
+  buffer.PassParam(7, 8);
+  buffer.Stop();
+  EXPECT_EQ(consumer.Take(), "start p7/8 stop ");
+  buffer.Close();
+  EXPECT_THROW(buffer.Stop(), StateError);
 }
 
 // The end of speech doesn't overtake the speech.
@@ -456,6 +648,43 @@ TEST_F(RecordPlaybackTapTest, ForgetsWhatWasWithdrawn) {
   Push(tap, 0, 0);
   consumer.Take();
   EXPECT_EQ(Play(), "start @105 5-9 n3/0 ");
+}
+
+TEST_F(RecordPlaybackTapTest, PlaysOneUtteranceBehindTheOther) {
+  tap.SetRecording(recording, RecordPlaybackTap::Keeps::AllUtterances);
+  for (int first = 0; first < 20; first += 10) {
+    tap.Start();
+    tap.PassParam(7, static_cast<ParamValue>(first));
+    tap.SetFrameOffset(static_cast<std::uint32_t>(100 + first));
+    Push(tap, first, first + 5);
+    tap.Notify(Notice::Ended, 0);
+    Push(tap, 0, 0);
+  }
+  EXPECT_EQ(tap.GetNbrUtterances(), 2u);
+  const std::string live = consumer.Take();
+  EXPECT_EQ(live, "start p7/0 @100 0-4 n3/0 start p7/10 @110 10-14 n3/0 ");
+  // A chain that goes on listening says so at the end of the first one.
+  consumer.event = kEventUtteranceEnd;
+  tap.StartPlayback();
+  std::string ends;
+  for (PushResult answer; !answer.ended;) {
+    answer = tap.PlaybackStep();
+    if ((answer.event.bits & kEventUtteranceRestarts) != 0) ends += "restarts ";
+    if ((answer.event.bits & kEventUtteranceEnd) != 0) ends += "ends ";
+  }
+  EXPECT_EQ(ends, "restarts ends ");
+  EXPECT_EQ(consumer.Take(), live);
+  EXPECT_EQ(tap.GetNbrUtterances(), 4u);
+  // The first one for another recording begins it anew.
+  tap.ReleaseRecording();
+  tap.SetRecording(recording, RecordPlaybackTap::Keeps::AllUtterances);
+  tap.Start();
+  Push(tap, 3, 6);
+  tap.Notify(Notice::Ended, 0);
+  Push(tap, 0, 0);
+  consumer.Take();
+  consumer.event = 0;
+  EXPECT_EQ(Play(), "start @0 3-5 n3/0 ");
 }
 
 // Whatever its owner does with the recording meanwhile.

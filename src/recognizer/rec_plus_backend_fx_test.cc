@@ -160,6 +160,9 @@ TEST(RecPlusBackendFXFrames, GoAroundTheBackEndOnceItsModelIsGone) {
     recognizer.Start();
     EXPECT_EQ(recognizer.GetState(), RECSTATE_RUNNING);
     recognizer.Stop();
+    recognizer.Close();
+    recognizer.Open();
+    EXPECT_THROW(recognizer.Start(), InternalError) << "a new chain must say what it brings";
   }
 }
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 
+#include "tessal/audio/frontend/front_end_params.h"
 #include "tessal/authoring/chain_recorder.h"
 #include "tessal/authoring/fx_config_builder.h"
 #include "tessal/authoring/grammar_builder.h"
@@ -33,7 +34,20 @@ namespace {
 
 constexpr std::uint32_t kDims = testing::SpokenPhones::kDims;
 
-class RecognizerSearchTest : public ::testing::Test, protected testing::SpokenPhones {};
+class RecognizerSearchTest : public ::testing::Test, protected testing::SpokenPhones {
+ protected:
+  Ref<SimpleFstContext> MakeTwoCatTall(const Ref<AcMod>& model) const {
+    return authoring::MakeGrammar(model,
+                                  {.words = {{"two", {"to"}}, {"cat", {"kat"}}, {"tall", {"tal"}}},
+                                   .phrases = {"two", "cat", "tall"},
+                                   .isLoop = true});
+  }
+  void Open(Recognizer& recognizer, const Ref<ICtx>& grammar) const {
+    recognizer.AddCtx(grammar);
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+  }
+};
 
 TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
   const auto grammar =
@@ -87,6 +101,102 @@ TEST_F(RecognizerSearchTest, FindsTheBestOfAllWays) {
       }
     }
   }
+}
+
+// Also when the host changes it in an utterance.
+TEST_F(RecognizerSearchTest, IsAsSureAsTheHostWants) {
+  AddAnySpeech();
+  for (std::vector<authoring::GroupStateEntry>& entries : spec_.groupStates) {
+    entries[0].addUnitOffsetA = true;
+  }
+  const auto hear = [&](ParamValue offset, bool isLate) {
+    Recognizer recognizer(searches_);
+    Open(recognizer, MakeTwoCatTall(authoring::LoadModel(spec_)));
+    const auto set = [&] { recognizer.Config().SetParam(REC_PARAM_DISTCALC_UNITOFFSET, offset); };
+    if (!isLate) set();
+    return Recognise(
+               recognizer, Say("##ttookkaatt##ttaall"), isLate ? std::function<void()>(set) : [] {})
+        ->BorrowJSONString();
+  };
+  const std::string usual = hear(50, false);
+  EXPECT_NE(hear(0, false), usual);
+  EXPECT_EQ(hear(0, true), hear(0, false));
+}
+
+// Wherever they lie in a frame, and whatever lies beside them.
+TEST_F(RecognizerSearchTest, FindsTheFeaturesInItsFrames) {
+  for (const std::uint32_t extraOutput : {0u, 1u, 2u}) {
+    spec_.frontEnd.extraOutput = extraOutput;
+    spec_.frontEnd.featureFrameBytes = kDims + 1;
+    model_ = authoring::LoadModel(spec_);
+    const std::uint16_t nbrExtra = extraOutput != 0 ? 1 : 0;
+    AudioTypeRecord record = authoring::FeatureTypeOf(*model_).record();
+    const std::uint16_t kind = record.components[0].kind;
+    const auto hear = [&](std::vector<AudioComponent> components) {
+      std::size_t at = 0;
+      std::ranges::fill(record.components, AudioComponent{});
+      for (const AudioComponent& component : components) record.components[at++] = component;
+      type_ = AudioType();
+      type_.SetRecord(record);
+      Frames frames;
+      for (const std::vector<std::byte>& plain : Say("##ttoo##kkaatt##")) {
+        std::vector<std::byte>& frame = frames.emplace_back();
+        for (const AudioComponent& component : components) {
+          const bool isPitch = component.kind == kPitch || component.kind == kRelativePitch;
+          const bool isWanted = component.kind == kind ||
+                                component.kind == (extraOutput == 1 ? kPitch : kRelativePitch);
+          const auto first = plain.begin() + (isPitch ? 0 : nbrExtra);
+          if (isWanted) {
+            frame.insert(frame.end(), first, first + component.count);
+          } else {
+            const std::byte other{component.kind == kSpeechFlag ? std::uint8_t{0}
+                                                                : std::uint8_t{99}};
+            frame.resize(frame.size() + component.count * component.elementBytes, other);
+          }
+        }
+      }
+      Recognizer recognizer(searches_);
+      Open(recognizer, MakeTwoCatTall(model_));
+      return Recognise(recognizer, frames)->BorrowJSONString();
+    };
+    const AudioComponent features{kind, 1, static_cast<std::uint16_t>(kDims - nbrExtra), 0};
+    const AudioComponent pitch{kPitch, 1, 1, 0}, relative{kRelativePitch, 1, 1, 0};
+    const AudioComponent flag{kSpeechFlag, 1, 1, 0}, samples{kSamples, 2, 3, 0};
+    const std::string expected = hear({pitch, relative, features, flag});
+    EXPECT_NE(expected.find("two"), std::string::npos) << expected;
+    EXPECT_EQ(hear({samples, flag, relative, features, {kDetectorState, 1, 1, 0}, pitch}),
+              expected);
+  }
+}
+
+// A search that has its frames scored together is behind the audio: it stops at the end of speech.
+// One that takes each at once has heard what comes behind it by the time that the end is told.
+TEST_F(RecognizerSearchTest, EndsWhereSpeechDoes) {
+  spec_.AddWakeUpSymbols();
+  const Frames frames = Say("##ttoo##kkaatt##");
+  const auto hear = [&](std::uint32_t nbrFrames, std::uint32_t end, ParamValue isPrompt) {
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, 24);
+    recognizer.Config().SetParam(REC_PRIVPARAM_BATCHSIZE_ONE, isPrompt);
+    Open(recognizer, authoring::MakeLexTree(
+                         authoring::LoadModel(spec_),
+                         {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two"}}));
+    recognizer.Start();
+    recognizer.SetFrameOffset(100);
+    for (std::uint32_t i = 0; i < nbrFrames; ++i) recognizer.PushData(frames[i]);
+    recognizer.Notify(Notice::EndOfSpeech, 100 + end);
+    std::string heard;
+    for (PushResult answer; !answer.ended; answer = recognizer.PushData({})) {
+      if ((answer.event.bits & kEventResultReady) == 0) continue;
+      heard = recognizer.FetchResult()->As<NBestResult>()->BorrowJSONString();
+    }
+    return heard;
+  };
+  const std::string shorter = hear(18, 18, 0);
+  const std::string longer = hear(22, 22, 0);
+  EXPECT_NE(shorter, longer);
+  EXPECT_EQ(hear(22, 18, 0), shorter);
+  EXPECT_EQ(hear(22, 18, 1), longer);
 }
 
 // A word list and the same phrases as a grammar cost the same, when there are pauses round all
@@ -371,6 +481,46 @@ TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
   }
 }
 
+// It may begin in any silence, in the hope that speech is over. When it isn't, that was in vain.
+TEST_F(RecognizerSearchTest, HearsTheSameWhenItSearchesBackwardEarly) {
+  const Frames frames = Say("##ttoo########kkaatt##############");
+  const auto hear = [&](ParamValue earlyMs, ParamValue silenceMs) {
+    const auto grammar = MakeTwoCatTall(model_);
+    authoring::TurnRound(*grammar);
+    grammar->Config().SetParam(kBackwardStartMs, earlyMs);
+    grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, silenceMs);
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
+    recognizer.Config().SetParam(REC_PARAM_AUTORESTART, 1);
+    Open(recognizer, grammar);
+    testing::ResultRecorder heard;
+    for (int utterance = 0; utterance < 2; ++utterance) {
+      std::uint32_t frame = 0;
+      const auto onFrame = [&] {
+        // Speech lasts from frame 6 to 18, and from 42 to 60.
+        ++frame;
+        const std::uint32_t silence = frame < 42 ? 18 : 60;
+        if (frame >= silence + 4 && frame < silence + 30 && frame != 42) {
+          const std::uint32_t length = frame - silence;
+          recognizer.ReportEvent(Observation::TrailingSilence, silence, length << 16 | length);
+        }
+        if (frame == 42) recognizer.ReportEvent(Observation::SpeechResumed, 42, 0);
+      };
+      Recognise(recognizer, frames, onFrame, [&](NBestResult& result) {
+        heard.log += "at " + std::to_string(frame) + ": ";
+        heard.PushResult(Ref<IResult>(&result));
+      });
+    }
+    return heard.log;
+  };
+  for (const ParamValue silenceMs : {200u, 260u, 1000u}) {
+    const std::string expected = hear(0, silenceMs);
+    EXPECT_NE(expected.find("two"), std::string::npos);
+    EXPECT_EQ(hear(50, silenceMs), expected) << silenceMs;
+    EXPECT_EQ(hear(150, silenceMs), expected) << silenceMs;
+  }
+}
+
 // Searches that take two frames at a time have them scored for as many frames ahead as there is
 // room for. An odd frame at the end doesn't matter.
 TEST_F(RecognizerSearchTest, ScoresFramesAhead) {
@@ -600,6 +750,172 @@ TEST_F(RecognizerSearchTest, LearnsTheSameHoweverManyFramesAreScoredTogether) {
     if (expected.empty()) expected = learnt;
     EXPECT_EQ(learnt, expected) << batchSize;
   }
+}
+
+// The background is learnt from frames without the flag that others set in speech.
+TEST_F(RecognizerSearchTest, LearnsTheBackgroundOnlyWhereItMay) {
+  struct Case {
+    bool isFlagged;
+    ParamValue isOn;
+    bool learns;
+  };
+  for (const Case& c : {Case{false, 1, true}, {true, 1, false}, {false, 0, false}}) {
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
+    const auto learnt = [&] {
+      const auto mean = model->BorrowAdaptationVector();
+      return std::vector<std::uint8_t>(mean.begin(), mean.end());
+    };
+    const std::vector<std::uint8_t> before = learnt();
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, c.isOn);
+    Open(recognizer, MakeTwoCatTall(model));
+    Frames frames = Say("##ttoo##kkaatt##");
+    for (std::vector<std::byte>& frame : frames) frame[kDims] = std::byte{c.isFlagged};
+    Recognise(recognizer, frames);
+    EXPECT_EQ(learnt() != before, c.learns) << c.isFlagged << c.isOn;
+    // Nobody uses the model any more, also after an utterance that was given up.
+    recognizer.Start();
+    EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
+    recognizer.Stop();
+    EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
+  }
+}
+
+// What the model has learnt of the speaker counts, and grows, as the host wants.
+TEST_F(RecognizerSearchTest, UsesAndTeachesTheSpeakerProfile) {
+  Frames frames = MakeFrames(1, "#tokat#tal#kat", 400, 5);
+  for (std::vector<std::byte>& frame : frames) {
+    for (std::uint32_t k = 0; k < kDims; ++k) {
+      frame[k] = std::byte(std::to_integer<int>(frame[k]) * 9 / 10);
+    }
+  }
+  const auto profile = [&] {
+    MemoryOutputStream out;
+    model_->ArchiveSpeakerProfile(out);
+    return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
+  };
+  const auto score = [&](ParamValue mode) {
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, mode);
+    recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
+    Open(recognizer, MakeTwoCatTall(model_));
+    return Recognise(recognizer, frames)->BorrowHypothesis(0).score;
+  };
+  for (int i = 0; i < 20; ++i) score(ZR_REC_SPEAKER_PROFILE_AUTOMATIC);
+  const std::vector<std::byte> known = profile();
+  struct Case {
+    SpeakerProfileMode mode;
+    bool uses, learns;
+  };
+  const std::uint32_t without = score(ZR_REC_SPEAKER_PROFILE_DISABLE);
+  for (const Case& c : {Case{ZR_REC_SPEAKER_PROFILE_AUTOMATIC, true, true},
+                        {ZR_REC_SPEAKER_PROFILE_USE, true, false},
+                        {ZR_REC_SPEAKER_PROFILE_LEARN, false, true},
+                        {ZR_REC_SPEAKER_PROFILE_DISABLE, false, false},
+                        {ZR_REC_SPEAKER_PROFILE_LEARN_AND_USE, true, true}}) {
+    model_->LoadSpeakerProfile(fst::MakeBufferReader(known));
+    EXPECT_EQ(score(c.mode) != without, c.uses) << c.mode;
+    EXPECT_EQ(profile() != known, c.learns) << c.mode;
+  }
+}
+
+// Networks have no speaker profile, and no search for sounds that aren't speech.
+TEST_F(RecognizerSearchTest, RefusesWhatItsModelHasNot) {
+  BecomeNetwork();
+  Recognizer recognizer(searches_);
+  Open(recognizer, MakeTwoCatTall(model_));
+  const Frames frames = Say("##ttoo##");
+  const auto neverLearns = [&] { EXPECT_NE(recognizer.GetState(), RECSTATE_ADAPTING); };
+  EXPECT_TRUE(Recognise(
+      recognizer, frames, [] {}, [](NBestResult&) {}, neverLearns));
+  recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 1);
+  EXPECT_THROW(recognizer.Start(), NotSupportedError);
+  recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 0);
+  for (const ParamValue mode : {ZR_REC_SPEAKER_PROFILE_USE, ZR_REC_SPEAKER_PROFILE_LEARN}) {
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, mode);
+    EXPECT_THROW(recognizer.Start(), NotSupportedError);
+  }
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
+  EXPECT_TRUE(Recognise(recognizer, frames));
+  // Nor can it work with other frames.
+  AudioType samples;
+  samples.SetPCM16(16000, 10);
+  recognizer.SetAudioType(samples);
+  EXPECT_THROW(recognizer.Start(), InconsistentError);
+}
+
+// The second search of one grammar goes through frames that were heard before, while the first
+// search of another still hears new ones.
+TEST_F(RecognizerSearchTest, LearnsNothingFromFramesThatItSearchesAgain) {
+  const Frames frames = Say("##ttoo########kkaatt######");
+  const auto listen = [&](std::initializer_list<bool> areEarly, ParamValue isSinglePass) {
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
+    Recognizer recognizer(searches_);
+    for (const bool isEarly : areEarly) {
+      const auto grammar = authoring::MakeGrammar(
+          model, {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two", "two cat"}});
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, isSinglePass);
+      if (isEarly) grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100);
+      recognizer.AddCtx(grammar);
+    }
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    std::size_t nbrFrames = 0, nbrBeforeResult = 0;
+    const auto onFrame = [&] {
+      if (++nbrFrames == 25) {
+        recognizer.ReportEvent(Observation::TrailingSilence, 18, 20 | 20 << 16);
+      }
+    };
+    Recognise(recognizer, frames, onFrame, [&](NBestResult&) {
+      if (nbrBeforeResult == 0) nbrBeforeResult = nbrFrames;
+    });
+    EXPECT_EQ(nbrBeforeResult < 40, areEarly.size() == 2);
+    const auto mean = model->BorrowAdaptationVector();
+    return std::vector<std::uint8_t>(mean.begin(), mean.end());
+  };
+  const std::vector<std::uint8_t> expected = listen({false}, 1);
+  EXPECT_EQ(listen({true, false}, 1), expected);
+  EXPECT_EQ(listen({true, false}, 0), expected);
+}
+
+// Made anew by a back end that knows the speaker by then, say. Nothing of the old ones counts.
+TEST_F(RecognizerSearchTest, TheSecondSearchHearsTheFramesThatComeAgain) {
+  AddAnySpeech();
+  const auto grammar = authoring::MakeGrammar(
+      model_, {.words = {{"two", {"to"}}, {"cat", {"kat"}}}, .phrases = {"two cat"}});
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
+  recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
+  recognizer.AddCtx(grammar);
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  const std::string said = "##ttoo##kkaatt##";
+  const int nbrFrames = 3 * static_cast<int>(said.size());
+  const Frames anew = MakeFrames(2, said, nbrFrames, 5);
+  const std::string expected = Recognise(recognizer, anew)->BorrowJSONString();
+
+  recognizer.Start();
+  for (const std::vector<std::byte>& frame : MakeFrames(1, said, nbrFrames)) {
+    recognizer.PushData(frame);
+  }
+  recognizer.Notify(Notice::Ended, 0);
+  std::string heard;
+  std::size_t nbrRepeated = 0;
+  bool isRepeating = false;
+  for (PushResult answer; !answer.ended;) {
+    const bool hasFrame = isRepeating && !answer.more && nbrRepeated != anew.size();
+    answer = recognizer.PushData(hasFrame ? std::span<const std::byte>(anew[nbrRepeated++])
+                                          : std::span<const std::byte>());
+    if ((answer.event.bits & kEventResultReady) != 0) {
+      heard = recognizer.FetchResult()->As<NBestResult>()->BorrowJSONString();
+    }
+    if (!isRepeating && recognizer.IsSecondPassPending()) {
+      recognizer.StartReplay();
+      isRepeating = true;
+    }
+  }
+  EXPECT_EQ(nbrRepeated, anew.size());
+  EXPECT_EQ(heard, expected);
 }
 
 // A voice whose features are a little smaller than those of the model fits better and better.

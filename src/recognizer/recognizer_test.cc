@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/json/serialize.hpp>
 #include <functional>
 #include <memory>
 
@@ -27,7 +28,13 @@ class Consumer final : public IResultConsumer {
   bool isPending = false;
   Status status = Status::Busy;
   std::function<void()> onBegin = [] {}, onCall = [] {};
+  int nbrProducers = 0;
+  ProcessingNode node{"Consumer", this};
 
+  void Attach() override { ++nbrProducers; }
+  void Release() override { --nbrProducers; }
+  ProcessingNode* BorrowProcessingNode() override { return &node; }
+  void SetUtteranceValue(std::uint32_t value) override { log += std::to_string(value) + " "; }
   void BeginResults() override {
     log += "begin ";
     onBegin();
@@ -98,7 +105,8 @@ class Driver {
         (usesNames ? testing::NamesOf(event.bits) : bits) + "@" + std::to_string(event.timeMs);
     if ((event.bits & kEventResultReady) == 0) return text;
     const Ref<IResult> result = recognizer->FetchResult();
-    const NBestResult& nBest = *result->As<NBestResult>();
+    NBestResult& nBest = *result->As<NBestResult>();
+    onResult(nBest);
     std::string said = *nBest.FetchHypothesisText(0);
     if (usesNames) {
       const auto [beginMs, endMs] = nBest.GetTimesMs();
@@ -115,6 +123,7 @@ class Driver {
   std::uint32_t stopsIn = 0;  // Push returns in this state
   std::size_t frameBytes = 160;
   bool usesNames = false;  // for the bits of events
+  std::function<void(NBestResult&)> onResult = [](NBestResult&) {};
   std::optional<Recognizer> recognizer;
 };
 
@@ -210,12 +219,18 @@ TEST(RecognizerTest, DoesInEachStateWhatItMay) {
 TEST(RecognizerTest, RefusesGrammarsThatDontFit) {
   ScriptedSearches searches;
   Recognizer recognizer(searches);
+  struct Logger final : EventLogger {
+    std::string last;
+    void Log(std::string_view line) override { last = line; }
+  } logger;
+  recognizer.SetLogger(&logger);
   const Ref<CtxDouble> grammar = MakeCtx();
   const auto refusal = [&](const Ref<CtxDouble>& context) -> std::string {
     try {
       recognizer.AddCtx(context);
       return "";
     } catch (const InconsistentError& error) {
+      EXPECT_EQ(logger.last, error.what());
       return error.what();
     }
   };
@@ -224,6 +239,16 @@ TEST(RecognizerTest, RefusesGrammarsThatDontFit) {
   EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "");
   EXPECT_EQ(refusal(MakeCtx(CTXKIND_USW)), "Only Usw context is allowed on the one recognizer.");
   EXPECT_THROW((void)recognizer.CheckCtx(*grammar), InconsistentError);
+  // Of all kinds but one, a grammar serves one recogniser.
+  struct Elsewhere : CtxDouble {
+    using CtxDouble::CtxDouble;
+    bool IsLoadedOnRecognizer() const override { return true; }
+  };
+  EXPECT_EQ(refusal(NewRef<Elsewhere>(CTXKIND_WORDPAIR)),
+            "Only Fst contexts are allowed to be added on multiple recognizers.");
+  const Ref<CtxDouble> shared = NewRef<Elsewhere>(CTXKIND_FST);
+  EXPECT_EQ(refusal(shared), "");
+  recognizer.RemoveCtx(*shared);
   // One that lacks something can come in, but is "not yet" for whoever asks first.
   struct Unfinished : CtxDouble {
     bool IsUsable() const override { return false; }
@@ -234,6 +259,33 @@ TEST(RecognizerTest, RefusesGrammarsThatDontFit) {
   EXPECT_FALSE(recognizer.CheckCtx(*unfinished));
   EXPECT_EQ(recognizer.GetNbrCtx(), 3u);
   EXPECT_THROW(recognizer.RemoveCtx(*MakeCtx()), ArgError);
+}
+
+TEST(RecognizerTest, MustKnowWhatComes) {
+  Driver driver(Driver::Scripts{{"a", {}}});
+  Recognizer& recognizer = *driver.recognizer;
+  const auto typeOf = [](std::uint16_t frameShift, std::uint32_t byteOrder) {
+    AudioTypeRecord record = AudioType().record();
+    record.samplingFrequency = 8000;
+    record.frameShift = frameShift;
+    record.byteOrder = byteOrder;
+    record.components[0] = {kSamples, 2, frameShift, 0};
+    AudioType type;
+    type.SetRecord(record);
+    return type;
+  };
+  recognizer.SetAudioType(typeOf(3, kNativeByteOrder));  // less than half a millisecond
+  EXPECT_THROW(recognizer.Start(), InternalError);
+  EXPECT_THROW(recognizer.SetAudioType(typeOf(80, 0x01020304)), InternalError);
+  recognizer.SetAudioType(typeOf(80, kNativeByteOrder));
+  recognizer.Start();
+  driver.Push(1);
+  EXPECT_THROW(recognizer.SetFrameOffset(100), InternalError);
+  EXPECT_THROW(recognizer.PassParam(kAudioBeganMs, 100), InternalError);
+  recognizer.Stop();
+  recognizer.Close();
+  recognizer.Open();  // in another chain
+  EXPECT_THROW(recognizer.Start(), InternalError);
 }
 
 // Each case is an utterance of two grammars. `a` is through at its third frame, `b` at its sixth.
@@ -299,7 +351,7 @@ TEST(RecognizerTest, IsNotCutShortByALateEnd) {
     }
     EXPECT_EQ(driver.searches.TakeLog(),
               "a.Start a.Frame*3 a.Finish a.Release 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release "
-              "2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release");
+              "Learn(2nd,3) 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release");
   }
 }
 
@@ -318,13 +370,20 @@ TEST(RecognizerTest, BeginsTheNextUtteranceByItself) {
 // What a result consumer hears, also when an utterance doesn't end in the usual way.
 TEST(RecognizerTest, HandsResultsToAConsumer) {
   Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 6}}});
+  const auto isTimedWithIt = [&] {
+    const auto report = boost::json::serialize(driver.recognizer->BorrowProcessingNode()->ToJSON());
+    return report.find("Consumer") != report.npos;
+  };
   driver.recognizer->SetResultConsumer(driver.consumer);
+  EXPECT_EQ(driver.consumer.nbrProducers, 1);
+  EXPECT_TRUE(isTimedWithIt());
   EXPECT_THROW(driver.recognizer->SetResultConsumer(driver.consumer), InconsistentError);
   const auto hear = [&] { return std::exchange(driver.consumer.log, std::string()); };
 
   driver.recognizer->Start();
+  driver.recognizer->PassParam(kAudioBeganMs, 500);
   driver.Push(9);
-  EXPECT_EQ(hear(), "begin a b end ");
+  EXPECT_EQ(hear(), "begin 500 a b end ");
 
   // The host has heard enough after the first result.
   driver.recognizer->Start();
@@ -338,6 +397,8 @@ TEST(RecognizerTest, HandsResultsToAConsumer) {
   EXPECT_EQ(hear(), "begin stop ");
 
   driver.recognizer->ReleaseResultConsumer();
+  EXPECT_EQ(driver.consumer.nbrProducers, 0);
+  EXPECT_FALSE(isTimedWithIt());
   EXPECT_THROW(driver.recognizer->ReleaseResultConsumer(), InconsistentError);
 }
 
@@ -423,16 +484,175 @@ TEST(RecognizerTest, WaitsForConfirmedSpeech) {
   EXPECT_EQ(driver.Push(1), "4@60 4000@60 8@60 a 8000@60 ended 1");
 }
 
-// The search stops once the silence is long enough, and says where speech ended.
+// The search stops once the silence is long enough, and says where speech ended. The result knows
+// where the last silence began.
 TEST(RecognizerTest, EndsInSilence) {
+  struct Told {
+    int atFrame;
+    Observation what;
+    std::uint32_t a, length, total;
+  };
+  constexpr auto kSilence = Observation::TrailingSilence;
+  constexpr auto kSpeech = Observation::SpeechResumed;
+  struct Case {
+    const char* name;
+    std::vector<Told> told;
+    const char* expected;
+    const char* calls;
+  };
+  const Case cases[] = {
+      {"long enough",
+       {{18, kSilence, 108, 10, 12}, {28, kSilence, 108, 20, 25}},
+       "silence@1330 searched@1290 result@1290 a[1000,1290) over@1290 - end of speech",
+       "a.Start a.Frame*29 a.Finish a.Silence8 a.Release"},
+      {"nearly",
+       {{18, kSilence, 108, 19, 25}},
+       "searched@1400 result@1400 a[1000,1400) - end of audio",
+       "a.Start a.Frame*40 a.Finish a.Silence8 a.Release"},
+      {"since the beginning",
+       {{25, kSilence, 100, 20, 20}},
+       "silence@1200 searched@1260 result@1260 a[1000,1260) over@1260 - end of speech",
+       "a.Start a.Frame*26 a.Finish a.Silence0 a.Release"},
+      {"before the beginning",
+       {{25, kSilence, 99, 20, 20}},
+       "searched@1400 result@1400 a[1000,1400) - end of audio",
+       "a.Start a.Frame*40 a.Finish a.Release"},
+      {"told before it comes",
+       {{5, kSilence, 120, 20, 20}},
+       "silence@1400 searched@1250 result@1250 a[1000,1250) over@1250 - end of speech",
+       "a.Start a.Frame*25 a.Finish a.Silence20 a.Release"},
+      {"too short, then speech",
+       {{18, kSilence, 108, 9, 10}, {20, kSpeech, 118, 0, 0}},
+       "searched@1400 result@1400 a[1000,1400) - end of audio",
+       "a.Start a.Frame*40 a.Finish a.Release"},
+      {"both told before they come",
+       {{5, kSilence, 110, 5, 7}, {6, kSpeech, 117, 0, 0}},
+       "searched@1400 result@1400 a[1000,1400) - end of audio",
+       "a.Start a.Frame*40 a.Finish a.Release"},
+      {"another silence behind that",
+       {{5, kSilence, 110, 5, 7}, {6, kSpeech, 117, 0, 0}, {7, kSilence, 120, 5, 6}},
+       "searched@1400 result@1400 a[1000,1400) - end of audio",
+       "a.Start a.Frame*40 a.Finish a.Silence20 a.Release"},
+  };
   Driver driver(Driver::Scripts{{"a", {}}});
+  driver.usesNames = true;
   driver.contexts[0]->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 200);
-  driver.recognizer->Start();
-  driver.Push(18);
-  driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 10 | 10 << 16);
-  EXPECT_EQ(driver.Push(10), "");  // 100 ms don't suffice
-  driver.recognizer->ReportEvent(Observation::TrailingSilence, 8, 20 | 20 << 16);
-  EXPECT_EQ(driver.Push(5), "2@280 4000@290 8@290 a 8000@290 ended 1");
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    driver.recognizer->Start();
+    driver.recognizer->SetFrameOffset(100);
+    std::string trace;
+    for (int frame = 0; frame < 40 && driver.recognizer->GetState() != RECSTATE_READY; ++frame) {
+      for (const Told& told : c.told) {
+        if (told.atFrame != frame) continue;
+        driver.recognizer->ReportEvent(told.what, told.a, told.total << 16 | told.length);
+      }
+      trace += driver.Push(1);
+    }
+    if (driver.recognizer->GetState() != RECSTATE_READY) {
+      driver.recognizer->Notify(Notice::Ended, 0);
+      trace += driver.Push(0);
+    }
+    EXPECT_EQ(trace, c.expected);
+    EXPECT_EQ(driver.searches.TakeLog(), c.calls);
+  }
+}
+
+// The surest result, unless the host knows better.
+TEST(RecognizerTest, LearnsFromTheResultThatIsRight) {
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 6}}});
+  driver.searches.hasSecondPass = true;
+  Recognizer& recognizer = *driver.recognizer;
+  Ref<NBestResult> last;  // of the utterance before
+  using OnResult = std::function<void(NBestResult&, bool isFirst)>;
+  const OnResult nothing = [](NBestResult&, bool) {};
+  const struct Case {
+    const char* name;
+    std::vector<std::uint32_t> confs;  // of a, and of b if that has heard anything
+    OnResult onResult;
+    const char* learnt;
+  } kCases[] = {
+      {"the first one", {6000, 5000}, nothing, "Learn(A,3)"},
+      {"the second one", {5000, 6000}, nothing, "Learn(B,6)"},
+      {"the host wants the first",
+       {5000, 6000},
+       [&](NBestResult& result, bool isFirst) {
+         if (isFirst) recognizer.ReturnResult(&result, 0);
+       },
+       "Learn(A,3)"},
+      {"none is right",
+       {5000, 6000},
+       [&](NBestResult&, bool isFirst) {
+         if (isFirst) recognizer.ReturnResult(nullptr, 0);
+       },
+       ""},
+      {"the first one isn't",
+       {6000, 5000},
+       [&](NBestResult& result, bool isFirst) {
+         recognizer.ReturnResult(isFirst ? nullptr : &result, 0);
+       },
+       "Learn(B,6)"},
+      {"the host is wrong",
+       {5000, 6000},
+       [&](NBestResult& result, bool) {
+         EXPECT_THROW(recognizer.ReturnResult(&result, 1), ArgError);
+       },
+       "Learn(B,6)"},
+      {"one search has found nothing", {9000}, nothing, ""},
+      {"what that one had heard is over",
+       {5000, 6000},
+       [&](NBestResult&, bool) { recognizer.ReturnResult(last.get(), 0); },
+       "Learn(B,6)"},
+  };
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    std::size_t nbrMade = 0, nbrResults = 0;
+    Ref<NBestResult> latest;
+    driver.searches.makeContext = [&]() -> Ref<ICtx> {
+      const std::size_t i = nbrMade++;
+      if (i < 2 && i >= c.confs.size()) return nullptr;
+      const Ref<ICtx> context = MakeCtx();
+      if (i < 2)
+        driver.searches.scripts[context.get()] = {i == 0 ? "A" : "B", {.conf = c.confs[i]}};
+      return context;
+    };
+    driver.onResult = [&](NBestResult& result) {
+      latest = Ref<NBestResult>(&result);
+      c.onResult(result, nbrResults++ == 0);
+    };
+    recognizer.Start();
+    driver.Push(9);
+    EXPECT_EQ(nbrResults, c.confs.size());
+    last = latest;
+    const std::string calls = driver.searches.TakeLog();
+    const std::size_t at = calls.find("Learn");
+    EXPECT_EQ(at != calls.npos ? calls.substr(at, calls.find(' ', at) - at) : "", c.learnt);
+  }
+}
+
+// Hosts want their memory back.
+TEST(RecognizerTest, KeepsNothingOfAGrammarThatIsGone) {
+  for (const char* const end : {"heard", "stopped", "stopped with a result", "withdrawn"}) {
+    SCOPED_TRACE(end);
+    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {}}});
+    driver.searches.hasSecondPass = true;
+    const bool isStopped = std::string_view(end) != "heard";
+    if (std::string_view(end) == "stopped with a result") driver.stopsIn = RECSTATE_RESULTREADY;
+    driver.recognizer->Start();
+    driver.Push(isStopped ? 2 : 5);
+    if (std::string_view(end) == "withdrawn") driver.recognizer->Notify(Notice::Withdrawn, 0);
+    driver.Push(2);
+    if (isStopped) {
+      driver.recognizer->Stop();
+    } else {
+      driver.recognizer->Notify(Notice::Ended, 0);
+      driver.Push(0);
+    }
+    for (const Ref<CtxDouble>& context : driver.contexts) {
+      driver.recognizer->RemoveCtx(*context);
+      EXPECT_EQ(context->GetRefCount(), 1u);
+    }
+  }
 }
 
 TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
@@ -524,6 +744,13 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
          return trace + d.Push(0);
        },
        "searched@20 result@20 a[0,20)/1 - time is up"},
+      {"somebody speaks for too long", nothing,
+       [&](Driver& d) {
+         std::string trace = say(d, 2);
+         d.recognizer->Notify(Notice::LongestSpeech, 0);
+         return trace + d.Push(0);
+       },
+       "searched@20 result@20 a[0,20)/3 - time is up"},
       {"somebody does", nothing, plain, "searched@30 result@30 a[0,30) - end of speech"},
       {"silence ends it",
        [](Driver& d) { d.contexts[0]->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, 100); },

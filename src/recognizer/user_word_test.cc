@@ -378,6 +378,24 @@ TEST_F(UserWordOfPhonesTest, LeavesTheModelFreeWhenMemoryRunsOut) {
   }
 }
 
+TEST_F(UserWordOfPhonesTest, TeachesTheModelNothingByComparing) {
+  Recognizer recognizer(searches_);
+  recognizer.AddCtx(NewRef<UserWordContext>(model_));
+  recognizer.Open();
+  recognizer.SetAudioType(type_);
+  Recognise(recognizer, Say("####kala####"));
+  const Ref<UserWordResult> word(result_->As<UserWordResult>());
+  ASSERT_TRUE(word);
+  const auto learnt = [&] {
+    const auto mean = model_->BorrowAdaptationVector();
+    return std::vector<std::uint8_t>(mean.begin(), mean.end());
+  };
+  const std::vector<std::uint8_t> before = learnt();
+  const authoring::GrammarSpec same{.words = {{"kala", {"k a l a"}}}, .phrases = {"kala"}};
+  EXPECT_GT(GetConfusion(*word, authoring::MakeGrammar(model_, same)), 90u);
+  EXPECT_EQ(learnt(), before);
+}
+
 // Here the grammar is searched two frames at a time, and the word list one by one.
 TEST_F(UserWordOfPhonesTest, IsLearntAndComparedByANetwork) {
   BecomeNetwork();

@@ -17,6 +17,7 @@ struct PluginDouble {
   std::string calls{};  // but for those that bring audio or ask for an answer
   std::size_t nbrBytes = 0;
   int nbrAnswers = 0;
+  int nbrEvents = 0;
   int nbrBlocks = 0;  // of this utterance, as all below
   int nbrPolls = 0;
   bool hasEnded = false;
@@ -38,7 +39,10 @@ struct PluginDouble {
           ++self(user).nbrBlocks;
           return 0;
         },
-        .pfevent = [](void*, std::uint32_t) -> std::uint32_t { return 0; },
+        .pfevent = [](void* user, std::uint32_t) -> std::uint32_t {
+          ++self(user).nbrEvents;
+          return 0;
+        },
         .pfendaudio = [](void* user) -> std::uint32_t {
           self(user).calls += "end ";
           self(user).hasEnded = true;

@@ -25,7 +25,8 @@ struct SearchScript {
   std::vector<NBestItem> items{};  // of the result; none: one word, the name of the search
 };
 
-// Writes down the calls that searches get, such as "a.Start a.Frame a.Frame a.Finish".
+// Writes down the calls that searches get, such as "a.Start a.Frame a.Frame a.Finish", where the
+// silence behind a result began, and from what the model learns.
 class ScriptedSearches final : public ISearchServices {
  public:
   std::map<ICtx*, std::pair<std::string, SearchScript>> scripts;
@@ -79,8 +80,10 @@ class ScriptedSearches final : public ISearchServices {
     return std::make_unique<PhoneLoop>(*this, setup);
   }
   std::unique_ptr<IStatePrefetcher> CreatePrefetcher(ScoreSource&) override { return nullptr; }
-  Ref<ICtx> CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis&) override {
+  Ref<ICtx> CreateAlignmentContext(Ref<AcMod>, const NBestHypothesis& hypothesis) override {
     CountCall();
+    log.push_back("Learn(" + *hypothesis.items[0].text + "," + std::to_string(hypothesis.endFrame) +
+                  ")");
     return makeContext();
   }
 
@@ -174,9 +177,12 @@ class ScriptedSearches final : public ISearchServices {
   class ResultMaker final : public IResultBuilder {
    public:
     explicit ResultMaker(ScriptedSearches& owner) : owner_(owner) {}
-    Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t) override {
+    Ref<IResult> Build(IDecoder& decoder, std::uint32_t, std::uint32_t silenceStart) override {
       owner_.CountCall();
       const auto& scripted = dynamic_cast<Decoder&>(decoder);
+      if (silenceStart != kNoFrame) {
+        owner_.log.push_back(scripted.name() + ".Silence" + std::to_string(silenceStart));
+      }
       const auto result = NewRef<NBestResult>(1u, Ref<ICtx>(decoder.BorrowContext()));
       NBestHypothesis hypothesis;
       hypothesis.conf = scripted.conf();

@@ -7,6 +7,7 @@
 #include <random>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tessal/authoring/model_builder.h"
@@ -95,13 +96,15 @@ class SpokenPhones {
     return MakeFrames(1, phones, 3 * static_cast<int>(phones.size()));
   }
 
-  // Frame by frame, with a calculator of its own.
-  MatrixScores::Matrix ScoresOf(const Frames& frames) {
+  // Frame by frame, with a calculator of its own, which gets the settings (DISTCALCPROXY_PARAM_...).
+  MatrixScores::Matrix ScoresOf(
+      const Frames& frames, const std::vector<std::pair<std::uint8_t, ParamValue>>& settings = {}) {
     FrameArray input(kDims + 1, std::pmr::new_delete_resource());
     DistCalcProxy proxy(false, &input, std::pmr::new_delete_resource());
     proxy.AttachAcMod(model_);
     proxy.SetParam(DISTCALCPROXY_PARAM_WINDOW, 1);
     proxy.SetSpeakerTransform(0);
+    for (const auto& [id, value] : settings) proxy.SetParam(id, value);
     proxy.BeginUse();
     ScoreSource& source = proxy.GetScoreCallbacks();
     MatrixScores::Matrix matrix;

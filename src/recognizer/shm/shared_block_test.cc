@@ -49,6 +49,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   AudioType type;
   std::uint32_t endsAtFrame = 0xFFFFFFFF;  // by itself
   std::optional<EndCode> endCode = EndCode::EndOfSpeech;
+  bool isSlow = false;  // wants another call after each frame
 
   void SetAudioType(const AudioType& newType) override { type = newType; }
   void Start() override {
@@ -63,7 +64,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
       utterances.back().stream.push_back(Text("frame", number));
       if (++nbrFrames_ >= endsAtFrame) hasEnded_ = true;
     }
-    PushResult result;
+    PushResult result{.more = isSlow && !frame.empty()};
     if (hasEnded_) result.ended = endCode;
     if (nbrFrames_ >= endsAtFrame) {
       result.event = {kEventUtteranceEnd, type.Timing().FramesToMs(offset_ + nbrFrames_), this};
@@ -220,6 +221,97 @@ TEST(SharedBlockTest, HandsOnEachCallAtItsPlace) {
   }
 }
 
+// One of many ways in which an utterance can go. Returns all answers of both sides, and what the
+// consumer heard.
+std::string TakeTurns(Pair& pair, std::uint32_t seed) {
+  std::mt19937 random(testing::Seed(seed));
+  const auto isOneOf = [&random](std::uint32_t n) { return random() % n == 0; };
+  std::string log;
+  const auto note = [&log](const AudioEvent& event, const std::optional<EndCode>& ended,
+                           bool flag) {
+    char text[60];
+    std::snprintf(text, sizeof text, "%x@%x %d %d, ", event.bits, event.timeMs, flag,
+                  ended ? static_cast<int>(*ended) : 0);
+    log += text;
+  };
+  MThreadBufWriter& writer = pair.writer;
+  MThreadBufReader& reader = pair.reader;
+  const auto isReading = [&reader] { return reader.GetState() == kReaderRunning; };
+  const auto read = [&](std::uint32_t nbrCalls) {
+    for (; nbrCalls != 0 && isReading(); --nbrCalls) {
+      const MThreadBufReader::Answer answer = reader.Process();
+      note(answer.event, answer.ended, answer.isIdle);
+    }
+  };
+  PushResult last;
+  const auto push = [&](std::span<const std::byte> frame) {
+    last = writer.PushData(frame);
+    note(last.event, last.ended, last.more);
+  };
+
+  pair.consumer.utterances.clear();
+  pair.consumer.endsAtFrame = isOneOf(2) ? random() % 30 + 1 : 0xFFFFFFFF;
+  pair.consumer.isSlow = isOneOf(3);
+  const bool listensOn = isOneOf(4);
+  writer.SetParam(kContinuesAfterEnd, listensOn);
+  reader.SetParam(kReaderKeepsHistory, isOneOf(2));
+  AudioTypeRecord record = MakeType(static_cast<std::uint16_t>(1 + random() % 2)).record();
+  record.components[1].kind = kDetectorState;
+  AudioType type;
+  type.SetRecord(record);
+  writer.SetAudioType(type);
+
+  if (isOneOf(2)) reader.Start();
+  writer.Start();
+  if (!isReading()) reader.Start();
+  writer.PassParam(7, seed);
+  const std::uint32_t first = isOneOf(2) ? random() % 1000 : 0;
+  if (first != 0) writer.SetFrameOffset(first);
+  std::vector<std::byte> frame(type.GetFrameSizeBytes());
+  for (std::uint32_t i = 0; i < random() % 50 + 10 && !last.ended; ++i) {
+    if (isOneOf(10)) writer.Notify(Notice::Reset, i);
+    if (isOneOf(30)) writer.Notify(Notice::Withdrawn, i);
+    if (isOneOf(6)) writer.ReportEvent(Observation::TrailingSilence, first + i, 4 << 16 | 3);
+    if (isOneOf(6)) writer.ReportEvent(Observation::SpeechConfirmed, first + i, i);
+    std::memcpy(frame.data(), &i, 4);
+    frame[4] = std::byte(isOneOf(3) ? 4 : 1);
+    push(frame);
+    read(random() % 4);
+    while (last.more && !last.ended) {
+      if (!isReading()) reader.Start();
+      read(1);
+      push({});
+    }
+    if (isOneOf(100) && isReading()) reader.Stop();
+    if (isOneOf(100)) break;
+  }
+  if (!last.ended && !isOneOf(4)) {
+    constexpr Notice kEnds[] = {Notice::EndOfSpeech, Notice::Ended, Notice::SourceTimeout,
+                                Notice::LongestSpeech};
+    writer.Notify(kEnds[random() % 4], first + 20);
+    push({});
+    read(5);
+  }
+  if (!last.ended) writer.Stop();
+  read(200);
+  if (isReading()) reader.Stop();
+  reader.SkipPendingUtterances();
+  for (const Calls& calls : pair.consumer.utterances) {
+    for (const auto* const list : {&calls.params, &calls.observations, &calls.stream}) {
+      for (const std::string& call : *list) log += call + " ";
+    }
+  }
+  return log;
+}
+
+TEST(SharedBlockTest, TakesEachUtteranceAsIfItWereTheFirst) {
+  Pair used(60, 2);
+  for (std::uint32_t seed = 0; seed < 500; ++seed) {
+    Pair fresh(60, 2);
+    ASSERT_EQ(TakeTurns(used, seed), TakeTurns(fresh, seed)) << seed;
+  }
+}
+
 // Two threads and few slots. The reader sleeps when it may, and must be woken in time.
 TEST(SharedBlockTest, WorksBetweenThreads) {
   constexpr std::uint32_t kNbrUtterances = 20000;
@@ -321,6 +413,129 @@ TEST(SharedBlockTest, WakesAndHoldsBack) {
   pair.consumer.endsAtFrame = 2;
   EXPECT_EQ(pair.reader.Process().ended, EndCode::EndOfSpeech);
   EXPECT_EQ(push(5), "8000 0 5");
+}
+
+TEST(SharedBlockTest, TellsTheProducerHowItGoes) {
+  Pair pair(300);
+  MThreadBufWriter& writer = pair.writer;
+  const auto push = [&](std::size_t size) {
+    const PushResult result = writer.PushData(std::vector<std::byte>(size));
+    char text[60];
+    std::snprintf(text, sizeof text, "%x@%u %d %d", result.event.bits, result.event.timeMs,
+                  result.more, result.ended ? static_cast<int>(*result.ended) : 0);
+    return std::string(text);
+  };
+  const auto read = [&] {
+    pair.reader.Start();
+    while (!pair.reader.Process().ended) {
+    }
+  };
+  writer.Start();
+  writer.SetFrameOffset(100);
+  EXPECT_EQ(push(5), "300@1000 0 0");
+  EXPECT_EQ(push(5), "100@1010 0 0");
+  EXPECT_THROW(writer.SetFrameOffset(1), InternalError);
+  writer.Notify(Notice::SourceTimeout, 0);
+  EXPECT_THROW(push(5), InternalError);
+  EXPECT_EQ(push(0), "8000@1020 0 3");
+  read();
+  // The reader needs no more before anybody has ended the next one.
+  writer.Start();
+  EXPECT_EQ(push(5), "300@0 0 0");
+  pair.consumer.endsAtFrame = 1;
+  read();
+  EXPECT_EQ(push(5), "8000@10 0 5");
+  // And it has heard of the end when the producer asks.
+  pair.consumer.endsAtFrame = 0xFFFFFFFF;
+  writer.Start();
+  push(5);
+  writer.Notify(Notice::EndOfSpeech, 1);
+  read();
+  EXPECT_EQ(push(0), "8000@10 0 1");
+}
+
+TEST(SharedBlockTest, WakesTheReaderForAnything) {
+  for (int way = 0; way < 3; ++way) {
+    SCOPED_TRACE(way);
+    Pair pair(60);
+    pair.writer.Start();
+    pair.reader.Start();
+    const std::vector<std::byte> frame(5);
+    for (int i = 0; i < 3; ++i) {
+      pair.writer.PushData(frame);
+      for (int calls = 0; !pair.reader.Process().isIdle; ++calls) ASSERT_LT(calls, 10);
+      if (way == 0) pair.writer.Notify(Notice::Reset, 0);
+      if (way == 1) pair.writer.ReportEvent(Observation::TrailingSilence, 0, 0);
+      const PushResult result =
+          pair.writer.PushData(way == 2 ? std::span(frame) : std::span<const std::byte>());
+      EXPECT_NE(result.event.bits & kEventReaderWanted, 0u);
+    }
+  }
+  // Also one that waits for an utterance which is stopped at once.
+  Pair pair(60);
+  pair.reader.Start();
+  EXPECT_TRUE(pair.reader.Process().isIdle);
+  pair.writer.Stop();
+  EXPECT_EQ(pair.reader.Process().ended, EndCode::Aborted);
+}
+
+// Before an observation or a notice has no place any more.
+TEST(SharedBlockTest, HoldsBackBeforeItsTablesAreFull) {
+  for (const bool isNotice : {false, true}) {
+    Pair pair(60);
+    pair.writer.Start();
+    int nbrEntries = 0;
+    while (!pair.writer.PushData({}).more) {
+      ASSERT_LT(++nbrEntries, 100);
+      if (isNotice) {
+        pair.writer.Notify(Notice::Reset, 0);
+      } else {
+        pair.writer.ReportEvent(Observation::TrailingSilence, 0, 0);
+      }
+    }
+    EXPECT_EQ(nbrEntries, 96);
+  }
+}
+
+TEST(SharedBlockTest, TellsTheFormatOfWhatComes) {
+  Pair pair(30);
+  const auto data = std::as_writable_bytes(std::span(pair.memory));
+  MThreadBufWriter& writer = pair.writer;
+  MThreadBufReader& reader = pair.reader;
+  const AudioType& known = pair.consumer.type;
+  EXPECT_EQ(known, MakeType(1));
+  reader.RemoveSharedMemory();
+  EXPECT_FALSE(known.HasFormat());
+  EXPECT_THROW(writer.Start(), InconsistentError) << "nobody would read it";
+  reader.SetSharedMemory(data.data(), data.size());
+  EXPECT_EQ(known, MakeType(1));
+  reader.ReleaseConsumer();
+  pair.consumer.type = AudioType();
+  reader.SetConsumer(pair.consumer);
+  EXPECT_EQ(known, MakeType(1));
+  writer.SetAudioType(MakeType(3));
+  reader.SyncAudioType();
+  EXPECT_EQ(known, MakeType(3));
+  // As long as an utterance waits, its format stands.
+  writer.Start();
+  writer.PushData(std::vector<std::byte>(7));
+  writer.Notify(Notice::Ended, 0);
+  writer.PushData({});
+  writer.SetAudioType(MakeType(2));
+  reader.SyncAudioType();
+  EXPECT_EQ(known, MakeType(3));
+  EXPECT_THROW(writer.Start(), InconsistentError);
+  reader.Start();
+  while (!reader.Process().ended) {
+  }
+  writer.Start();
+  reader.Start();
+  EXPECT_EQ(known, MakeType(2));
+  reader.Stop();
+  writer.Stop();
+  writer.Close();
+  writer.Open();
+  EXPECT_THROW(writer.Start(), InternalError) << "a new chain must say what it brings";
 }
 
 // Each utterance begins with parameters, for which there must be room however short it is.
@@ -685,6 +900,8 @@ TEST(SharedBlockTest, RefusesDamagedBlocks) {
   EXPECT_THROW(writer.SetSharedMemory(data.data(), data.size()), DataError);
   EXPECT_THROW(reader.SetSharedMemory(data.data(), data.size()), ArgError);
   EXPECT_THROW(reader.SetSharedMemory(data.data(), 4647), LimitError);
+  EXPECT_THROW(reader.SetSharedMemory(data.data(), std::uint64_t{1} << 32), LimitError);
+  EXPECT_THROW(reader.SetSharedMemory(data.data() + 2, data.size() - 2), ArgError);
   EXPECT_EQ(writer.GetState(), kWriterClosed);
   pair.reader.RemoveSharedMemory();
   pair.Poke(12, 77);

@@ -76,6 +76,11 @@ class Host {
   bool wantsOne = false;               // result of an utterance
   bool saysItLate = false;             // with the next event
   std::vector<std::size_t> resultsAt;  // samples that had been fetched when each came
+  std::function<void()> onEvent = [] {};
+  bool isMarked = false;  // the last result tells all that is known
+  // When the utterance ended, and the last event before that came.
+  std::vector<std::uint32_t> ends;
+  std::uint32_t lastMs = 0;
 
   int nbrStarts = 0, nbrStops = 0;
   std::uint32_t nbrCalls = 0, failsAtCall = 0xFFFFFFFF;
@@ -97,6 +102,12 @@ class Host {
   }
   std::uint32_t OnEvent(std::uint32_t bits, std::uint32_t timeMs) {
     events |= bits;
+    if ((bits & kEventUtteranceEnd) != 0) {
+      ends.push_back(timeMs);
+    } else {
+      lastMs = std::max(lastMs, timeMs);
+    }
+    onEvent();
     EXPECT_TRUE(candidate == nullptr || recognizer->CheckCtx(*candidate));
     if ((bits & kEventGateOpened) != 0) {
       testing::ResultRecorder recorder;
@@ -105,7 +116,10 @@ class Host {
     }
     if ((bits & kEventResultReady) != 0) {
       testing::ResultRecorder recorder;
-      recorder.PushResult(recognizer->FetchResult());
+      const Ref<IResult> result = recognizer->FetchResult();
+      const auto* const nBest = result->As<NBestResult>();
+      isMarked = nBest != nullptr && nBest->GetLoggedFlag();
+      recorder.PushResult(result);
       results += recorder.Take();
       resultsAt.push_back(at_ / 2);
       if (wantsOne && !saysItLate) recognizer->SetUtteranceFlag();
@@ -220,11 +234,17 @@ TEST_F(SingleThreadRecTest, HearsTheSameWithLittleRoom) {
     testing::ResultRecorder results;
     recognizer_->SetResultConsumer(results);
     EXPECT_THROW(recognizer_->SetResultConsumer(results), InconsistentError);
+    if (ms == 0) {  // the grammar may come later
+      recognizer_->RemoveCtx(*grammar_);
+      recognizer_->AddCtx(grammar_);
+    }
     recognizer_->ProcessAudio(host.audio, &host);
     const std::string fetched = host.Take();
     if (expected.empty()) expected = fetched;
     EXPECT_EQ(fetched, expected);
     EXPECT_EQ(results.Take(), "begin begin " + expected + "end stop ");
+    recognizer_->AnnounceUtterances();
+    EXPECT_EQ(results.Take(), "begin end ");
     recognizer_->ReleaseResultConsumer();
   }
 }
@@ -484,7 +504,11 @@ TEST_F(SingleThreadRecTest, EndsWhenTheHostWantsNoMore) {
   Make(host);
   for (const std::uint32_t nbrSteps : {1u, 2u, 50u, 200u, 500u}) {
     host.nbrSteps = nbrSteps;
+    host.ends.clear();
+    host.lastMs = 0;
     recognizer_->ProcessAudio(host.audio, &host);
+    ASSERT_EQ(host.ends.size(), 1u);
+    EXPECT_GE(host.ends[0], host.lastMs);
     EXPECT_FALSE(host.HasBlock());
     EXPECT_EQ(host.nbrStarts, host.nbrStops);
   }
@@ -588,6 +612,77 @@ TEST_F(SingleThreadRecTest, TellsWhichCallIsMissing) {
   EXPECT_EQ(explain(process), "");  // disarmed
   host.audio.pfreturndata = nullptr;
   EXPECT_EQ(explain(process), "A function of SingleThreadRecAudioCallbacks is null");
+}
+
+TEST_F(SingleThreadRecTest, TellsWhyItCantListen) {
+  Host host(task_);
+  Make(host);
+  const auto explain = [](const auto& call) -> std::string {
+    try {
+      call();
+    } catch (const Error& error) {
+      return error.what();
+    }
+    return "";
+  };
+  SingleThreadRec& recognizer = *recognizer_;
+  RecordedAudio recording;
+  const auto listen = [&] { recognizer.ProcessNoCtx(host.audio, &host); };
+  const auto poll = [&] { recognizer.ProcessPollCtx(host.audio, &host, {}, nullptr); };
+  const auto play = [&] { recognizer.ProcessRecording(recording); };
+  EXPECT_EQ(explain([&] { recognizer.SetAudioType(authoring::FeatureTypeOf(*model_)); }),
+            "hAudioType needs to be of type 'Samples'!");
+  EXPECT_EQ(explain(listen), "No sections were set");
+  recognizer.SetFrontEndSections(model_->CreateFxNNSectionsCopy());
+  EXPECT_EQ(explain(listen), "Grammars were added");
+  EXPECT_EQ(explain(poll), "Grammars were added already");
+  testing::PluginDouble plugin;
+  const Ref<ICtx> other = plugin.MakeContext();
+  recognizer.AddCtx(other);
+  EXPECT_EQ(explain(play), "Plugins hear no recordings");
+  recognizer.RemoveCtx(*other);
+  // A gate that waits for a phrase. It can get another one.
+  const std::uint32_t state = recognizer.GetState();
+  for (int i = 0; i < 2; ++i) {
+    recognizer.gate().SetCtx(NewRef<CtxDouble>(CTXKIND_FST, model_));
+    EXPECT_EQ(explain([&] { recognizer.gate().SetCtx(grammar_); }), "The gate has a grammar");
+    recognizer.gate().Arm();
+    EXPECT_EQ(recognizer.GetState(), state | kStrHasGateContext | kStrIsArmed);
+    EXPECT_EQ(explain(play), "The gate waits for its phrase");
+    recognizer.gate().RemoveCtx();
+    EXPECT_EQ(recognizer.GetState(), state);
+  }
+  recognizer.RemoveCtx(*grammar_);
+  EXPECT_EQ(explain([&] { (void)recognizer.CheckCtxCompatibility(); }),
+            "No grammar with a model was added");
+  recognizer.gate().SetCtx(grammar_);
+  EXPECT_TRUE(recognizer.CheckCtxCompatibility());
+}
+
+// All parts of the engine have settings. They stand while it listens, and for what comes later.
+TEST_F(SingleThreadRecTest, HasTheSettingsOfItsParts) {
+  Host host(task_);
+  Make(host);
+  SingleThreadRec& recognizer = *recognizer_;
+  auto ids = recognizer.ListAllParams();
+  std::ranges::sort(ids);
+  EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
+  for (const ParamId id : recognizer.ListComputableParams()) recognizer.UpdateComputedParam(id);
+  EXPECT_THROW(recognizer.UpdateComputedParam(kFxContinuous), NotSupportedError);
+  recognizer.SetParam(kFxContinuous, 1);
+  EXPECT_EQ(recognizer.GetParam(kReaderKeepsHistory), 1u);
+  recognizer.SetParam(kFxContinuous, 0);
+  EXPECT_EQ(recognizer.GetParam(kReaderKeepsHistory), 0u);
+
+  recognizer.SetParam(REC_PRIVPARAM_MARKRESULTS, 1);
+  recognizer.RemoveCtx(*grammar_);
+  recognizer.AddCtx(grammar_);
+  host.onEvent = [&] {
+    EXPECT_THROW(recognizer.SetParam(REC_PRIVPARAM_MARKRESULTS, 0), StateError);
+    EXPECT_THROW(recognizer.ResetAllParamsToFactorySetting(), StateError);
+  };
+  recognizer.ProcessAudio(host.audio, &host);
+  EXPECT_TRUE(host.isMarked);
 }
 
 TEST_F(SingleThreadRecTest, RefusesGrammarsThatNeedOtherFeatures) {
@@ -885,6 +980,7 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
     EXPECT_NE(results.find("other "), std::string::npos) << results;
     EXPECT_NE(results.find("one"), std::string::npos) << results << alone;  // is in all phrases
     EXPECT_EQ(plugin.calls, "audio/L16;rate=16000 end ");
+    EXPECT_EQ(plugin.nbrEvents, 1);
     EXPECT_EQ(plugin.nbrBytes % 384, 0u);
     EXPECT_GT(plugin.nbrBytes, 384u * 50);
   }
@@ -901,6 +997,9 @@ TEST_F(SingleThreadRecTest, HandsAudioToPlugins) {
         return 0;
       }};
   recognizer_->ProcessPollCtx(host.audio, &host, poll, &polled);
+  EXPECT_EQ(recognizer_->GetState() & (kStrHasPlugins | kStrHasPolledPlugins),
+            static_cast<std::uint32_t>(kStrHasPolledPlugins));
+  EXPECT_THROW(recognizer_->AddCtx(plugin.MakeContext()), StateError);
   EXPECT_NE(host.Take().find("other "), std::string::npos);
   EXPECT_GT(plugin.nbrBytes, 384u * 50);
 }
