@@ -6,7 +6,7 @@
 #include <functional>
 #include <map>
 
-#include "tessal/audio/frontend/front_end_params.h"
+#include "tessal/audio/passed_params.h"
 #include "tessal/authoring/chain_recorder.h"
 #include "tessal/authoring/fx_config_builder.h"
 #include "tessal/authoring/grammar_builder.h"
@@ -24,6 +24,7 @@
 #include "tessal/search/fst/fst_decoder.h"
 #include "tessal/search/search_factory.h"
 #include "tessal/search/spelling/wrapped_lex_tree_context.h"
+#include "tessal/testing/event_names.h"
 #include "tessal/testing/plugin_double.h"
 #include "tessal/testing/reference_search.h"
 #include "tessal/testing/result_recorder.h"
@@ -125,6 +126,7 @@ TEST_F(RecognizerSearchTest, IsAsSureAsTheHostWants) {
 
 // Wherever they lie in a frame, and whatever lies beside them.
 TEST_F(RecognizerSearchTest, FindsTheFeaturesInItsFrames) {
+  std::string expected;
   for (const std::uint32_t extraOutput : {0u, 1u, 2u}) {
     spec_.frontEnd.extraOutput = extraOutput;
     spec_.frontEnd.featureFrameBytes = kDims + 1;
@@ -162,8 +164,9 @@ TEST_F(RecognizerSearchTest, FindsTheFeaturesInItsFrames) {
     const AudioComponent features{kind, 1, static_cast<std::uint16_t>(kDims - nbrExtra), 0};
     const AudioComponent pitch{kPitch, 1, 1, 0}, relative{kRelativePitch, 1, 1, 0};
     const AudioComponent flag{kSpeechFlag, 1, 1, 0}, samples{kSamples, 2, 3, 0};
-    const std::string expected = hear({pitch, relative, features, flag});
+    if (expected.empty()) expected = hear({features, flag});
     EXPECT_NE(expected.find("two"), std::string::npos) << expected;
+    EXPECT_EQ(hear({pitch, relative, features, flag}), expected);
     EXPECT_EQ(hear({samples, flag, relative, features, {kDetectorState, 1, 1, 0}, pitch}),
               expected);
   }
@@ -636,6 +639,61 @@ TEST_F(RecognizerSearchTest, EndsWhenAPluginAnsweredEarly) {
       if (answer.ended || answer.more) break;
     }
     EXPECT_TRUE(answer.ended) << adaptation;
+  }
+}
+
+// To the chain, or to the splitter that asks on behalf of others.
+TEST_F(RecognizerSearchTest, TellsWhenOnlyPluginsAreLeft) {
+  AudioTypeRecord record = type_.record();
+  record.components[2] = {kSamples, 2, 1, 0};
+  type_ = AudioType();
+  type_.SetRecord(record);
+  Frames frames = Say("#to#");
+  for (std::vector<std::byte>& frame : frames) frame.resize(type_.GetFrameSizeBytes());
+  const auto listen = [&](bool isBehindSplitter) {
+    testing::PluginDouble plugin{.nbrPollsNeeded = 40};
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
+    recognizer.AddCtx(plugin.MakeContext());
+    Open(recognizer, MakeTwoCatTall(model_));
+    recognizer.Start();
+    if (isBehindSplitter) recognizer.PassParam(kBehindSplitter, 0);
+    for (const std::vector<std::byte>& frame : frames) recognizer.PushData(frame);
+    recognizer.Notify(Notice::Ended, 0);
+    std::string events;
+    for (PushResult answer; !answer.ended;) {
+      answer = recognizer.PushData({});
+      if (answer.event) {
+        events +=
+            testing::NamesOf(answer.event.bits) + "@" + std::to_string(answer.event.timeMs) + " ";
+      }
+    }
+    return events;
+  };
+  EXPECT_EQ(listen(false),
+            "searched@120 searched@120 result@120 plugins@120 searched@120 result@120 ");
+  EXPECT_EQ(listen(true),
+            "searched@120 searched@120 result@120 done@120 plugins@120 searched@120 result@120 ");
+}
+
+// By the clock of the logger, from the end of speech to the result.
+TEST_F(RecognizerSearchTest, TellsHowLongTheHostWaited) {
+  struct Clock final : EventLogger {
+    void Log(std::string_view) override {}
+    std::optional<std::uint32_t> GetTimeMs() const override { return 5000; }
+  } clock;
+  Recognizer recognizer(searches_);
+  recognizer.SetLogger(&clock);
+  Open(recognizer, MakeTwoCatTall(model_));
+  for (const bool isTold : {true, false}) {
+    int nbrFrames = 0;
+    const Ref<NBestResult> result = Recognise(recognizer, Say("##ttoo########"), [&] {
+      if (nbrFrames == 0 && isTold) recognizer.PassParam(kAudioBeganMs, 1000);
+      if (++nbrFrames == 30) {
+        recognizer.ReportEvent(Observation::TrailingSilence, 18, 12 << 16 | 12);
+      }
+    });
+    EXPECT_EQ(result->GetLatencyMs(), isTold ? 5000u - 1000 - 180 : 0);
   }
 }
 

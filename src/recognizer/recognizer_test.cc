@@ -4,6 +4,7 @@
 
 #include <boost/json/serialize.hpp>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "tessal/audio/passed_params.h"
@@ -344,11 +345,17 @@ TEST(RecognizerTest, IsNotCutShortByALateEnd) {
     PushResult answer;
     const std::vector<std::byte> frame(160);
     for (int i = 0; i < 3; ++i) answer = driver.recognizer->PushData(frame);
+    int nbrCalls = 0;
     for (int call = 0; !answer.ended; ++call) {
       ASSERT_LT(call, 20);
-      if (call == lateCall) driver.recognizer->Notify(Notice::EndOfSpeech, 2);
+      nbrCalls = call + 1;
+      if (call == lateCall) {
+        driver.recognizer->Notify(lateCall % 2 != 0 ? Notice::EndOfSpeech : Notice::Ended, 2);
+      }
       answer = driver.recognizer->PushData({});
     }
+    const bool isAudioOver = lateCall % 2 == 0 && lateCall < nbrCalls;
+    EXPECT_EQ(answer.ended, isAudioOver ? EndCode::EndOfAudio : EndCode::EndOfSpeech);
     EXPECT_EQ(driver.searches.TakeLog(),
               "a.Start a.Frame*3 a.Finish a.Release 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release "
               "Learn(2nd,3) 2nd.Start 2nd.Frame*3 2nd.Finish 2nd.Release");
@@ -474,6 +481,60 @@ TEST(RecognizerTest, TellsTheLoggerOnceThatAnUtteranceIsOver) {
   EXPECT_EQ(logger.nbrEnds, 3);
 }
 
+// So that reports can tell which grammar takes the time. One that lacks something isn't searched.
+TEST(RecognizerTest, TellsTheLoggerWhoWorks) {
+  struct Logger final : EventLogger {
+    std::string log;
+    void Log(std::string_view) override {}
+    void LogEvent(std::string_view, EventId, EventId event,
+                  std::span<const std::uint64_t> values) override {
+      static const std::map<EventId, const char*> kNames = {{RECEVENT_START, "start"},
+                                                            {RECEVENT_READY, "ready"},
+                                                            {RECEVENT_RUNNING_ENTER, "("},
+                                                            {RECEVENT_RUNNING_EXIT, ")"},
+                                                            {RECEVENT_RUNNING2_ENTER, "2nd("},
+                                                            {RECEVENT_RUNNING2_EXIT, ")2nd"},
+                                                            {RECEVENT_RESULTREADY_ENTER, "result("},
+                                                            {RECEVENT_RESULTREADY_EXIT, ")result"},
+                                                            {RECEVENT_ADAPTING_ENTER, "learns("},
+                                                            {RECEVENT_ADAPTING_EXIT, ")learns"},
+                                                            {RECEVENT_WAITCONSUMER_ENTER, "waits("},
+                                                            {RECEVENT_WAITCONSUMER_EXIT, ")waits"},
+                                                            {RECEVENT_STEP1_BEGIN, "one"},
+                                                            {RECEVENT_STEP1_END, "/one"},
+                                                            {RECEVENT_STEP2_BEGIN, "two"},
+                                                            {RECEVENT_STEP2_END, "/two"},
+                                                            {RECEVENT_RESULTTIMES, "times"}};
+      log += kNames.at(event);
+      for (const std::uint64_t value : values) log += " " + std::to_string(value);
+      log += ", ";
+    }
+  } logger;
+  struct Unfinished : CtxDouble {
+    bool IsUsable() const override { return false; }
+  };
+  Driver driver(Driver::Scripts{{"a", {.finishesAt = 1}}, {"b", {.finishesAt = 2}}});
+  driver.searches.hasSecondPass = true;
+  driver.recognizer->AddCtx(NewRef<Unfinished>());
+  driver.recognizer->SetResultConsumer(driver.consumer);
+  driver.consumer.isPending = true;
+  driver.recognizer->SetLogger(&logger);
+  driver.recognizer->Start();
+  driver.recognizer->SetFrameOffset(100);
+  driver.stopsIn = RECSTATE_WAITCONSUMER;
+  driver.Push(3);
+  driver.consumer.isPending = false;
+  driver.stopsIn = 0;
+  driver.Push(0);
+  EXPECT_EQ(logger.log,
+            "start 2, (, one 0, /one 0, one 1, /one 1, ), (, one 1, /one 1, one 0, /one "
+            "0, ), 2nd(, two 0, /two 0, times 0 1000 1010, )2nd, (, ), result(, one 1, "
+            "/one 1, )result, (, one 1, /one 1, ), (, ), (, one 1, /one 1, ), 2nd(, two "
+            "1, /two 1, )2nd, 2nd(, two 1, /two 1, times 1 1000 1020, )2nd, (, ), "
+            "result(, )result, waits(, )waits, ready, ");
+  driver.recognizer->ReleaseResultConsumer();
+}
+
 TEST(RecognizerTest, WaitsForConfirmedSpeech) {
   Driver driver(Driver::Scripts{{"a", {.finishesAt = 1}}});
   driver.recognizer->Start();
@@ -556,6 +617,22 @@ TEST(RecognizerTest, EndsInSilence) {
     EXPECT_EQ(trace, c.expected);
     EXPECT_EQ(driver.searches.TakeLog(), c.calls);
   }
+}
+
+// Both searches have to know it.
+TEST(RecognizerTest, TellsTheSecondSearchOfTheSilence) {
+  Driver driver(Driver::Scripts{{"a", {}}});
+  driver.searches.hasSecondPass = true;
+  driver.recognizer->Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION,
+                                       ZR_REC_SPEAKER_PROFILE_DISABLE);
+  driver.recognizer->Start();
+  driver.Push(9);
+  driver.recognizer->ReportEvent(Observation::TrailingSilence, 5, 4 | 4 << 16);
+  driver.recognizer->Notify(Notice::Ended, 0);
+  driver.Push(0);
+  EXPECT_EQ(driver.searches.TakeLog(),
+            "a.Start a.Frame*9 a.Finish a.Release 2nd.Start 2nd.Frame*9 2nd.Finish 2nd.Silence5 "
+            "2nd.Release");
 }
 
 // The surest result, unless the host knows better.
@@ -658,7 +735,11 @@ TEST(RecognizerTest, KeepsNothingOfAGrammarThatIsGone) {
 TEST(RecognizerTest, EndsWhenTheTimeIsUp) {
   Driver driver(Driver::Scripts{{"a", {.stopsAt = 4}}});
   driver.recognizer->Start();
+  driver.onResult = [](NBestResult& result) {
+    EXPECT_EQ(result.GetTimeoutState(), NBestResult::TimeoutState::Stopped);
+  };
   EXPECT_EQ(driver.Push(9), "4000@40 10008@40 a 8000@40 ended 3");
+  driver.onResult = [](NBestResult&) {};
   driver.recognizer->Start();
   driver.Push(2);
   driver.recognizer->Notify(Notice::NoSpeech, 0);
