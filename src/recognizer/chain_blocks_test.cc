@@ -407,10 +407,13 @@ TEST_F(GateTest, ListensAnewToEachUtterance) {
        {.items = {Item(ItemKind::Word, "hi#GC", 500, 20)}},
        "4@1200 4000@1200 808000@1200 ended 1 | armed"},
   };
-  Device device(*this);
-  for (const Row& row : kRows) {
-    SCOPED_TRACE(row.name);
-    EXPECT_EQ(device.Listen(row.speech), row.expected);
+  for (const bool isSlow : {false, true}) {
+    Device device(*this);
+    device.consumer.isSlow = isSlow;
+    for (const Row& row : kRows) {
+      SCOPED_TRACE(row.name);
+      EXPECT_EQ(device.Listen(row.speech), row.expected);
+    }
   }
 }
 
@@ -458,6 +461,10 @@ TEST_F(GateTest, RefusesWhatItCantUse) {
   device.gate.RemoveCtx();
   EXPECT_EQ(device.gate.GetState(), GATESTATE_OPEN | GATESTATE_CONSUMER);
   device.gate.SetCtx(device.grammar);
+  // The consumer may wait for an utterance, too.
+  device.consumer.Take();
+  device.gate.Stop();
+  EXPECT_EQ(device.consumer.Take(), "stop ");
 }
 
 TEST(JumpbackBufferTest, ReplaysWhatCameJustBefore) {
@@ -549,6 +556,11 @@ TEST(JumpbackBufferTest, EndsBehindWhatItHeld) {
   buffer.SetConsumer(consumer);
   buffer.Open();
   buffer.SetAudioType(MakeType());
+  buffer.Start();
+  Push(buffer, 0, 5);
+  buffer.Notify(Notice::EndOfSpeech, 3);
+  buffer.Stop();
+  consumer.Take();
   buffer.Start();
   Push(buffer, 0, 13);
   buffer.ReportEvent(Observation::SpeechConfirmed, 12, 10);
@@ -702,6 +714,12 @@ TEST_F(RecordPlaybackTapTest, AnnouncesWhatComes) {
   tap.StartPlayback();
   EXPECT_EQ(consumer.type, MakeType());
   tap.StopPlayback();
+  tap.ReleaseRecording();
+  EXPECT_EQ(consumer.type, wide);
+  tap.SetRecording(recording);
+  EXPECT_EQ(consumer.type, MakeType());
+  tap.SetAudioType(wide);
+  EXPECT_EQ(consumer.type, MakeType()) << "until the recording is gone";
 }
 
 }  // namespace

@@ -140,8 +140,6 @@ PushResult JumpbackBuffer::Push(std::span<const std::byte> frame) {
   } else if (mode_ == Mode::Replaying && ring_.size() != 0) {
     result = consumer_->PushData(ring_.GetFrame(ring_.GetFirstKept()));
     ring_.DropOldest();
-    // What comes now would overtake the others.
-    if (!frame.empty()) ring_.Append(frame);
   } else {
     if (!frame.empty()) ring_.SetBase(ring_.GetFirstKept() + 1);  // it goes on counting
     result = consumer_->PushData(frame);

@@ -212,6 +212,10 @@ TEST(RecPlusBackendFXFrames, AreThoseOfTheUtterance) {
       ASSERT_EQ(frames.ItemN(0)[0], static_cast<std::byte>(first));
     }
   }
+  recognizer.Notify(Notice::Withdrawn, 0);
+  EXPECT_EQ(recognizer.BorrowFeatureBuffer()->size(), 0u);
+  recognizer.PushData(frame);
+  EXPECT_EQ(recognizer.BorrowFeatureBuffer()->size(), 1u);
 }
 
 }  // namespace

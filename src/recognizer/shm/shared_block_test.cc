@@ -711,6 +711,7 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
       pair.writer.PushData(frame);
     }
     pair.writer.ReportEvent(Observation::TrailingSilence, begin + 17, 6 << 16 | 4);
+    pair.writer.ReportEvent(Observation::TrailingSilence, begin + 28, 3 << 16 | 3);
     pair.consumer.endsAtFrame = 21;
     pair.reader.Start();
     for (int i = 0; pair.consumer.utterances.size() < 2; ++i) {
@@ -722,7 +723,9 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
     }
     const Calls& second = pair.consumer.utterances[1];
     EXPECT_EQ(second.params, std::vector<std::string>{"param1/2"});
-    EXPECT_EQ(second.observations, std::vector<std::string>{Text("confirmed", begin + 24)});
+    EXPECT_EQ(second.observations,
+              (std::vector<std::string>{Text("confirmed", begin + 24),
+                                        Text("silence", begin + 28, 3 << 16 | 3)}));
     ASSERT_GT(second.stream.size(), 3u);
     EXPECT_EQ(second.stream[0], Text("offset", begin + 16));
     EXPECT_EQ(second.stream[1], Text("frame", nbrWithdrawn + 16));
