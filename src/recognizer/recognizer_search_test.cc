@@ -852,11 +852,11 @@ TEST_F(RecognizerSearchTest, UsesAndTeachesTheSpeakerProfile) {
     model_->ArchiveSpeakerProfile(out);
     return std::vector<std::byte>(out.bytes().begin(), out.bytes().end());
   };
+  Recognizer recognizer(searches_);
+  recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
+  Open(recognizer, MakeTwoCatTall(model_));
   const auto score = [&](ParamValue mode) {
-    Recognizer recognizer(searches_);
     recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, mode);
-    recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
-    Open(recognizer, MakeTwoCatTall(model_));
     return Recognise(recognizer, frames)->BorrowHypothesis(0).score;
   };
   for (int i = 0; i < 20; ++i) score(ZR_REC_SPEAKER_PROFILE_AUTOMATIC);
