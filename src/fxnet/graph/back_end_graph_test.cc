@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <random>
 #include <string>
 #include <vector>
@@ -25,10 +26,11 @@ constexpr FxRate kRate = FxRate::Hz16000;
 constexpr std::uint32_t kShift = 192;
 
 enum class Network { None, Plain };
+enum class Offsets { None, Fmmi };
 
 // Features of 102 bytes become 12, with or without a network between.
 struct Model {
-  explicit Model(Network kind) {
+  explicit Model(Network kind, Offsets offsets = Offsets::None) {
     std::mt19937 random(testing::Seed(1));
     spec.frameShift = kShift;
     std::uint16_t size = 102;
@@ -57,6 +59,19 @@ struct Model {
     spec.lda->firstShift = 8;
     for (int i = 0; i < 12 * (size + 1); ++i) {
       spec.lda->weights.push_back(static_cast<std::int16_t>(random() % 121 - 60));
+    }
+    if (offsets == Offsets::None) return;
+    authoring::FmmiSpec& fmmi = spec.fmmi.emplace();
+    fmmi.valuesPerFrame = 12;
+    fmmi.nbrGaussians = 1;
+    fmmi.means.assign(12, 100);
+    fmmi.precisions.assign(12, 1);
+    fmmi.scales.assign(12, 200);
+    fmmi.constants = {0};
+    for (int i = 0; i < 12 * 2; ++i) fmmi.levels.push_back(static_cast<std::int16_t>(4 * i - 40));
+    for (int i = 0; i < 12 * 13; ++i) fmmi.elements.push_back(i % 3 == 0);
+    for (int i = 0; i < 17 * 12; ++i) {
+      fmmi.timeWeights.push_back(static_cast<std::int16_t>(random() % 8001 - 4000));
     }
   }
   std::vector<std::int16_t> weights;
@@ -125,10 +140,15 @@ TEST(BackEndGraphTest, GoesOnWhereTheFrontEndStopped) {
   sound.Pause(500);
   sound.Phrase(17);
   sound.Pause(300);
-  for (const Network kind : {Network::None, Network::Plain}) {
-    const Model model(kind);
+  const std::pair<Network, Offsets> kKinds[] = {{Network::None, Offsets::None},
+                                                {Network::Plain, Offsets::None},
+                                                {Network::None, Offsets::Fmmi},
+                                                {Network::Plain, Offsets::Fmmi}};
+  for (const auto& [kind, offsets] : kKinds) {
+    const Model model(kind, offsets);
     // With the flag, which both make of the probability of speech.
-    const std::uint32_t last = kind == Network::None ? 1u << 1 : 1u << 23;
+    const std::uint32_t last = (kind == Network::None ? 1u << 1 : 1u << 23)
+                               << (offsets == Offsets::Fmmi ? 1 : 0);
     Frames expected = RunFrontEnd(model, last | 1 << 4, sound.samples());
     if (kind != Network::None) {
       for (auto& frame : expected) std::ranges::rotate(frame, frame.begin() + 1);
@@ -150,6 +170,103 @@ TEST(BackEndGraphTest, GoesOnWhereTheFrontEndStopped) {
       graph.Stop();
     }
   }
+}
+
+// As a front end might give them: `mode` is what its speech detector says.
+Frames MakeFrames(const BackEndGraph::Input& input, std::uint8_t mode, std::size_t count,
+                  std::mt19937& random) {
+  Frames frames(count);
+  for (std::vector<std::byte>& frame : frames) {
+    for (const FxComponent& component : input.components) {
+      for (std::uint16_t i = 0; i < component.bytes; ++i) {
+        // High bytes of words are small, so that no value is too large to be learnt from. The first
+        // frame is silent: what fades there would have begun before.
+        const bool isHigh = component.bytes > 2 && i % 2 != 0;
+        const std::uint32_t byte = isHigh ? random() % 8 : random();
+        frame.push_back(static_cast<std::byte>(&frame == &frames[0] ? 0 : byte));
+      }
+      if (component.slot == 2) frame.back() = std::byte{250};  // speech
+      if (component.slot == 4) frame.end()[-2] = static_cast<std::byte>(mode);
+      if (component.slot == 4) frame.back() = static_cast<std::byte>(random() % 4);
+      if (component.slot == 5) frame.back() = std::byte{0x41};  // the third layout
+      if (component.slot == 6) frame.back() = std::byte{1};
+    }
+  }
+  return frames;
+}
+
+const BackEndGraph::Input kInputs[] = {
+    {.components = {{7, 68}, {9, 68}, {5, 1}, {2, 1}, {4, 2}}, .stage = Stage::Cepstra},
+    {.components = {{12, 210}, {2, 1}, {4, 2}, {6, 1}}, .stage = Stage::Deltas},
+    {.components = {{12, 210}, {19, 2}, {2, 1}, {4, 2}},
+     .stage = Stage::Deltas,
+     .extra = BackEndGraph::Extra::First,
+     .isExtraPutOut = true}};
+
+// Calls `test` with a maker of graphs for each model and input.
+void ForEachGraph(const auto& test) {
+  for (const Network kind : {Network::None, Network::Plain}) {
+    Model model(kind, Offsets::Fmmi);
+    model.spec.featureKinds = 2;  // energies are compared with the loudest one
+    for (const BackEndGraph::Input& input : kInputs) {
+      SCOPED_TRACE(std::to_string(static_cast<int>(kind)) + ' ' + std::to_string(&input - kInputs));
+      test(input, [&] {
+        auto graph =
+            std::make_unique<BackEndGraph>(kRate, authoring::MakeFxConfigData({.rate = kRate}));
+        graph->Configure(testing::ReadModelSections(model.spec));
+        graph->SetInput(input);
+        graph->Start();
+        return graph;
+      });
+    }
+  }
+}
+
+// What was withdrawn or forgotten before.
+TEST(BackEndGraphTest, BeginsAnewAsIfNothingHadBeen) {
+  std::mt19937 random(testing::Seed(2));
+  ForEachGraph([&random](const BackEndGraph::Input& input, const auto& makeGraph) {
+    const auto graph = makeGraph();
+    for (int trial = 0; trial < 6; ++trial) {
+      constexpr std::uint8_t kOnset = 2, kSpeech = 4;
+      const bool isWithdrawn = trial % 2 == 0;
+      const Frames before =
+          MakeFrames(input, isWithdrawn ? kOnset : kSpeech, 1 + random() % 40, random);
+      for (const std::vector<std::byte>& frame : before) {
+        std::ranges::copy(frame, graph->Append());
+        graph->Run();
+      }
+      if (trial % 3 == 0) graph->EndBefore(random() % 20);
+      if (isWithdrawn) {
+        graph->Withdraw();
+      } else {
+        graph->Stop();
+        graph->LoadState({}, 0);
+        graph->Start();
+      }
+      const Frames frames = MakeFrames(input, kSpeech, 30, random);
+      const auto fresh = makeGraph();
+      EXPECT_EQ(RunBackEnd(*graph, frames), RunBackEnd(*fresh, frames)) << trial;
+      EXPECT_EQ(graph->WantsSecondPass(), fresh->WantsSecondPass()) << trial;
+      graph->Stop();
+      graph->LoadState({}, 0);
+      graph->Start();
+    }
+  });
+}
+
+TEST(BackEndGraphTest, EndsWhereTheSpeechDid) {
+  std::mt19937 random(testing::Seed(3));
+  ForEachGraph([&random](const BackEndGraph::Input& input, const auto& makeGraph) {
+    const auto graph = makeGraph();
+    graph->SetFrameOffset(100);
+    graph->EndBefore(125);
+    EXPECT_EQ(RunBackEnd(*graph, MakeFrames(input, 4, 60, random)).size(), 25u);
+    // The next one is whole again.
+    graph->Stop();
+    graph->Start();
+    EXPECT_EQ(RunBackEnd(*graph, MakeFrames(input, 4, 60, random)).size(), 60u);
+  });
 }
 
 TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {

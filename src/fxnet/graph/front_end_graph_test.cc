@@ -39,10 +39,9 @@ authoring::FrontEndSpec ModelOf(FxRate rate) {
   return model;
 }
 
-// With LDA and FMMI data.
-authoring::FrontEndSpec TransformingModelOf(FxRate rate) {
+// With LDA and FMMI data, for features of that size.
+authoring::FrontEndSpec TransformingModelOf(FxRate rate, std::size_t nbrInputs) {
   authoring::FrontEndSpec model = ModelOf(rate);
-  const std::size_t nbrInputs = rate == FxRate::Hz8000 ? 72 : rate == FxRate::Hz11000 ? 87 : 102;
   std::mt19937 random(testing::Seed(1));
   model.lda.emplace();
   model.lda->nbrOutputs = 9;
@@ -63,6 +62,36 @@ authoring::FrontEndSpec TransformingModelOf(FxRate rate) {
   model.fmmi = fmmi;
   return model;
 }
+authoring::FrontEndSpec TransformingModelOf(FxRate rate) {
+  return TransformingModelOf(rate, 3 * FactsOf(rate).nbrCepstra);
+}
+
+// With a network before them, which sees the relative pitch, too.
+struct NetworkModel {
+  static constexpr std::uint32_t kWindow = 5, kUsed = 41, kOutputs = 20;
+
+  NetworkModel() : spec(TransformingModelOf(FxRate::Hz16000, kOutputs)) {
+    std::mt19937 random(testing::Seed(2));
+    for (std::int16_t& weight : weights) weight = static_cast<std::int16_t>(random() % 201 - 100);
+    NNLayer layer;
+    layer.inputs = kWindow * kUsed;
+    layer.outputs = kOutputs;
+    layer.shift = 8;
+    layer.weights = weights;
+    layer.biases = biases;
+    spec.network.emplace();
+    spec.network->valuesPerFrame = kUsed;
+    spec.network->leftContext = spec.network->rightContext = 2;
+    spec.network->nbrOutputs = kOutputs;
+    spec.network->format = 2;
+    spec.network->info.batchSize = 3;
+    spec.network->info.outputType = NNType::U8;
+    spec.network->layers = {layer};
+  }
+  std::vector<std::int16_t> weights = std::vector<std::int16_t>(kWindow * kUsed * kOutputs);
+  std::vector<std::int32_t> biases = std::vector<std::int32_t>(kOutputs, 20000);
+  authoring::FrontEndSpec spec;
+};
 
 class Listener {
  public:
@@ -121,18 +150,19 @@ class Listener {
   }
   bool Run() {
     const bool hasRun = graph.Run();
-    for (const FrontEndReport& report : graph.reports()) {
-      if (report.kind != Kind::Silence) reports.push_back(report);
-    }
+    reports.insert(reports.end(), graph.reports().begin(), graph.reports().end());
     testing::TakeFeatures(graph, features);
     return hasRun;
   }
-  // What was reported since the last onset that was withdrawn, as any noise may be.
+  // What was reported since the last onset that was withdrawn, as any noise may be, but for how long
+  // it was silent.
   std::vector<FrontEndReport> GetSpeechReports() const {
     const auto withdrawn = std::find_if(reports.rbegin(), reports.rend(), [](const auto& report) {
       return report.kind == Kind::OnsetWithdrawn;
     });
-    return {withdrawn.base(), reports.end()};
+    std::vector<FrontEndReport> result(withdrawn.base(), reports.end());
+    std::erase_if(result, [](const auto& report) { return report.kind == Kind::Silence; });
+    return result;
   }
 
   double SecondsOf(std::uint32_t frame) const {
@@ -696,6 +726,167 @@ TEST(FrontEndGraphTest, ForgetsASpeakerWithoutAnyMemory) {
     listener.Listen(MakeSpeech(tables.rate, 16).samples());
     if (expected.empty()) expected = listener.features;
     EXPECT_EQ(listener.features, expected);
+  }
+}
+
+// Whatever the utterances before were, and however they ended.
+TEST(FrontEndGraphTest, KnowsOnlyWhatASessionHolds) {
+  std::mt19937 random(testing::Seed(3));
+  const NetworkModel network;
+  std::vector<std::int16_t> weights;
+  std::vector<std::int32_t> biases;
+  struct Case {
+    authoring::FxConfigSpec tables;
+    authoring::FrontEndSpec model;
+    std::uint32_t mask;
+    FrontEndGraph::FeatureOptions options;
+  };
+  std::vector<Case> cases = {
+      {{}, TransformingModelOf(FxRate::Hz16000), kAllFeatures, {}},
+      {{}, network.spec, 7u << 22 | 1u << 4 | 1u << 17, {}},
+      {MakeAnyTables(), ModelOf(FxRate::Hz16000), 0x780 | 1u << 13, {.choosesBands = true}},
+      {MakeAnyTables(), ModelOf(FxRate::Hz16000), 1u << 3 | 1u << 18, {.choosesBands = true}},
+      {WithDetector(weights, biases),
+       ModelOf(FxRate::Hz16000),
+       kDefaultFeatures | 1u << 25 | 1u << 26,
+       {.usesNetworkDetector = true}}};
+  for (std::size_t i = 0; i < cases.size(); ++i) {
+    const auto& [tables, model, mask, options] = cases[i];
+    Listener used(tables, model, mask, options);
+    for (int trial = 0; trial < 4; ++trial) {
+      SCOPED_TRACE(std::to_string(i) + ' ' + std::to_string(trial));
+      const TestSound before = MakeSpeech(tables.rate, random() % 18);
+      used.graph.SetEndpointing({.isOn = random() % 4 != 0});
+      used.graph.Start();
+      used.Hear(before.samples().first(before.samples().size() / 4 * (1 + random() % 4)));
+      used.graph.Stop();
+
+      ByteWriter state;
+      used.graph.SaveState(state);
+      Listener fresh(tables, model, mask, options);
+      fresh.graph.LoadState(state.bytes(), 0x90000);
+      // So loud that a warning is due.
+      TestSound sound(HzOf(tables.rate), trial);
+      sound.Pause(400);
+      sound.Phrase(13 + random() % 5, 12000);
+      sound.Pause(800);
+      for (Listener* const listener : {&used, &fresh}) {
+        listener->graph.SetEndpointing({.isOn = trial % 2 == 0, .endSilenceMs = 400});
+        listener->Listen(sound.samples());
+      }
+      EXPECT_EQ(used.features, fresh.features);
+      EXPECT_EQ(used.reports, fresh.reports);
+      EXPECT_EQ(used.graph.TakeLevel(), fresh.graph.TakeLevel());
+      EXPECT_EQ(used.graph.GetSignalToNoise(), fresh.graph.GetSignalToNoise());
+    }
+  }
+}
+
+// Of the last room nothing is left, nor how loud somebody was there.
+TEST(FrontEndGraphTest, HearsAnotherSpeakerInANewRoom) {
+  const FxRate rate = FxRate::Hz16000;
+  constexpr std::uint32_t kFeatures = 1u << 3 | 1u << 11 | 1u << 16;
+  for (const bool isMutedFirst : {false, true}) {
+    Listener used(rate, ModelOf(rate), kFeatures), fresh(rate, ModelOf(rate), kFeatures);
+    TestSound before(HzOf(rate), 1, 1000), sound(HzOf(rate), 2);
+    before.Pause(500);
+    before.Phrase(13, 12000);
+    used.Listen(before.samples());
+    used.graph.ForgetSpeaker();
+    // What is known of the means of features goes slowly.
+    ByteWriter known, unknown;
+    used.graph.SaveState(known);
+    fresh.graph.SaveState(unknown);
+    const auto normaliserOf = [](const ByteWriter& state) {
+      return FindRecords(state.bytes(), 0x434d5320).at(0) - state.bytes().data();
+    };
+    std::vector<std::byte> state(unknown.bytes().begin(),
+                                 unknown.bytes().begin() + normaliserOf(unknown));
+    state.insert(state.end(), known.bytes().begin() + normaliserOf(known), known.bytes().end());
+    fresh.graph.LoadState(state, 0x90000);
+
+    std::vector<std::int16_t> samples(isMutedFirst ? 5000 : 0);
+    sound.Pause(60);
+    sound.Phrase(14, 600);
+    sound.Pause(1000);
+    samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
+    used.Listen(samples);
+    fresh.Listen(samples);
+    EXPECT_EQ(used.reports, fresh.reports) << isMutedFirst;
+    EXPECT_EQ(used.features, fresh.features) << isMutedFirst;
+  }
+}
+
+// At first it may seem to be speech.
+TEST(FrontEndGraphTest, LearnsNothingOfTheSpeakerFromANoise) {
+  authoring::FrontEndSpec model = ModelOf(FxRate::Hz16000);
+  model.featureKinds = 2;  // energies are compared with the loudest one
+  Listener listener(MakeAnyTables(), model, 0x780 | 1u << 13 | 1u << 3, {.choosesBands = true});
+  listener.graph.SetBandChoice(14, true);
+  listener.Listen(MakeSpeech(FxRate::Hz16000, 16).samples());
+  std::vector<std::vector<std::byte>> learnt;
+  for (const double level : {1000., 3000., 9000.}) {
+    TestSound sound(HzOf(FxRate::Hz16000), 1);
+    sound.Pause(500);
+    sound.Noise(300, level);
+    sound.Pause(1000);
+    listener.Listen(sound.samples());
+    const auto has = [&listener](Kind kind) {
+      return std::ranges::count(listener.reports, kind, &FrontEndReport::kind) != 0;
+    };
+    EXPECT_TRUE(has(Kind::OnsetWithdrawn) && !has(Kind::SpeechConfirmed)) << level;
+    ByteWriter state;
+    listener.graph.SaveState(state);
+    const auto find = [&state](std::uint32_t tag, std::size_t number) {
+      return FindRecords(state.bytes(), tag).at(number);
+    };
+    // The extra noise estimators, the choice of bands, and the normaliser.
+    const std::byte* const end = state.bytes().data() + state.size();
+    learnt.emplace_back(find(0x53504543, 1), find(0x4646544d, 0));
+    learnt.back().insert(learnt.back().end(), find(0x434d5320, 0), end);
+  }
+  EXPECT_EQ(learnt[1], learnt[2]);
+}
+
+// Whatever delay the features have.
+TEST(FrontEndGraphTest, GivesNothingOnceItIsKnownWhereSpeechEnded) {
+  const TestSound sound = MakeSpeech(FxRate::Hz16000, 16);
+  const NetworkModel network;
+  const authoring::FrontEndSpec plain = TransformingModelOf(FxRate::Hz16000);
+  for (std::uint32_t bit = 0; bit < FrontEndGraph::kNbrFeatures; ++bit) {
+    if (bit == 12 || bit >= 25) continue;
+    Listener listener(FxRate::Hz16000, bit >= 22 ? network.spec : plain, 1u << bit);
+    listener.graph.Start();
+    listener.Hear(sound.samples());
+    const auto isEnd = [](const auto& report) { return report.kind == Kind::SpeechEnded; };
+    ASSERT_TRUE(std::ranges::any_of(listener.reports, isEnd)) << bit;
+    const std::size_t nbrFeatures = listener.features.size();
+    EXPECT_GT(nbrFeatures, 30u) << bit;
+    listener.graph.MarkEnded();
+    for (int i = 0; i < 200; ++i) listener.Run();
+    EXPECT_EQ(listener.features.size(), nbrFeatures) << bit;
+    EXPECT_TRUE(listener.graph.HasEnded(HostOutput::Features)) << bit;
+  }
+}
+
+TEST(FrontEndGraphTest, CountsTheLongestSpeechAnewWhenTold) {
+  std::vector<std::int16_t> weights;
+  std::vector<std::int32_t> biases;
+  for (const bool usesNetworkDetector : {false, true}) {
+    Listener listener(WithDetector(weights, biases), ModelOf(FxRate::Hz16000), kDefaultFeatures,
+                      {.usesNetworkDetector = usesNetworkDetector});
+    listener.graph.SetEndpointing({.longestSpeechMs = 600});  // 50 frames
+    listener.graph.Start();
+    TestSound sound(HzOf(FxRate::Hz16000), 1);
+    sound.Vowel(2000, 120);
+    const std::span samples = sound.samples().first(192 * 40);
+    listener.Hear(samples);
+    listener.graph.RestartSpeechRun();
+    listener.Hear(samples);
+    const auto isLongest = [](const auto& report) { return report.kind == Kind::LongestSpeech; };
+    EXPECT_TRUE(std::ranges::none_of(listener.reports, isLongest)) << usesNetworkDetector;
+    listener.Hear(samples);
+    EXPECT_EQ(std::ranges::count_if(listener.reports, isLongest), 1) << usesNetworkDetector;
   }
 }
 

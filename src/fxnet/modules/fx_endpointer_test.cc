@@ -34,6 +34,7 @@ std::string ToText(const SpeechReport& report) {
 //   .  silence            v  a loud voice        n  loud noise that the estimator takes for speech
 //   q  a voice too quiet to count                s  silence, after 30 frames of the same sound
 //   b  a voice in the background, 40 decibels below the loudest sound
+//   u  a voice that the estimator is `speech` sure of, of 255, `above` decibels above the noise
 class Script {
  public:
   explicit Script(FxRate rate = FxRate::Hz8000, std::uint32_t frameShift = 0)
@@ -48,6 +49,16 @@ class Script {
   // The side values that the host adds.
   std::uint16_t gate = 0;
   std::uint8_t flags = 0;
+  std::int16_t clearness = 500;  // signal to noise, in hundredths of a decibel
+  std::uint8_t speech = 240;
+  int above = 30;
+
+  // Sound is made as in a new script, and frames are told from `first` on.
+  void BeginAnew(std::uint32_t first) {
+    firstFrame_ = first;
+    position_ = 0;
+    random_.seed(testing::Seed(5));
+  }
 
   // Returns the reports, those of silence only when asked for.
   std::string Run(std::string_view frames, bool withSilence = false) {
@@ -56,7 +67,9 @@ class Script {
       PushFrame(letter);
       harness_.Run();
       for (const SpeechReport& report : endpointer_.reports()) {
-        if (withSilence || report.event != SpeechEvent::Silence) result += ToText(report);
+        SpeechReport counted = report;
+        counted.frame -= firstFrame_;
+        if (withSilence || report.event != SpeechEvent::Silence) result += ToText(counted);
       }
       const auto output = harness_.Read<std::uint8_t>(0);
       EXPECT_EQ(output.at(0), static_cast<std::uint8_t>(endpointer_.state()));
@@ -66,7 +79,7 @@ class Script {
 
  private:
   void PushFrame(char letter) {
-    const bool isSound = std::string_view("vnqb").find(letter) != std::string_view::npos;
+    const bool isSound = std::string_view("vnqbu").find(letter) != std::string_view::npos;
     std::vector<std::int16_t> samples(endpointer_.GetInputSize(0) / 2);
     for (std::int16_t& sample : samples) {
       const bool isPulse = ++position_ % period_ < 2;
@@ -76,20 +89,25 @@ class Script {
                                                        : noise / 50);
     }
     const std::int32_t noiseLevel = FactsOf(rate_).loudest - 50 * kDecibel;
-    const int above = letter == 'q' ? 2 : letter == 'b' ? 10 : isSound ? 30 : 0;
-    const std::int32_t level = noiseLevel + above * kDecibel;
+    const int decibels = letter == 'q'   ? 2
+                         : letter == 'b' ? 10
+                         : letter == 'u' ? above
+                         : isSound       ? 30
+                                         : 0;
+    const std::int32_t level = noiseLevel + decibels * kDecibel;
     harness_.Push<std::int16_t>(0, samples);
     harness_.Push<std::int32_t>(1, {noiseLevel});
-    harness_.Push<std::uint8_t>(2, {static_cast<std::uint8_t>(isSound ? 255 : 0)});
+    harness_.Push<std::uint8_t>(
+        2, {letter == 'u' ? speech : static_cast<std::uint8_t>(isSound ? 255 : 0)});
     harness_.Push<std::int32_t>(3, {level});
     harness_.Push<std::int32_t>(4, {level});
-    harness_.Push<std::int16_t>(5, {500});
+    harness_.Push<std::int16_t>(5, {clearness});
     harness_.Push<std::uint32_t>(6, {letter == 's' ? 30u : 0u});
     // All energy in a few bands, or the same in all: a little less would already look like gaps.
     std::vector<std::int16_t> bands(endpointer_.GetInputSize(7) / 2);
     const double perBand = level - kOne * std::log(static_cast<double>(bands.size()));
     std::ranges::fill(bands, static_cast<std::int16_t>(std::lround(perBand / 65536)));
-    if (letter == 'v') {
+    if (letter == 'v' || letter == 'u') {
       std::fill(bands.begin() + 4, bands.end(), static_cast<std::int16_t>(noiseLevel >> 16));
     }
     harness_.Push<std::int16_t>(7, bands);
@@ -103,6 +121,7 @@ class Script {
   std::mt19937 random_{testing::Seed(5)};
   std::size_t position_ = 0;
   std::size_t period_;
+  std::uint32_t firstFrame_ = 0;
 };
 
 std::string Repeat(char letter, std::size_t count) { return std::string(count, letter); }
@@ -188,6 +207,139 @@ TEST(FxEndpointerTest, TellsHowLongItHasBeenSilent) {
   // Every 50 ms, in frames of 12 ms.
   EXPECT_EQ(script.Run(Repeat('v', 10) + Repeat('.', 12) + "v" + Repeat('.', 5), true),
             "begin 1, confirmed 5, silence 10:5/5, silence 10:9/9, resumed 23, silence 23:5/5, ");
+  // A long one, which speech ends only once it is sure.
+  EXPECT_EQ(
+      script.Run(Repeat('.', 21) + Repeat('v', 10) + Repeat('.', 5), true),
+      "silence 23:9/9, silence 23:13/13, silence 23:17/17, silence 23:21/21, silence 23:25/25, "
+      "resumed 54, silence 59:5/5, ");
+}
+
+// After 30 frames of silence, of which 50 end speech, something sounds, and isn't loud or sure enough
+// to be speech. It may lengthen the silence, interrupt it, or keep it from ending at once.
+TEST(FxEndpointerTest, SoundsInSilenceCountByTheirLength) {
+  const struct {
+    std::string sounds;
+    std::int16_t clearness;
+    std::string reports;
+  } kCases[] = {
+      {Repeat('q', 4), 500, "end 61, ends 20, "},
+      {Repeat('u', 6), 500, "end 68, ends 20, "},
+      {Repeat('u', 6), 1500, "end 62, ends 20, "},
+      {Repeat('q', 6), 500, "end 97, ends 56, "},
+      {Repeat('q', 6), 1500, "end 83, ends 20, "},
+      {Repeat('q', 9), 1500, "end 100, ends 59, "},
+      // Each sound by itself.
+      {Repeat('q', 6) + "." + Repeat('u', 6), 500, "end 103, ends 56, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings({.isOn = true, .endSilenceMs = 600});
+    script.clearness = c.clearness;
+    script.Run(Repeat('v', 10));
+    EXPECT_EQ(script.Run(Repeat('.', 30) + c.sounds + Repeat('.', 80)), c.reports)
+        << c.sounds << ' ' << c.clearness;
+  }
+}
+
+// In clear sound less sure signs will do.
+TEST(FxEndpointerTest, SpeechNeedsLessToGoOnThanToBegin) {
+  using State = FxEndpointer::State;
+  const struct {
+    std::int16_t clearness;
+    std::uint8_t begin, goOn;  // what is just enough
+  } kCases[] = {{1000, 231, 180}, {1001, 155, 103}};
+  for (const auto& c : kCases) {
+    for (const std::uint8_t missing : {0, 1}) {
+      Script script;
+      script.clearness = c.clearness;
+      script.endpointer().SetSettings({.isOn = true});
+      script.speech = c.begin - missing;
+      script.Run("u");
+      EXPECT_EQ(script.endpointer().state(), missing == 0 ? State::Onset : State::Silence);
+      script.Run(Repeat('v', 10));
+      script.speech = c.goOn - missing;
+      script.Run("u");
+      EXPECT_EQ(script.endpointer().state(), missing == 0 ? State::Speech : State::TrailingSilence);
+    }
+  }
+}
+
+// 4 decibels above the noise, and more where the host says that it is noisy.
+TEST(FxEndpointerTest, SpeechMustBeLouderThanTheNoise) {
+  const struct {
+    std::uint32_t holdOption;
+    std::uint8_t flags;
+    std::int16_t clearness;
+    int above;  // what is just enough
+  } kCases[] = {{0, 1, 1501, 4}, {1, 0, 1501, 4},  {1, 1, 1000, 4}, {1, 1, 1001, 8},
+                {1, 1, 1500, 8}, {1, 1, 1501, 12}, {2, 1, 1501, 12}};
+  for (const auto& c : kCases) {
+    for (const int missing : {0, 1}) {
+      Script script;
+      script.endpointer().SetSettings({.isOn = true, .holdOption = c.holdOption});
+      script.flags = c.flags;
+      script.clearness = c.clearness;
+      script.speech = 255;
+      script.above = c.above - missing;
+      EXPECT_EQ(script.Run(Repeat('u', 10)), missing == 0 ? "begin 1, confirmed 5, " : "begin 1, ")
+          << c.holdOption << int{c.flags} << ' ' << c.clearness;
+    }
+  }
+}
+
+// While the host holds speech back, only its own word for it counts.
+TEST(FxEndpointerTest, TheHostCanHoldSpeechBack) {
+  for (const std::uint32_t holdOption : {1u, 2u}) {
+    for (const std::uint16_t gate : {0, 1}) {
+      Script script;
+      script.endpointer().SetSettings({.isOn = true, .gateMode = 3, .holdOption = holdOption});
+      script.flags = 8;
+      script.gate = gate;
+      const bool isHeld = holdOption == 2 && gate == 0;
+      EXPECT_EQ(script.Run(Repeat('v', 20)), isHeld ? "begin 1, " : "begin 1, confirmed 5, ");
+      script.flags = 0;
+      EXPECT_EQ(script.Run(Repeat('v', 20)), isHeld ? "confirmed 22, " : "");
+    }
+  }
+}
+
+// The judge is a new endpointer.
+TEST(FxEndpointerTest, AnUtteranceKnowsNothingOfTheLast) {
+  std::mt19937 random(testing::Seed(6));
+  const auto draw = [&random] {
+    std::string frames;
+    for (int i = 0; i < 8; ++i) frames += Repeat("..vvnqbsu"[random() % 9], 1 + random() % 30);
+    return frames;
+  };
+  for (int trial = 0; trial < 200; ++trial) {
+    Script used, fresh;
+    EndpointSettings settings;
+    const bool isNewAudio = trial % 2 == 0;
+    settings.isOn = !isNewAudio || random() % 4 != 0;
+    settings.endSilenceMs = random() % 2 == 0 ? 0 : 300;
+    settings.longestSpeechMs = random() % 2 == 0 ? 0 : 600;
+    const auto clearness = static_cast<std::int16_t>(random() % 2 * 2000);
+    for (Script* const script : {&used, &fresh}) {
+      script->endpointer().SetSettings(settings);
+      script->clearness = clearness;
+    }
+    std::string before = draw();
+    if (isNewAudio) {
+      used.Run(before);
+      used.endpointer().Reset();
+      used.BeginAnew(0);
+    } else {
+      before += Repeat('.', 80);
+      used.Run(before);
+      const auto end = static_cast<std::uint32_t>(before.size());
+      used.endpointer().SetBoundaryFrame(end);
+      used.endpointer().Start();
+      used.BeginAnew(end);
+    }
+    // Sound that came at once could have begun in the last one.
+    const std::string frames = Repeat('.', isNewAudio ? 0 : 8) + draw();
+    EXPECT_EQ(used.Run(frames, true), fresh.Run(frames, true)) << before << ' ' << frames;
+  }
 }
 
 TEST(FxEndpointerTest, WithoutEndpointingAllIsSpeechUpToTheLongest) {
