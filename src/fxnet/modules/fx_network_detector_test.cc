@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
 #include "tessal/platform/error.h"
 #include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -51,6 +53,16 @@ class Script {
   FxNetworkDetector& detector() { return detector_; }
   std::vector<std::int32_t> scores;
   std::string states;
+  // The side values that the host adds.
+  std::int8_t gate = 0;
+  std::uint8_t flags = 0;
+
+  // Forgets what came out, and tells frames from `first` on.
+  void BeginAnew(std::size_t first) {
+    scores.clear();
+    states.clear();
+    firstFrame_ = static_cast<std::uint32_t>(first);
+  }
 
   std::string Run(std::string_view frames, bool withSilence = false) {
     std::string result;
@@ -62,7 +74,7 @@ class Script {
         constexpr const char* kNames[] = {"begin", "withdrawn", "confirmed", "end",
                                           "ends",  "silence",   "resumed",   "longest"};
         result += kNames[static_cast<std::size_t>(report.event)];
-        result += ' ' + std::to_string(report.frame);
+        result += ' ' + std::to_string(report.frame - firstFrame_);
         if (report.event == SpeechEvent::Silence) result += ':' + std::to_string(report.silence);
         result += ", ";
       }
@@ -73,8 +85,8 @@ class Script {
   void Step(std::int8_t feature, bool isLoud) {
     harness_.Push<std::int8_t>(0, {feature});
     harness_.Push<std::int32_t>(1, {isLoud ? 0x30000000 : 0x10000000});
-    harness_.Push<std::uint16_t>(2, {0});
-    harness_.Push<std::uint8_t>(3, {0});
+    harness_.Push<std::int8_t>(2, {gate});
+    harness_.Push<std::uint8_t>(3, {flags});
     harness_.Run();
     const auto state = harness_.Read<std::uint8_t>(0);
     EXPECT_EQ(state.at(1), kDelay);
@@ -85,6 +97,7 @@ class Script {
  private:
   FxNetworkDetector detector_;
   testing::ModuleHarness harness_;
+  std::uint32_t firstFrame_ = 0;
 };
 
 std::string Repeat(char letter, std::size_t count) { return std::string(count, letter); }
@@ -173,6 +186,75 @@ TEST(FxNetworkDetectorTest, AnUtteranceBeginsWhereTheLastOneEnded) {
     script.detector().SetBoundaryFrame(static_cast<std::uint32_t>(c.before.size()));
     script.detector().Start();
     EXPECT_EQ(script.Run(c.after), c.reports) << c.before;
+  }
+}
+
+TEST(FxNetworkDetectorTest, TheHostCanCloseTheGateAndHoldSpeechBack) {
+  const struct {
+    std::uint32_t gateMode, holdOption;
+    std::int8_t gate;
+    std::uint8_t flags;
+    const char* reports;         // while the flags are set,
+    const char* reportsAfter{};  // and when they no longer are
+  } kCases[] = {{0, 0, -1, 8, "begin 0, confirmed 3, ", ""},
+                {2, 0, -1, 8, "", ""},
+                {3, 0, -1, 8, "", ""},
+                {3, 0, 0, 8, "begin 0, confirmed 3, ", ""},
+                {3, 1, 0, 8, "begin 0, confirmed 3, ", ""},
+                {3, 2, 0, 4, "begin 0, confirmed 3, ", ""},
+                {3, 2, 1, 8, "begin 0, confirmed 3, ", ""},
+                // The onset is too long to be told as a whole.
+                {3, 2, 0, 8, "", "begin 9, confirmed 50, "}};
+  for (const auto& c : kCases) {
+    Script script;
+    script.detector().SetSettings(
+        {.isOn = true, .gateMode = c.gateMode, .holdOption = c.holdOption});
+    script.gate = c.gate;
+    script.flags = c.flags;
+    EXPECT_EQ(script.Run(Repeat('v', 48)), c.reports) << c.gateMode << c.holdOption << int{c.gate};
+    script.flags = 0;
+    EXPECT_EQ(script.Run(Repeat('v', 40)), c.reportsAfter) << c.gateMode << c.holdOption;
+  }
+}
+
+// The judge is a new detector.
+TEST(FxNetworkDetectorTest, AnUtteranceKnowsNothingOfTheLast) {
+  std::mt19937 random(testing::Seed(6));
+  const auto draw = [&random] {
+    std::string frames;
+    for (int i = 0; i < 8; ++i) frames += Repeat("..vvvw_"[random() % 7], 1 + random() % 30);
+    return frames;
+  };
+  for (int trial = 0; trial < 300; ++trial) {
+    const bool isNewAudio = trial % 2 == 0;
+    EndpointSettings settings;
+    settings.isOn = !isNewAudio || random() % 4 != 0;
+    settings.endSilenceMs = random() % 2 == 0 ? 0 : 300;
+    settings.longestSpeechMs = random() % 2 == 0 ? 0 : 600;
+    settings.holdOption = 2;
+    Script used, fresh;
+    for (Script* const script : {&used, &fresh}) script->detector().SetSettings(settings);
+    std::string before = draw();
+    if (isNewAudio) {
+      used.flags = random() % 2 * 8;
+      used.Run(before);
+      used.flags = 0;
+      used.detector().Reset();
+      used.BeginAnew(0);
+    } else {
+      // Frames are judged in pairs.
+      before += Repeat('.', 80 + before.size() % 2);
+      used.Run(before);
+      used.detector().SetBoundaryFrame(static_cast<std::uint32_t>(before.size()));
+      used.detector().Start();
+      used.BeginAnew(before.size());
+    }
+    // Sound that came at once could have begun in the last one.
+    const std::string frames = Repeat('.', isNewAudio ? 0 : 20) + draw();
+    ASSERT_EQ(used.Run(frames, true), fresh.Run(frames, true)) << before << ' ' << frames;
+    if (!isNewAudio) continue;
+    ASSERT_EQ(used.scores, fresh.scores);
+    ASSERT_EQ(used.states, fresh.states);
   }
 }
 
