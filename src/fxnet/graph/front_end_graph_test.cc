@@ -9,9 +9,11 @@
 #include <random>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tessal/authoring/fx_config_builder.h"
+#include "tessal/fxnet/graph/back_end_graph.h"
 #include "tessal/platform/error.h"
 #include "tessal/testing/allocation_counter.h"
 #include "tessal/testing/model_sections.h"
@@ -846,6 +848,34 @@ TEST(FrontEndGraphTest, LearnsNothingOfTheSpeakerFromANoise) {
     learnt.back().insert(learnt.back().end(), find(0x434d5320, 0), end);
   }
   EXPECT_EQ(learnt[1], learnt[2]);
+}
+
+TEST(FrontEndGraphTest, LetsGoOfWhatAModelBrought) {
+  const NetworkModel network;
+  authoring::FrontEndSpec plain = TransformingModelOf(FxRate::Hz16000);
+  plain.codebook = MakeAnyTables().codebook;
+  plain.warpSelector = MakeAnyTables().warpSelector;
+  const FxConfigData data = authoring::MakeFxConfigData({.rate = FxRate::Hz16000});
+  FrontEndGraph frontEnd(FxRate::Hz16000, data);
+  BackEndGraph backEnd(FxRate::Hz16000, data);
+  for (const authoring::FrontEndSpec* const spec : {&std::as_const(plain), &network.spec}) {
+    const Ref<const FxNNDescriptor> model = testing::ReadModelSections(*spec);
+    const auto countOwners = [&model] {
+      std::uint32_t count = model->GetRefCount() + model->lda->GetRefCount();
+      count += model->fmmi->GetRefCount();
+      if (model->network) count += model->network->GetRefCount();
+      if (model->codebook) count += model->codebook->GetRefCount();
+      if (model->warpSelector) count += model->warpSelector->GetRefCount();
+      return count;
+    };
+    const std::uint32_t before = countOwners();
+    frontEnd.Configure(model);
+    backEnd.Configure(model);
+    EXPECT_GT(countOwners(), before);
+    frontEnd.ReleaseModel();
+    backEnd.ReleaseModel();
+    EXPECT_EQ(countOwners(), before);
+  }
 }
 
 // Whatever delay the features have.

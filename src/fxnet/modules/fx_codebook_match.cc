@@ -27,7 +27,6 @@ void FxCodebookMatch::Enable(Ref<const CodebookSection> codebook) {
   Ref<const CodebookSection> chosen = codebook ? std::move(codebook) : ownCodebook_;
   if (chosen && chosen->rowSize + 1u != nbrBands_) throw DataError("Codebook of other bands");
   codebook_ = std::move(chosen);
-  isEnabled_ = true;
 }
 
 FxCodebookMatch::Bounds FxCodebookMatch::FindBounds(std::size_t layout, std::uint32_t low,
@@ -133,7 +132,7 @@ void FxCodebookMatch::Process(const FxInputs& inputs, std::uint32_t, bool hasEnd
       const std::size_t layout = inputs.Has(2) ? *inputs.As<std::uint8_t>(2) % kNbrBandLayouts : 0;
       const Bounds& bounds = bounds_[layout];
       const bool isPartial = bounds.first > 0 || bounds.last < nbrBands_ - 1;
-      if (isEnabled_ && codebook_ && isPartial) {
+      if (codebook_ && isPartial) {
         const std::uint8_t speech = inputs.Has(0) ? *inputs.As<std::uint8_t>(0) : 0;
         Repair({out, nbrBands_}, bounds, speech <= codebook_->selectorThreshold);
       }

@@ -20,7 +20,7 @@ class FxCodebookMatch final : public FxModule {
 
   // DataError for a codebook of other bands; null: that of the constructor.
   void Enable(Ref<const CodebookSection> codebook);
-  void Disable() noexcept { isEnabled_ = false; }
+  void Disable() noexcept { codebook_ = nullptr; }
   // The frequencies that the audio really has, in Hz. ArgError for a range without two bands.
   void SetRange(std::uint32_t low, std::uint32_t high);
 
@@ -42,8 +42,7 @@ class FxCodebookMatch final : public FxModule {
   const FxRate rate_;
   const std::size_t nbrBands_;
   const Ref<const CodebookSection> ownCodebook_;
-  Ref<const CodebookSection> codebook_;
-  bool isEnabled_ = false;
+  Ref<const CodebookSection> codebook_;  // null: bands stay as they are
   std::array<Bounds, 4> bounds_;
   std::vector<std::int32_t> differences_;
 };
