@@ -100,6 +100,7 @@ class Listener {
   FrontEndGraph graph;
   std::vector<FrontEndReport> reports;
   std::vector<std::vector<std::byte>> features;
+  std::size_t nbrUntilEnd = 0;  // features that had come when it was known where speech ended
 
   explicit Listener(FxRate rate) : Listener(rate, ModelOf(rate), kDefaultFeatures) {}
   Listener(FxRate rate, const authoring::FrontEndSpec& model, std::uint32_t mask)
@@ -154,6 +155,8 @@ class Listener {
     const bool hasRun = graph.Run();
     reports.insert(reports.end(), graph.reports().begin(), graph.reports().end());
     testing::TakeFeatures(graph, features);
+    const auto isEnd = [](const auto& report) { return report.kind == Kind::SpeechEnded; };
+    if (std::ranges::any_of(graph.reports(), isEnd)) nbrUntilEnd = features.size();
     return hasRun;
   }
   // What was reported since the last onset that was withdrawn, as any noise may be, but for how long
@@ -492,6 +495,8 @@ TEST(FrontEndGraphTest, HearsOnePhraseAfterTheOther) {
   std::vector<double> begins;
   for (const std::size_t phrase : {13u, 14u, 15u}) {
     sound.Pause(900);
+    sound.Noise(100, 2000);
+    sound.Pause(500);
     sound.Phrase(phrase);
     begins.push_back(static_cast<double>(sound.lastBegin()) / HzOf(rate));
   }
@@ -725,6 +730,17 @@ TEST(FrontEndGraphTest, ForgetsASpeakerWithoutAnyMemory) {
     testing::FailGlobalAfter(nbrAllowed);
     listener.graph.ForgetSpeaker();
     testing::FailGlobalAfter(SIZE_MAX);
+    ByteWriter state;
+    listener.graph.SaveState(state);
+    for (const std::byte* const noise : FindRecords(state.bytes(), 0x53504543)) {
+      EXPECT_EQ(LoadLe<std::uint32_t>(noise + 16), 0u) << "the level of speech is known";
+    }
+    const std::byte* const choice = FindRecords(state.bytes(), 0x57415250).at(0);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(LoadLe<std::uint32_t>(choice + 12 + 4 * i), 0u);
+    // The last words of a session are weights and energies of the normaliser.
+    const std::byte* const end = state.bytes().data() + state.size();
+    EXPECT_LE(LoadLe<std::uint16_t>(end - 10), 200u);
+    EXPECT_EQ(LoadLe<std::uint16_t>(end - 8), 0u);
     listener.Listen(MakeSpeech(tables.rate, 16).samples());
     if (expected.empty()) expected = listener.features;
     EXPECT_EQ(listener.features, expected);
@@ -767,15 +783,18 @@ TEST(FrontEndGraphTest, KnowsOnlyWhatASessionHolds) {
       used.graph.SaveState(state);
       Listener fresh(tables, model, mask, options);
       fresh.graph.LoadState(state.bytes(), 0x90000);
-      // So loud that a warning is due.
-      TestSound sound(HzOf(tables.rate), trial);
-      sound.Pause(400);
-      sound.Phrase(13 + random() % 5, 12000);
+      // So loud that a warning is due, or in a noise that shows in the features.
+      const bool isLoud = trial % 2 == 0;
+      TestSound sound(HzOf(tables.rate), trial, isLoud ? 20 : 150);
+      if (trial != 2) sound.Pause(400);
+      sound.Vowel(200, 120, 0, isLoud ? 12000 : 1500);
+      sound.Phrase(13 + random() % 5, isLoud ? 12000 : 1500);
       sound.Pause(800);
       for (Listener* const listener : {&used, &fresh}) {
-        listener->graph.SetEndpointing({.isOn = trial % 2 == 0, .endSilenceMs = 400});
+        listener->graph.SetEndpointing({.isOn = trial < 2, .endSilenceMs = 400});
         listener->Listen(sound.samples());
       }
+      EXPECT_GT(used.features.size(), 30u);
       EXPECT_EQ(used.features, fresh.features);
       EXPECT_EQ(used.reports, fresh.reports);
       EXPECT_EQ(used.graph.TakeLevel(), fresh.graph.TakeLevel());
@@ -809,7 +828,8 @@ TEST(FrontEndGraphTest, HearsAnotherSpeakerInANewRoom) {
 
     std::vector<std::int16_t> samples(isMutedFirst ? 5000 : 0);
     sound.Pause(60);
-    sound.Phrase(14, 600);
+    sound.Vowel(300, 120, 0, 300);
+    sound.Phrase(14, 300);
     sound.Pause(1000);
     samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
     used.Listen(samples);
@@ -850,6 +870,32 @@ TEST(FrontEndGraphTest, LearnsNothingOfTheSpeakerFromANoise) {
   EXPECT_EQ(learnt[1], learnt[2]);
 }
 
+// One layout for everybody, or all of them, whoever speaks.
+TEST(FrontEndGraphTest, BandsHaveTheLayoutThatTheHostWants) {
+  const TestSound sound = MakeSpeech(FxRate::Hz16000, 16);
+  constexpr std::uint32_t kLayout = 1u << 18;
+  Listener one(MakeAnyTables(), ModelOf(FxRate::Hz16000), kLayout, {.choosesBands = true});
+  one.graph.SetBandChoice(14, true);
+  one.Listen(sound.samples());
+  for (const std::uint32_t mode : {8u, 2u, 1u, 4u}) {
+    one.graph.SetBandChoice(mode, true);
+    one.Listen(sound.samples());
+    EXPECT_GT(one.features.size(), 30u);
+    for (const auto& frame : one.features) {
+      ASSERT_EQ(1u << std::to_integer<int>(frame[0]), mode);
+    }
+  }
+  Listener all(MakeAnyTables(), ModelOf(FxRate::Hz16000), 0x780 | kLayout, {.choosesBands = true});
+  Listener plain(FxRate::Hz16000, ModelOf(FxRate::Hz16000), 0x780 | kLayout);
+  for (const std::size_t phrase : {3u, 16u}) {
+    for (Listener* const listener : {&all, &plain}) {
+      listener->graph.SetBandChoice(14, true);
+      listener->Listen(MakeSpeech(FxRate::Hz16000, phrase).samples());
+    }
+    EXPECT_EQ(all.features, plain.features);
+  }
+}
+
 TEST(FrontEndGraphTest, LetsGoOfWhatAModelBrought) {
   const NetworkModel network;
   authoring::FrontEndSpec plain = TransformingModelOf(FxRate::Hz16000);
@@ -886,16 +932,9 @@ TEST(FrontEndGraphTest, GivesNothingOnceItIsKnownWhereSpeechEnded) {
   for (std::uint32_t bit = 0; bit < FrontEndGraph::kNbrFeatures; ++bit) {
     if (bit == 12 || bit >= 25) continue;
     Listener listener(FxRate::Hz16000, bit >= 22 ? network.spec : plain, 1u << bit);
-    listener.graph.Start();
-    listener.Hear(sound.samples());
-    const auto isEnd = [](const auto& report) { return report.kind == Kind::SpeechEnded; };
-    ASSERT_TRUE(std::ranges::any_of(listener.reports, isEnd)) << bit;
-    const std::size_t nbrFeatures = listener.features.size();
-    EXPECT_GT(nbrFeatures, 30u) << bit;
-    listener.graph.MarkEnded();
-    for (int i = 0; i < 200; ++i) listener.Run();
-    EXPECT_EQ(listener.features.size(), nbrFeatures) << bit;
-    EXPECT_TRUE(listener.graph.HasEnded(HostOutput::Features)) << bit;
+    listener.Listen(sound.samples());
+    EXPECT_GT(listener.nbrUntilEnd, 30u) << bit;
+    EXPECT_EQ(listener.features.size(), listener.nbrUntilEnd) << bit;
   }
 }
 

@@ -110,8 +110,7 @@ void FxEndpointer::DeriveSettings() noexcept {
 void FxEndpointer::ResetToSilence() noexcept {
   progress_.Restart();
   speechRun_.Restart();
-  preOnset_ = silenceRun_ = pause_ = totalSilence_ = 0;
-  hangover_ = nbrLongerHangovers_ = 0;
+  preOnset_ = silenceRun_ = totalSilence_ = 0;
   isConfirmed_ = false;
   if (voicing_) voicing_->Reset();
   entropy_.Reset();
@@ -465,7 +464,7 @@ void FxEndpointer::CheckSilenceEnd() {
   state_ = State::Ended;
   Report(SpeechEvent::End, frame_);
   boundaryFrame_ = frame_;
-  Report(SpeechEvent::EndFrame, frame_ - totalSilence_ + std::min(totalSilence_, tail_));
+  Report(SpeechEvent::EndFrame, std::min(frame_, frame_ - totalSilence_ + tail_));
 }
 
 void FxEndpointer::CheckLongestSpeech() {

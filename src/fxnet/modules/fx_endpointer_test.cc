@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <random>
 #include <string>
@@ -35,6 +36,7 @@ std::string ToText(const SpeechReport& report) {
 //   q  a voice too quiet to count                s  silence, after 30 frames of the same sound
 //   b  a voice in the background, 40 decibels below the loudest sound
 //   u  a voice that the estimator is `speech` sure of, of 255, `above` decibels above the noise
+//   |  no frame: the utterance ends here, and another one begins
 class Script {
  public:
   explicit Script(FxRate rate = FxRate::Hz8000, std::uint32_t frameShift = 0)
@@ -56,6 +58,7 @@ class Script {
   // Sound is made as in a new script, and frames are told from `first` on.
   void BeginAnew(std::uint32_t first) {
     firstFrame_ = first;
+    if (first == 0) nbrFrames_ = 0;  // new audio
     position_ = 0;
     random_.seed(testing::Seed(5));
   }
@@ -64,6 +67,12 @@ class Script {
   std::string Run(std::string_view frames, bool withSilence = false) {
     std::string result;
     for (const char letter : frames) {
+      if (letter == '|') {
+        endpointer_.SetBoundaryFrame(nbrFrames_);
+        endpointer_.Start();
+        continue;
+      }
+      ++nbrFrames_;
       PushFrame(letter);
       harness_.Run();
       for (const SpeechReport& report : endpointer_.reports()) {
@@ -121,10 +130,23 @@ class Script {
   std::mt19937 random_{testing::Seed(5)};
   std::size_t position_ = 0;
   std::size_t period_;
-  std::uint32_t firstFrame_ = 0;
+  std::uint32_t nbrFrames_ = 0, firstFrame_ = 0;
 };
 
 std::string Repeat(char letter, std::size_t count) { return std::string(count, letter); }
+
+// Each letter as often as the number behind it says.
+std::string Expand(std::string_view text) {
+  std::string frames;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char letter = text[i];
+    std::size_t count = 0;
+    for (; i + 1 < text.size() && std::isdigit(text[i + 1]); ++i)
+      count = 10 * count + text[i + 1] - '0';
+    frames += std::string(std::max<std::size_t>(count, 1), letter);
+  }
+  return frames;
+}
 
 // Frames of 12 ms: an onset takes 5, a pause of more than 15 ends it, speech begins up to 8 frames
 // before its onset and ends 10 after.
@@ -241,6 +263,83 @@ TEST(FxEndpointerTest, SoundsInSilenceCountByTheirLength) {
   }
 }
 
+TEST(FxEndpointerTest, FollowsSoundsThatMixAllThat) {
+  const struct {
+    EndpointSettings settings;
+    std::int16_t clearness;
+    std::string frames;
+    std::string reports;
+  } kCases[] = {
+      {{.isOn = true, .endSilenceMs = 300, .longestSpeechMs = 300, .gateMode = 3},
+       500,
+       "q8v11v5s2q5|q11.8",
+       "begin 1, confirmed 10, longest 25, ends 25, begin 26, "},
+      {{.isOn = false},
+       500,
+       "q20v20s30v3|.2u30.3",
+       "begin 0, confirmed 0, silence 11:31/31, silence 11:34/34, silence 11:38/38, silence "
+       "11:42/42, silence 11:46/46, silence 11:50/50, silence 11:55/55, silence 11:59/59, begin "
+       "65, confirmed 65, silence 11:59/63, silence 11:64/65, "},
+      {{.isOn = true},
+       500,
+       "q20.11u16q20.20u8.17|",
+       "begin 1, confirmed 48, silence 67:5/5, silence 67:9/9, silence 67:13/13, silence "
+       "67:17/17, "},
+      {{.isOn = false, .endSilenceMs = 300, .longestSpeechMs = 300, .gateMode = 3},
+       2000,
+       "v8q17v8s16|u11q11",
+       "begin 0, confirmed 0, longest 25, ends 25, end 35, ends 14, silence 4:31/31, begin 35, "
+       "confirmed 35, "},
+      {{.isOn = true, .endSilenceMs = 300},
+       500,
+       "s16v30.2q11|q8",
+       "begin 9, confirmed 21, resumed 49, begin 58, confirmed 58, "},
+      {{.isOn = true, .endSilenceMs = 300},
+       2000,
+       "|v8v17v3.16q20.17",
+       "begin 1, confirmed 5, silence 28:5/5, silence 28:9/9, silence 28:13/13, silence 64:16/16, "
+       "silence 64:17/17, "},
+      {{.isOn = true},
+       500,
+       "|v30s2q20s3s8q17",
+       "begin 1, confirmed 5, silence 1:31/31, silence 1:53/53, silence 1:55/55, silence "
+       "1:59/59, "},
+      {{.isOn = true, .endSilenceMs = 300},
+       500,
+       "s1v11v30.17v1|.16v20",
+       "begin 1, confirmed 6, silence 42:5/5, silence 42:9/9, silence 42:13/13, silence 42:17/17, "
+       "begin 52, withdrawn 76, begin 77, confirmed 81, "},
+      {{.isOn = false, .longestSpeechMs = 300, .gateMode = 3},
+       2000,
+       ".8v8q5.20u20",
+       "begin 0, confirmed 0, longest 25, ends 25, "},
+      {{.isOn = true, .endSilenceMs = 300},
+       500,
+       "v17q3.16v11.3s3.1q17",
+       "begin 1, confirmed 5, silence 20:5/5, silence 20:9/9, silence 20:13/13, resumed 41, "
+       "silence 37:15/15, silence 37:17/17, "},
+      {{.isOn = true, .endSilenceMs = 300, .longestSpeechMs = 300, .gateMode = 3},
+       2000,
+       "v1||u30q17",
+       "begin 1, begin 0, longest 26, ends 26, "},
+      {{.isOn = true, .endSilenceMs = 300},
+       2000,
+       "v5v8.16q5.30",
+       "begin 1, confirmed 5, silence 13:5/5, silence 13:9/9, silence 13:13/13, silence 13:24/45, "
+       "silence 13:25/46, end 60, ends 23, "},
+      {{.isOn = true},
+       500,
+       "q16s3v11.1s5",
+       "begin 1, withdrawn 18, begin 17, confirmed 24, silence 20:13/13, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.endpointer().SetSettings(c.settings);
+    script.clearness = c.clearness;
+    EXPECT_EQ(script.Run(Expand(c.frames), true), c.reports) << c.frames;
+  }
+}
+
 // In clear sound less sure signs will do.
 TEST(FxEndpointerTest, SpeechNeedsLessToGoOnThanToBegin) {
   using State = FxEndpointer::State;
@@ -308,7 +407,8 @@ TEST(FxEndpointerTest, AnUtteranceKnowsNothingOfTheLast) {
   std::mt19937 random(testing::Seed(6));
   const auto draw = [&random] {
     std::string frames;
-    for (int i = 0; i < 8; ++i) frames += Repeat("..vvnqbsu"[random() % 9], 1 + random() % 30);
+    for (int i = 0; i < 8; ++i) frames += Repeat("..vvnqbu"[random() % 8], 1 + random() % 30);
+    frames.insert(random() % frames.size(), "|");
     return frames;
   };
   for (int trial = 0; trial < 200; ++trial) {
@@ -318,6 +418,7 @@ TEST(FxEndpointerTest, AnUtteranceKnowsNothingOfTheLast) {
     settings.isOn = !isNewAudio || random() % 4 != 0;
     settings.endSilenceMs = random() % 2 == 0 ? 0 : 300;
     settings.longestSpeechMs = random() % 2 == 0 ? 0 : 600;
+    settings.onsetMs = random() % 2 == 0 ? 0 : 60;
     const auto clearness = static_cast<std::int16_t>(random() % 2 * 2000);
     for (Script* const script : {&used, &fresh}) {
       script->endpointer().SetSettings(settings);
@@ -331,7 +432,7 @@ TEST(FxEndpointerTest, AnUtteranceKnowsNothingOfTheLast) {
     } else {
       before += Repeat('.', 80);
       used.Run(before);
-      const auto end = static_cast<std::uint32_t>(before.size());
+      const auto end = static_cast<std::uint32_t>(before.size() - 1);  // "|" is no frame
       used.endpointer().SetBoundaryFrame(end);
       used.endpointer().Start();
       used.BeginAnew(end);

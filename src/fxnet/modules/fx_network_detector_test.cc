@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cctype>
 #include <random>
 #include <string>
 #include <vector>
@@ -42,6 +44,7 @@ Ref<const NeuralNetSection> MakeNetwork(std::uint32_t nbrInputs = kFeatures * kW
 //
 //   .  silence with some noise    _  too quiet to be speech    v  speech
 //   w  a little like speech: keeps an onset going, but is no peak
+//   |  no frame: the utterance ends here, and another one begins
 class Script {
  public:
   Script() : detector_(FxRate::Hz16000, MakeNetwork()), harness_(detector_) {
@@ -62,11 +65,18 @@ class Script {
     scores.clear();
     states.clear();
     firstFrame_ = static_cast<std::uint32_t>(first);
+    if (first == 0) nbrFrames_ = 0;  // new audio
   }
 
   std::string Run(std::string_view frames, bool withSilence = false) {
     std::string result;
     for (const char letter : frames) {
+      if (letter == '|') {
+        detector_.SetBoundaryFrame(nbrFrames_);
+        detector_.Start();
+        continue;
+      }
+      ++nbrFrames_;
       const int feature = letter == 'v' ? 100 : letter == 'w' ? 15 : -100;
       Step(static_cast<std::int8_t>(feature), letter != '_');
       for (const SpeechReport& report : detector_.reports()) {
@@ -97,10 +107,23 @@ class Script {
  private:
   FxNetworkDetector detector_;
   testing::ModuleHarness harness_;
-  std::uint32_t firstFrame_ = 0;
+  std::uint32_t nbrFrames_ = 0, firstFrame_ = 0;
 };
 
 std::string Repeat(char letter, std::size_t count) { return std::string(count, letter); }
+
+// Each letter as often as the number behind it says.
+std::string Expand(std::string_view text) {
+  std::string frames;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char letter = text[i];
+    std::size_t count = 0;
+    for (; i + 1 < text.size() && std::isdigit(text[i + 1]); ++i)
+      count = 10 * count + text[i + 1] - '0';
+    frames += std::string(std::max<std::size_t>(count, 1), letter);
+  }
+  return frames;
+}
 
 // Frames of 12 ms: three peaks make speech, which begins up to 8 frames before its onset and ends
 // 10 after.
@@ -189,6 +212,33 @@ TEST(FxNetworkDetectorTest, AnUtteranceBeginsWhereTheLastOneEnded) {
   }
 }
 
+TEST(FxNetworkDetectorTest, FollowsSoundsThatMixAllThat) {
+  const struct {
+    EndpointSettings settings;
+    std::string frames;
+    std::string reports;
+  } kCases[] = {
+      {{.isOn = true},
+       "v5|_13v30.4w20",
+       "begin 0, confirmed 3, silence 5:10, silence 5:13, resumed 21, "},
+      {{.isOn = false, .endSilenceMs = 60},
+       "v3_13v5v30.3_10|v13",
+       "begin 0, confirmed 0, end 53, ends 53, begin 53, confirmed 53, "},
+      {{.isOn = false, .endSilenceMs = 60},
+       ".1v30.12|v30|.1w5",
+       "begin 0, confirmed 0, begin 34, confirmed 34, begin 65, confirmed 65, "},
+      {{.isOn = true}, "v1v1w3v4", "begin 0, confirmed 7, "},
+      {{.isOn = true, .endSilenceMs = 300}, ".30w2w30v5v8", "begin 23, confirmed 64, "},
+      {{.isOn = true, .endSilenceMs = 60}, "|v1w3.5v13", "begin 4, confirmed 13, "},
+      {{.isOn = true}, "v4_12v20", "begin 0, confirmed 3, silence 4:11, resumed 19, "},
+  };
+  for (const auto& c : kCases) {
+    Script script;
+    script.detector().SetSettings(c.settings);
+    EXPECT_EQ(script.Run(Expand(c.frames) + Repeat('.', 12), true), c.reports) << c.frames;
+  }
+}
+
 TEST(FxNetworkDetectorTest, TheHostCanCloseTheGateAndHoldSpeechBack) {
   const struct {
     std::uint32_t gateMode, holdOption;
@@ -223,6 +273,7 @@ TEST(FxNetworkDetectorTest, AnUtteranceKnowsNothingOfTheLast) {
   const auto draw = [&random] {
     std::string frames;
     for (int i = 0; i < 8; ++i) frames += Repeat("..vvvw_"[random() % 7], 1 + random() % 30);
+    frames.insert(random() % frames.size(), "|");
     return frames;
   };
   for (int trial = 0; trial < 300; ++trial) {
@@ -243,11 +294,12 @@ TEST(FxNetworkDetectorTest, AnUtteranceKnowsNothingOfTheLast) {
       used.BeginAnew(0);
     } else {
       // Frames are judged in pairs.
-      before += Repeat('.', 80 + before.size() % 2);
+      before += Repeat('.', 80 + (before.size() + 1) % 2);
       used.Run(before);
-      used.detector().SetBoundaryFrame(static_cast<std::uint32_t>(before.size()));
+      const std::size_t end = before.size() - 1;  // "|" is no frame
+      used.detector().SetBoundaryFrame(static_cast<std::uint32_t>(end));
       used.detector().Start();
-      used.BeginAnew(before.size());
+      used.BeginAnew(end);
     }
     // Sound that came at once could have begun in the last one.
     const std::string frames = Repeat('.', isNewAudio ? 0 : 20) + draw();

@@ -100,6 +100,26 @@ TEST(FxVoicingTest, OneVoicedFrameIsNotEnough) {
   EXPECT_GT(values[1], 8u);
 }
 
+// Else the end of a loud utterance would hide the begin of a quiet one.
+TEST(FxVoicingTest, AResetForgetsAllSound) {
+  for (const RateCase& rate : kRates) {
+    std::vector<std::int16_t> quiet = MakeVoice(rate.rate, 120, 0.2);
+    for (std::int16_t& sample : quiet) sample /= 100;
+    const std::vector<std::int16_t> loud(rate.frameSize, 32767);
+    FxVoicing used(rate.rate), fresh(rate.rate);
+    for (FxVoicing* const voicing : {&used, &fresh}) voicing->SetFrameSize(rate.frameSize);
+    for (int i = 0; i < 5; ++i) used.PushFrame(loud);
+    used.Analyse();
+    used.Reset();
+    for (std::size_t i = 0; i + rate.frameSize <= quiet.size(); i += rate.frameSize) {
+      for (FxVoicing* const voicing : {&used, &fresh}) {
+        voicing->PushFrame(std::span(quiet).subspan(i, rate.frameSize));
+      }
+      EXPECT_EQ(used.Analyse(), fresh.Analyse()) << HzOf(rate.rate) << ' ' << i;
+    }
+  }
+}
+
 TEST(FxVoicingTest, BearsAnySound) {
   for (const RateCase& rate : kRates) {
     std::vector<std::int16_t> silence(4000);
