@@ -166,6 +166,143 @@ TEST(FxMeanVarNormaliserTest, LearnsFromTheFramesThatCount) {
   EXPECT_GT(weight, 1.5 * kPriorWeight);
 }
 
+// The weight of all that is known, as a session has it.
+TEST(FxMeanVarNormaliserTest, ForgetsOldSpeechWhenNewSpeechBegins) {
+  const struct {
+    std::uint32_t frameMs;
+    bool isLong;
+    std::uint32_t weight;
+  } kCases[] = {
+      {12, true, 1000}, {12, false, 500}, {13, true, 1000}, {14, true, 857}, {24, false, 250}};
+  for (const auto& c : kCases) {
+    Module m;
+    m.module.SetUsesLongMemory(!c.isLong);
+    m.module.SetModel(c.frameMs, 1);
+    m.module.SetUsesLongMemory(c.isLong);
+    Features features(7);
+    const auto getWeight = [&m] {
+      ByteWriter state;
+      m.module.SaveState(state, 29);
+      return LoadLe<std::uint16_t>(&state.bytes()[state.size() - 10]);
+    };
+    m.Start();
+    for (int i = 0; i < 2000; ++i) m.Run(features.Next());
+    EXPECT_GT(getWeight(), 2000u);
+    m.Start();
+    m.Run(features.Next());
+    EXPECT_EQ(getWeight(), c.weight) << c.frameMs;
+    m.module.Forget();
+    EXPECT_EQ(getWeight(), 200u);
+  }
+}
+
+// What was said before enough was known of the speaker should be heard again.
+TEST(FxMeanVarNormaliserTest, IsReadyToBeginAnewWithAnotherSpeaker) {
+  Module m;
+  m.module.SetInputUsed(3, true);
+  Features features(8);
+  std::uint8_t speaker = 1, lastSpeaker = 1;
+  const auto hear = [&](int nbrFrames) {
+    m.Start();
+    for (int i = 0; i < nbrFrames; ++i) {
+      if (i == 10) lastSpeaker = speaker;
+      m.harness.Push<std::uint8_t>(3, {lastSpeaker});
+      m.Run(features.Next());
+    }
+    return m.module.IsReady();
+  };
+  EXPECT_FALSE(hear(4));
+  EXPECT_TRUE(hear(5));
+  EXPECT_TRUE(hear(250));
+  EXPECT_FALSE(hear(50));
+  m.module.Forget();
+  EXPECT_TRUE(hear(250));
+  EXPECT_FALSE(hear(50));
+  // That it is another one shows after some frames, and counts from the next utterance on.
+  speaker = 2;
+  EXPECT_FALSE(hear(50));
+  EXPECT_TRUE(hear(5));
+  // The second time nothing is learnt.
+  m.module.Freeze();
+  EXPECT_FALSE(m.module.IsReady());
+}
+
+// Between the quietest and the loudest sound. The judge looks at the whole utterance.
+TEST(FxMeanVarNormaliserTest, MapsEnergiesToTheirRange) {
+  std::mt19937 random(testing::Seed(9));
+  constexpr int kNone = 32767;
+  for (int trial = 0; trial < 40; ++trial) {
+    Module m(2);
+    int lastLoudest = -32768;
+    for (int utterance = 0; utterance < 4; ++utterance) {
+      const bool isNewAudio = utterance != 2;
+      m.harness.ResetQueues();
+      if (isNewAudio) {
+        EXPECT_TRUE(m.module.PrepareStart());
+      }
+      m.module.Start();
+      const int loudness = 1000 + static_cast<int>(random() % 2000);
+      std::vector<int> energies(5 + random() % 200);
+      for (int& energy : energies) {
+        energy = static_cast<int>(random() % 9 == 0 ? random() % 800 : 700 + random() % loudness);
+      }
+      if (random() % 2 == 0) energies[0] = energies[1] + 21;
+      std::size_t nbrFading = 0;  // frames that go on with what was before
+      while (isNewAudio && nbrFading < 3 && energies[nbrFading] > energies[nbrFading + 1] + 20) {
+        ++nbrFading;
+      }
+      int ceiling = 0, firstCeiling = 0, loudest = 0;
+      const auto run = [&](std::size_t t, bool isSecondPass) {
+        // A frame comes with the energies of the next three.
+        std::vector<std::int16_t> frame(kSize + 3);
+        for (std::size_t i = 0; i < 4; ++i) {
+          frame[kSize + i - (i == 0 ? 3 : 1)] = static_cast<std::int16_t>(energies[t + i]);
+        }
+        frame[kSize - 2] = static_cast<std::int16_t>(random() % 2400 - 1200);
+        frame[kSize - 1] = -450;
+        int floor = kNone;
+        for (std::size_t i = t + 4 - std::min<std::size_t>(t + 4, 94); i < t + 4; ++i) {
+          if (energies[i] >= 801) floor = std::min(floor, energies[i]);
+        }
+        const int guess = floor == kNone ? kNone : std::max(floor + 400, 1900);
+        if (isSecondPass) {
+          ceiling = loudest;
+        } else {
+          if (t == 0) {
+            ceiling = std::max(lastLoudest >= 900 ? lastLoudest - 100 : guess, energies[2]);
+            firstCeiling = ceiling;
+          }
+          if (ceiling == kNone && guess != kNone) ceiling = firstCeiling = guess;
+          ceiling = std::max(ceiling, energies[t + 3]);
+          loudest = t < 2 ? energies[2] : std::max(loudest, energies[t]);
+        }
+        const std::vector<std::uint8_t> output = m.Run(frame);
+        const auto map = [](int value, int range) {
+          return std::clamp(value * 255 / range, 0, 255);
+        };
+        const bool isHeard = t >= (isSecondPass ? 0 : nbrFading) && energies[t] >= floor;
+        ASSERT_EQ(output[kSize - 3],
+                  isHeard ? map(energies[t] - floor, std::max(ceiling - floor, 200)) : 0)
+            << trial << ' ' << utterance << ' ' << t;
+        ASSERT_EQ(output[kSize - 2], map(frame[kSize - 2] + 900, 1800));
+        ASSERT_EQ(output[kSize - 1], 63);
+      };
+      for (std::size_t t = 0; t + 3 < energies.size(); ++t) run(t, false);
+      // Heard again, it would be mapped otherwise.
+      if (std::max(ceiling - loudest, ceiling - firstCeiling) > 150) {
+        EXPECT_TRUE(m.module.IsReady()) << trial << ' ' << utterance;
+      }
+      if (utterance == 1) {
+        m.harness.ResetQueues();
+        m.module.Freeze();
+        for (std::size_t t = 0; t + 3 < energies.size(); ++t) run(t, true);
+        m.module.Unfreeze();
+      }
+      lastLoudest = loudest;
+    }
+  }
+}
+
 TEST(FxMeanVarNormaliserTest, LongSpeechStaysNormalised) {
   Module m;
   m.Start();

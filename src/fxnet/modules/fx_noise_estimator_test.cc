@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <random>
 #include <vector>
 
@@ -296,6 +297,140 @@ TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
     std::vector<LevelWarning> warnings;
     for (const LevelReport& report : estimator.reports()) warnings.push_back(report.warning);
     EXPECT_EQ(warnings, c.warnings) << c.above << ' ' << c.gain;
+  }
+}
+
+// Hears bands that are louder by `gain`, a logarithm.
+struct Listener {
+  explicit Listener(std::uint32_t seed) : bands(34, seed) { estimator.Restart(); }
+  void Hear(int frame, double above, double gain = 0) {
+    x = bands.Next(frame, above);
+    for (std::int32_t& band : x) band += static_cast<std::int32_t>(gain * kOne);
+    harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
+    harness.Push<std::uint8_t>(1, {0});
+    Run();
+  }
+  void Run() {
+    harness.Run();
+    reports.insert(reports.end(), estimator.reports().begin(), estimator.reports().end());
+  }
+  // What a session holds: how loud the speaker is, if that is known.
+  std::optional<double> GetSpeechLevel() const {
+    ByteWriter state;
+    estimator.SaveState(state, 5);
+    if (LoadLe<std::uint32_t>(&state.bytes()[16]) == 0) return std::nullopt;
+    return LoadLe<std::int32_t>(&state.bytes()[12]) / kOne;
+  }
+
+  FxNoiseEstimator estimator{FxRate::Hz16000, FxNoiseEstimator::Role::Main};
+  testing::ModuleHarness harness{estimator};
+  Bands bands;
+  std::vector<std::int32_t> x;
+  std::vector<LevelReport> reports;
+};
+
+TEST(FxNoiseEstimatorTest, WarnsOnceInAnUtterance) {
+  // The end of speech, or of the audio, and speech so long that its end isn't waited for.
+  for (const int way : {0, 1, 2}) {
+    Listener listener(6);
+    for (int utterance = 0; utterance < 2; ++utterance) {
+      listener.estimator.Restart();
+      listener.harness.ResetQueues();
+      listener.reports.clear();
+      for (int frame = 0; frame < (way == 2 ? 330 : 160); ++frame) {
+        listener.Hear(frame, frame >= 100 ? 25 : 0, -5);
+      }
+      EXPECT_EQ(listener.reports.size(), way == 2 ? 1u : 0u);
+      for (int i = 0; i < 2; ++i) {
+        if (way == 1) listener.harness.End();
+        if (way == 1) listener.Run();
+        if (way == 1) continue;
+        listener.estimator.EndSpeech();
+        const auto reports = listener.estimator.reports();
+        listener.reports.insert(listener.reports.end(), reports.begin(), reports.end());
+      }
+      ASSERT_EQ(listener.reports.size(), 1u) << way << utterance;
+      EXPECT_EQ(listener.reports[0].warning, LevelWarning::TooQuiet);
+    }
+  }
+}
+
+// Sound that begins loud is no background, if it drops soon.
+TEST(FxNoiseEstimatorTest, WarnsWhenTheBackgroundDrops) {
+  Listener listener(6);
+  for (const int nbrLoud : {21, 21, 110}) {
+    listener.estimator.Restart();
+    listener.reports.clear();
+    for (int frame = 0; frame < 200; ++frame) listener.Hear(frame, 0, frame < nbrLoud ? 2 : 0);
+    if (nbrLoud > 100) {
+      EXPECT_TRUE(listener.reports.empty());
+    } else {
+      // The next seven frames tell.
+      ASSERT_EQ(listener.reports.size(), 1u);
+      EXPECT_EQ(listener.reports[0].warning, LevelWarning::LevelDrop);
+      EXPECT_EQ(listener.reports[0].frame % 200, 27u);
+    }
+  }
+}
+
+// A fan that is switched on seems to speak, but speech is never the same for so long.
+TEST(FxNoiseEstimatorTest, FindsOutThatTheBackgroundHasRisen) {
+  Listener listener(6);
+  std::vector<int> found;
+  for (int frame = 0; frame < 400; ++frame) {
+    listener.Hear(frame, 0, frame < 100 ? 0 : 3);
+    const std::uint32_t stationary = listener.harness.Read<std::uint32_t>(3).at(0);
+    if (stationary == 0) continue;
+    EXPECT_EQ(stationary, 40u);
+    found.push_back(frame);
+  }
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_GT(found[0], 170);
+  EXPECT_LT(found[0], 190);
+  EXPECT_NEAR(listener.estimator.noiseLevel() / kOne, listener.bands.noiseLevel() + 3,
+              1.3 * kDecibel);
+}
+
+TEST(FxNoiseEstimatorTest, RemembersHowLoudTheSpeakerIs) {
+  Listener listener(6);
+  EXPECT_FALSE(listener.GetSpeechLevel());
+  const auto hearWords = [&listener](int nbrFrames, double above) {
+    for (int frame = 0; frame < nbrFrames; ++frame) {
+      listener.Hear(frame, frame % 60 >= 20 ? above : 0);
+    }
+  };
+  hearWords(2000, 25);
+  const double level = listener.GetSpeechLevel().value();
+  // One who speaks softly for once stays at least half as loud.
+  listener.estimator.Restart();
+  hearWords(6000, 12);
+  EXPECT_NEAR(listener.GetSpeechLevel().value(), level - std::log(2), 0.01);
+  // That was nothing.
+  listener.estimator.RestoreLevel();
+  EXPECT_EQ(listener.GetSpeechLevel(), level);
+  listener.estimator.Forget();
+  EXPECT_FALSE(listener.GetSpeechLevel());
+  listener.estimator.Restart();
+  hearWords(200, 12);
+  EXPECT_LT(listener.GetSpeechLevel().value(), level - 1);
+  listener.estimator.RestoreLevel();
+  EXPECT_FALSE(listener.GetSpeechLevel());
+}
+
+TEST(FxNoiseEstimatorTest, LeavesBandsAsTheHostWants) {
+  Listener plain(6), rising(6);
+  plain.estimator.SetOptions({.suppresses = false});
+  rising.estimator.SetOptions({.risingFrom = 10});
+  for (int frame = 0; frame < 200; ++frame) {
+    plain.Hear(frame, frame < 100 ? 0 : 20);
+    rising.Hear(frame, frame < 100 ? 0 : 20);
+    const std::vector<std::int16_t> same = plain.harness.Read<std::int16_t>(0);
+    const std::vector<std::int16_t> risen = rising.harness.Read<std::int16_t>(0);
+    for (std::size_t i = 0; i < same.size(); ++i) {
+      ASSERT_EQ(same[i], std::lround(plain.x[i] / 65536.)) << frame << ' ' << i;
+    }
+    ASSERT_TRUE(std::is_sorted(risen.begin() + 9, risen.end())) << frame;
+    ASSERT_FALSE(std::is_sorted(risen.begin(), risen.begin() + 10)) << frame;
   }
 }
 
