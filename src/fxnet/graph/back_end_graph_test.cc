@@ -23,7 +23,7 @@ namespace {
 using Stage = BackEndGraph::Stage;
 using Frames = std::vector<std::vector<std::byte>>;
 constexpr FxRate kRate = FxRate::Hz16000;
-constexpr std::uint32_t kShift = 192;
+constexpr std::uint32_t kShift = 216;  // 13.5 ms, which modules round up
 
 enum class Network { None, Plain };
 enum class Offsets { None, Fmmi };

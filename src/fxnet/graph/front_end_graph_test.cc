@@ -722,7 +722,8 @@ TEST(FrontEndGraphTest, ForgetsASpeakerWithoutAnyMemory) {
   const authoring::FxConfigSpec tables = MakeAnyTables();
   std::vector<std::vector<std::byte>> expected;
   for (const std::size_t nbrAllowed : {std::size_t{SIZE_MAX}, std::size_t{0}}) {
-    Listener listener(tables, ModelOf(tables.rate), 1u << 6 | 1u << 13, {.choosesBands = true});
+    Listener listener(tables, ModelOf(tables.rate), 0x780 | 1u << 13 | 1u << 3,
+                      {.choosesBands = true});
     listener.graph.SetBandChoice(14, true);
     for (std::size_t phrase = 0; phrase < 4; ++phrase) {
       listener.Listen(MakeSpeech(tables.rate, phrase).samples());
@@ -921,6 +922,32 @@ TEST(FrontEndGraphTest, LetsGoOfWhatAModelBrought) {
     frontEnd.ReleaseModel();
     backEnd.ReleaseModel();
     EXPECT_EQ(countOwners(), before);
+  }
+}
+
+// The searches may end an utterance before its speech does.
+TEST(FrontEndGraphTest, GoesOnInTheMiddleOfSpeech) {
+  std::vector<std::int16_t> weights;
+  std::vector<std::int32_t> biases;
+  for (const bool usesNetworkDetector : {false, true}) {
+    Listener listener(WithDetector(weights, biases), ModelOf(FxRate::Hz16000), kDefaultFeatures,
+                      {.usesNetworkDetector = usesNetworkDetector});
+    TestSound sound(HzOf(FxRate::Hz16000), 1);
+    sound.Pause(600);
+    sound.Vowel(1200, 120);
+    constexpr std::uint32_t kEnd = 100;  // frames
+    listener.graph.Start();
+    listener.Hear(sound.samples().first(192 * kEnd));
+    EXPECT_TRUE(listener.graph.isInSpeech());
+    listener.graph.EndAt(kEnd);
+    EXPECT_FALSE(listener.graph.isInSpeech());
+    listener.graph.Continue();
+    listener.reports.clear();
+    listener.Hear(sound.samples().subspan(192 * kEnd, 192 * 20));
+    // Up to 100 ms before.
+    const std::vector<FrontEndReport> expected = {{Kind::SpeechStarted, kEnd - 8},
+                                                  {Kind::SpeechConfirmed, kEnd - 8}};
+    EXPECT_EQ(listener.reports, expected) << usesNetworkDetector;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -54,6 +55,40 @@ TEST(FxLevelTrackerTest, TheThresholdStaysBetweenNoiseAndSpeech) {
     const double threshold = tracker.Run(LevelAt(i, random));
     EXPECT_GT(threshold, kNoise) << i;
     EXPECT_LT(threshold, kSpeech - 2) << i;
+  }
+}
+
+// The same in floating point, from a sorted list of the last levels.
+TEST(FxLevelTrackerTest, TheThresholdFollowsNoiseAndSpread) {
+  constexpr double kBin = 20.5 / 149;
+  Tracker tracker;
+  std::mt19937 random(testing::Seed(10));
+  std::vector<double> levels;  // rounded to bins
+  std::vector<double> all;
+  double noise = 0, spread = 1;
+  for (int frame = 0; frame < 3000; ++frame) {
+    // Rooms change, and some frames are beyond both ends.
+    const double level = frame % 97 == 0   ? 8
+                         : frame % 89 == 0 ? 33
+                                           : LevelAt(frame, random) + frame / 1000;
+    const double threshold = tracker.Run(level);
+    if (frame < 2) continue;
+    if (frame == 2) noise = level;
+    levels.push_back(std::clamp(std::round((level - 10.5) / kBin), 0., 149.) * kBin + 10.5);
+    const std::size_t first = levels.size() - std::min<std::size_t>(levels.size(), 40);
+    std::vector<double> sorted(levels.begin() + static_cast<std::ptrdiff_t>(first), levels.end());
+    std::ranges::sort(sorted);
+    const auto share =
+        static_cast<std::size_t>(std::ceil(static_cast<double>(sorted.size()) * 0.1499));
+    const double low = sorted[share - 1], high = sorted[sorted.size() - share];
+    noise += low <= noise ? 0.05 * (low - noise) : 0.01 * std::min(low - noise, 0.5);
+    if (all.size() >= 20 && all[all.size() - 20] - noise < spread + 0.5) {
+      const double difference = high - spread - noise;
+      spread += difference > 0 ? 0.02 * std::min(difference, 0.1) : 0.2 * difference;
+      spread = std::max(spread, 0.46);
+    }
+    all.push_back(level);
+    ASSERT_NEAR(threshold, noise + 1.5 * spread, 0.1) << frame;
   }
 }
 
@@ -133,15 +168,82 @@ TEST(FxLevelTrackerTest, SteersSpeechToItsTarget) {
 }
 
 TEST(FxLevelTrackerTest, WarnsWhenTheGainIsAtItsEnd) {
-  Tracker tracker;
-  std::mt19937 random(testing::Seed(9));
-  tracker.module.SetGainTracking(65535, true);
-  int nbrWarnings = 0;
-  for (int i = 0; i < 10000; ++i) {
-    tracker.Run(LevelAt(i, random) - 3);
-    nbrWarnings += tracker.module.report() && tracker.module.report()->isAtLimit;
+  const struct {
+    std::uint16_t gain;
+    double louder;
+  } kCases[] = {{65535, -3}, {1, 5}};
+  for (const auto& c : kCases) {
+    Tracker tracker;
+    std::mt19937 random(testing::Seed(9));
+    tracker.module.SetGainTracking(c.gain, true);
+    int nbrWarnings = 0;
+    for (int i = 0; i < 10000; ++i) {
+      tracker.Run(LevelAt(i, random) + c.louder);
+      nbrWarnings += tracker.module.report() && tracker.module.report()->isAtLimit;
+    }
+    EXPECT_EQ(nbrWarnings, 1) << c.gain;
   }
-  EXPECT_EQ(nbrWarnings, 1);
+}
+
+// Speech that is always as loud, by a host that does as it is told.
+class SteeredHost {
+ public:
+  explicit SteeredHost(bool isLoose) { tracker.module.SetGainTracking(gain, isLoose); }
+  void Speak(int nbrFrames, double decibels) {
+    constexpr double kTarget = 0x35666666 / kOne - 8 * kDecibel;
+    for (int i = 0; i < nbrFrames; ++i) {
+      const double level = kTarget + decibels * kDecibel - (i % 100 < 60 ? 0 : kSpeech - kNoise);
+      tracker.Run(level + 2 * std::log(gain / 16384.0));
+      if (!tracker.module.report()) continue;
+      gain = tracker.module.report()->gain;
+      gains.push_back(gain);
+      tracker.module.AcknowledgeGain(gain);
+    }
+  }
+  Tracker tracker;
+  std::uint16_t gain = 16384;
+  std::vector<int> gains;
+};
+
+TEST(FxLevelTrackerTest, AGainThatHasSettledChangesLittle) {
+  for (const bool isLoose : {false, true}) {
+    SteeredHost host(isLoose);
+    host.Speak(20000, 0);
+    const int settled = host.gain;
+    host.Speak(20000, -10);
+    EXPECT_EQ(host.gain, settled + (isLoose ? 13107 : 7864));
+    // Until the speaker or the host's wishes change.
+    for (const bool isReset : {false, true}) {
+      SteeredHost free(isLoose);
+      free.Speak(20000, 0);
+      if (isReset) {
+        free.tracker.module.Reset();
+      } else {
+        free.tracker.module.SetGainTracking(16384, !isLoose);
+      }
+      free.Speak(20000, -10);
+      EXPECT_GT(free.gain, settled + 20000) << isReset;
+    }
+  }
+}
+
+TEST(FxLevelTrackerTest, AsksOnceUntilTheHostAnswers) {
+  for (const int delay : {1, 30, 49, 100, 100000}) {
+    Tracker tracker;
+    std::mt19937 random(testing::Seed(8));
+    tracker.module.SetGainTracking(16384, true);
+    int nbrRequests = 0, asked = 0;
+    for (int i = 0; i < 5000; ++i) {
+      tracker.Run(LevelAt(i, random) - 3);
+      if (tracker.module.report()) {
+        EXPECT_TRUE(nbrRequests == 0 || i - asked > delay) << delay;
+        ++nbrRequests;
+        asked = i;
+      }
+      if (nbrRequests != 0 && i - asked == delay) tracker.module.AcknowledgeGain(16384);
+    }
+    EXPECT_EQ(nbrRequests == 1, delay > 5000) << delay;
+  }
 }
 
 // Whether the host's gain is steered belongs to the host, not to what was learnt.

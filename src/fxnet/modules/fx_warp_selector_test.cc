@@ -80,6 +80,50 @@ TEST_P(FxWarpSelectorTest, FindsTheLayoutThatSuitsTheSpeaker) {
   EXPECT_EQ(m.module.TakeChanges().back(), 2u);
 }
 
+// All frames are the same word, whose score is added up for each class. The lowest sum wins by more
+// than 400, after 10 frames at least.
+TEST(FxWarpSelectorScoreTest, ChoosesTheLowestSum) {
+  const struct {
+    std::uint32_t mode;
+    bool hasLongHistory;
+    std::uint8_t scores[4];
+    std::uint8_t minSpread, bonus;  // the latter, and what is behind it, for class 8
+    std::uint16_t initial;
+    std::size_t layout;
+    int nbrFrames;  // until it is chosen
+  } kCases[] = {{6, true, {100, 0, 200, 0}, 50, 0, 0, 1, 10},
+                {6, true, {30, 0, 200, 0}, 50, 0, 0, 1, 14},
+                {6, true, {50, 0, 50, 0}, 49, 0, 0, 1, 10},
+                {6, true, {50, 0, 50, 0}, 50, 0, 0, 0, 200},
+                {6, true, {100, 60, 200, 0}, 50, 0, 0, 1, 11},
+                {14, true, {100, 60, 200, 0}, 50, 0, 0, 3, 10},
+                {14, true, {100, 60, 200, 0}, 50, 50, 0, 3, 41},
+                {14, true, {100, 60, 100, 0}, 50, 0, 1000, 3, 24},
+                {14, false, {100, 60, 100, 0}, 50, 0, 1000, 3, 14}};
+  for (const auto& c : kCases) {
+    authoring::WarpSelectorSpec tables = MakeTables();
+    tables.fineWords.assign(kDimension, 0);
+    tables.candidates = {{0}};
+    tables.minSpread = c.minSpread;
+    tables.class8Bonus = c.bonus;
+    tables.class8Initial = c.initial;
+    tables.scores.clear();
+    for (std::uint16_t i = 0; i < 4; ++i) {
+      tables.scores.push_back({1, static_cast<std::uint16_t>(1 << i), {c.scores[i], c.scores[i]}});
+    }
+    Module m(2, tables);
+    m.module.SetMode(c.mode, c.hasLongHistory);
+    m.module.ResetState();
+    m.module.PrepareStart();
+    m.module.Start();
+    m.module.TakeChanges();
+    EXPECT_EQ(m.Run(c.nbrFrames - 1, 0), std::vector<std::uint32_t>{});
+    if (c.layout == 0) continue;
+    EXPECT_EQ(m.Run(1, 0), std::vector<std::uint32_t>{static_cast<std::uint32_t>(c.layout)})
+        << c.nbrFrames;
+  }
+}
+
 TEST(FxWarpSelectorMemoryTest, KeepsTheSpeakerOverAShortNoise) {
   authoring::WarpSelectorSpec tables = MakeTables();
   for (auto& table : tables.scores) {

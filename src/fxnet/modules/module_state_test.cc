@@ -6,7 +6,9 @@
 #include <functional>
 #include <memory>
 #include <random>
+#include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tessal/authoring/fx_config_builder.h"
@@ -39,7 +41,9 @@ using Bytes = std::vector<std::byte>;
 // From one seed comes one utterance: its length, and its frames.
 struct Utterance {
   explicit Utterance(std::uint32_t seed)
-      : random(seed), nbrFrames(1 + random() % 60), colour(random() % 4) {}
+      : random(seed),
+        nbrFrames(1 + random() % (random() % 4 == 0 ? 300 : 60)),
+        colour(random() % 4) {}
   std::mt19937 random;
   std::uint32_t nbrFrames;
   std::uint32_t colour;     // of the speaker and the room
@@ -81,6 +85,7 @@ struct Subject {
   std::function<void()> restart;  // before each utterance
   Fill fill;
   std::function<void(std::uint32_t)> endBefore;  // a frame, told in the middle of an utterance
+  std::function<Bytes()> getReports{};
 
   std::unique_ptr<testing::ModuleHarness> harness{};
 };
@@ -91,6 +96,12 @@ Subject MakeSubject(std::string name, std::unique_ptr<Module> module,
   Module& m = *module;
   Subject subject{
       std::move(name), std::move(module), [&m, restart] { restart(m); }, std::move(fill), {}};
+  if constexpr (requires { m.reports(); }) {
+    subject.getReports = [&m] {
+      const auto bytes = std::as_bytes(m.reports());
+      return Bytes(bytes.begin(), bytes.end());
+    };
+  }
   if constexpr (requires { m.EndBefore(0u); }) {
     subject.endBefore = [&m](std::uint32_t frame) { m.EndBefore(frame); };
   }
@@ -116,6 +127,7 @@ std::vector<Bytes> Play(Subject& subject, std::uint32_t seed, End end) {
         result.push_back(frame);
       }
     }
+    if (subject.getReports) result.push_back(subject.getReports());
   };
   const std::uint32_t told = utterance.random() % 80, endFrame = utterance.random() % 60;
   for (; utterance.frame < utterance.nbrFrames; ++utterance.frame) {
@@ -188,6 +200,11 @@ std::vector<Subject> MakeSubjects() {
     m.Idle();
     m.BeginRecording();
     m.StartAt(0);
+  });
+
+  add("samples", std::make_unique<FxAudioFrame>(kRate), [](FxAudioFrame& m) {
+    m.ClearFilter();
+    m.Restart();
   });
 
   // Those that learn begin anew for another speaker.
