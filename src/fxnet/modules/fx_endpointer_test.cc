@@ -270,6 +270,8 @@ TEST(FxEndpointerTest, FollowsSoundsThatMixAllThat) {
     std::string frames;
     std::string reports;
   } kCases[] = {
+      {{.isOn = true}, 500, "v3q2v5", "begin 1, confirmed 5, "},
+      {{.isOn = true, .gateMode = 3}, 500, "v3q2v5", "begin 1, confirmed 7, "},
       {{.isOn = true, .endSilenceMs = 300, .longestSpeechMs = 300, .gateMode = 3},
        500,
        "q8v11v5s2q5|q11.8",
@@ -491,6 +493,14 @@ TEST(FxEndpointerTest, TheHostCanCloseTheGate) {
     script.endpointer().SetSettings({.isOn = true, .gateMode = c.mode});
     script.gate = c.gate;
     EXPECT_EQ(script.Run(Repeat('v', 10)), c.isOpen ? "begin 1, confirmed 5, " : "")
+        << c.mode << ' ' << c.gate;
+    // It can also end speech.
+    script.gate = 256;
+    script.Run(Repeat('v', 10));
+    script.gate = c.gate;
+    script.Run("v");
+    EXPECT_EQ(script.endpointer().state(),
+              c.isOpen ? FxEndpointer::State::Speech : FxEndpointer::State::TrailingSilence)
         << c.mode << ' ' << c.gate;
   }
 }

@@ -358,6 +358,7 @@ TEST(FxNoiseEstimatorTest, WarnsOnceInAnUtterance) {
 // Sound that begins loud is no background, if it drops soon.
 TEST(FxNoiseEstimatorTest, WarnsWhenTheBackgroundDrops) {
   Listener listener(6);
+  std::uint32_t firstFrame = 0;
   for (const int nbrLoud : {21, 21, 110}) {
     listener.estimator.Restart();
     listener.reports.clear();
@@ -368,8 +369,9 @@ TEST(FxNoiseEstimatorTest, WarnsWhenTheBackgroundDrops) {
       // The next seven frames tell.
       ASSERT_EQ(listener.reports.size(), 1u);
       EXPECT_EQ(listener.reports[0].warning, LevelWarning::LevelDrop);
-      EXPECT_EQ(listener.reports[0].frame % 200, 27u);
+      EXPECT_EQ(listener.reports[0].frame, firstFrame + 27);
     }
+    firstFrame += 200;
   }
 }
 
