@@ -213,6 +213,7 @@ TEST(FxMeanVarNormaliserTest, IsReadyToBeginAnewWithAnotherSpeaker) {
   };
   EXPECT_FALSE(hear(4));
   EXPECT_TRUE(hear(5));
+  EXPECT_FALSE(hear(4));
   EXPECT_TRUE(hear(250));
   EXPECT_FALSE(hear(50));
   m.module.Forget();
@@ -296,7 +297,7 @@ TEST(FxMeanVarNormaliserTest, MapsEnergiesToTheirRange) {
         m.harness.ResetQueues();
         m.module.Freeze();
         for (std::size_t t = 0; t + 3 < energies.size(); ++t) run(t, true);
-        m.module.Unfreeze();
+        if (trial % 2 == 0) m.module.Unfreeze();  // else the next utterance does
       }
       lastLoudest = loudest;
     }
@@ -338,6 +339,7 @@ TEST(FxMeanVarNormaliserTest, GoesOnInTheNextSession) {
       const std::vector<std::int16_t> x = features.Next();
       ASSERT_EQ(other.Run(x), m.Run(x)) << i;
     }
+    EXPECT_EQ(other.module.IsReady(), m.module.IsReady());
   }
 }
 

@@ -307,7 +307,7 @@ struct Listener {
     x = bands.Next(frame, above);
     for (std::int32_t& band : x) band += static_cast<std::int32_t>(gain * kOne);
     harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
-    harness.Push<std::uint8_t>(1, {0});
+    harness.Push<std::uint8_t>(1, {flags});
     Run();
   }
   void Run() {
@@ -325,6 +325,7 @@ struct Listener {
   FxNoiseEstimator estimator{FxRate::Hz16000, FxNoiseEstimator::Role::Main};
   testing::ModuleHarness harness{estimator};
   Bands bands;
+  std::uint8_t flags = 0;  // of the samples
   std::vector<std::int32_t> x;
   std::vector<LevelReport> reports;
 };
@@ -391,6 +392,28 @@ TEST(FxNoiseEstimatorTest, FindsOutThatTheBackgroundHasRisen) {
   EXPECT_LT(found[0], 190);
   EXPECT_NEAR(listener.estimator.noiseLevel() / kOne, listener.bands.noiseLevel() + 3,
               1.3 * kDecibel);
+}
+
+// Where nothing else is known, as after a muted microphone, ten frames tell a room from speech.
+TEST(FxNoiseEstimatorTest, TakesSteadySoundBehindSilenceForTheRoom) {
+  for (const bool isSpeech : {false, true}) {
+    Listener listener(6);
+    for (int utterance = 0; utterance < 2; ++utterance) {
+      listener.estimator.Forget();
+      listener.estimator.Restart();
+      std::vector<int> found;
+      for (int frame = 0; frame < 60; ++frame) {
+        const bool isMuted = frame < 20;
+        listener.flags = isMuted ? kFrameIsConstant | kFrameIsNearlyConstant : 0;
+        listener.Hear(frame, isSpeech && frame % 4 < 2 ? 25 : 0, isMuted ? -8 : 0);
+        if (listener.estimator.hasFoundRoom()) found.push_back(frame);
+      }
+      EXPECT_EQ(found, isSpeech ? std::vector<int>{} : std::vector<int>{29}) << utterance;
+      if (isSpeech) continue;
+      EXPECT_NEAR(listener.estimator.noiseLevel() / kOne, listener.bands.noiseLevel(),
+                  1.3 * kDecibel);
+    }
+  }
 }
 
 TEST(FxNoiseEstimatorTest, RemembersHowLoudTheSpeakerIs) {

@@ -62,7 +62,9 @@ void Store(std::span<std::byte> to, std::size_t at, T value) {
 }
 // Band energies or levels as i32 logarithms, and flags of the samples.
 void FillLevels(Utterance& utterance, std::size_t input, std::span<std::byte> to) {
-  if (input != 0) return;
+  const bool isMuted = utterance.colour == 3 && utterance.frame < 15;
+  if (input != 0) to[0] = std::byte{isMuted ? kFrameIsConstant : kFrameHasRun};
+  if (input != 0 || isMuted) return;
   for (std::size_t i = 0; i < to.size() / 4; ++i) {
     const std::uint32_t level = 380 + 20 * utterance.colour + (utterance.isSpeech() ? 250 : 0);
     Store(to, i, static_cast<std::int32_t>((level + utterance.random() % 20) << 20));
