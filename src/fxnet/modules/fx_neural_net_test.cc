@@ -58,8 +58,8 @@ struct Module {
     const Ref<const FxNNDescriptor> read = testing::ReadModelSections(model.spec);
     module.SetModel(read->network, read->networkInput);
   }
-  // An utterance of frames with these values at both places.
-  std::vector<std::vector<std::uint8_t>> Run(const std::vector<std::uint8_t>& values) {
+  // Frames with these values at both places.
+  void Hear(const std::vector<std::uint8_t>& values) {
     harness.ResetQueues();
     for (const std::uint8_t value : values) {
       std::vector<std::uint8_t> frame(102, 99);
@@ -68,6 +68,10 @@ struct Module {
       if (module.IsInputAttached(1)) harness.Push<std::uint8_t>(1, {77, 3});
       harness.Run();
     }
+  }
+  // An utterance of such frames.
+  std::vector<std::vector<std::uint8_t>> Run(const std::vector<std::uint8_t>& values) {
+    Hear(values);
     harness.End();
     for (std::size_t i = 0; i < values.size() + 2; ++i) harness.Run();
     std::vector<std::vector<std::uint8_t>> result;
@@ -116,6 +120,7 @@ TEST(FxNeuralNetTest, GivesAnOutputForEveryFrameInEveryMode) {
                        std::to_string(mode) + ' ' + std::to_string(nbrFrames));
           std::vector<std::uint8_t> values(nbrFrames);
           for (std::uint8_t& value : values) value = static_cast<std::uint8_t>(random() % 100);
+          if (nbrFrames % 3 == 0) m.Hear(values);  // and is broken off
           if (nbrFrames % 2 == 0) {
             m.module.RestartSame();
           } else {
