@@ -8,9 +8,11 @@
 #include <optional>
 #include <random>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tessal/platform/bytes.h"
+#include "tessal/platform/error.h"
 #include "tessal/testing/call_writer.h"
 #include "tessal/testing/seed.h"
 
@@ -33,6 +35,7 @@ AudioType MakeType(std::uint32_t shift, SideKinds kinds) {
   AudioTypeRecord record{};
   record.samplingFrequency = 16000;
   record.frameShift = shift;
+  record.upperBandLimit = 4000;
   record.byteOrder = kNativeByteOrder;
   record.nbrChannels = 1;
   AudioComponent* component = record.components;
@@ -184,6 +187,8 @@ TEST(SubSamplerTest, FollowsTheDefinitionWithAnyFilter) {
       consumer.TakeLog();
       sampler.Start();
       const std::uint32_t outputShift = consumer.type.GetFrameShift();
+      EXPECT_EQ(consumer.type.GetUpperBandLimit(),
+                std::min(type.GetUpperBandLimit(), consumer.type.GetSamplingFrequency() / 2));
       const std::uint32_t offset = draw(0, 1000);
       sampler.SetFrameOffset(offset);
       const double samples =
@@ -216,6 +221,98 @@ TEST(SubSamplerTest, FollowsTheDefinitionWithAnyFilter) {
   }
   sampler.Close();
   sampler.ReleaseConsumer();
+}
+
+// Each letter is a call, also while the consumer is still busy.
+TEST(SubSamplerTest, TellsTheEndBehindTheLastSample) {
+  struct Row {
+    const char* name;
+    std::uint32_t from;
+    std::string_view calls;
+    const char* expected;  // +: there is more
+    std::vector<PushResult> answers = {};
+  };
+  constexpr PushResult kMore{.more = true};
+  const Row rows[] = {
+      {"the filter is late", 16000, "FFFe--", "Start - F F F Notice3/0+ - Stop"},
+      {"speech ends where it ended", 16000, "FFFs-", "Start - F F Notice0/7 - Stop"},
+      {"nothing came", 16000, "e-", "Start Notice3/0 - Stop"},
+      {"nothing to convert", 8000, "FFe-", "Start F F Notice3/0 - Stop"},
+      {"nearly nothing", 8040, "FFe-", "Start F F Notice3/0 - Stop"},
+      {"a busy consumer",
+       16000,
+       "FF--FFe---",
+       "Start - F+ -+ - F F F Notice3/0+ - - Stop",
+       {{}, kMore, kMore, {}}},
+      {"observations and settings", 16000, "rpFtr",
+       "Start Event1/4/5 Param1=2 - Notice2/8 Event1/4/5 Stop"},
+  };
+  SubSampler sampler;
+  testing::CallWriter consumer;
+  sampler.SetConsumer(consumer);
+  sampler.Open();
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.name);
+    sampler.SetOutputRate(8000);
+    AudioType type;
+    type.SetPCM16(row.from, 10);
+    sampler.SetAudioType(type);
+    const std::vector<std::byte> frame(type.GetFrameSizeBytes());
+    consumer.TakeLog();
+    consumer.answer = [&, next = std::size_t{0}](auto) mutable {
+      return next < row.answers.size() ? row.answers[next++] : PushResult();
+    };
+    sampler.Start();
+    for (const char call : row.calls) {
+      if (call == 'F' || call == '-') {
+        const PushResult answer =
+            sampler.PushData(call == 'F' ? std::span(frame) : std::span<const std::byte>());
+        if (answer.more) consumer.log += "+";
+      }
+      if (call == 'e') sampler.Notify(Notice::Ended, 0);
+      if (call == 's') sampler.Notify(Notice::EndOfSpeech, 7);
+      if (call == 't') sampler.Notify(Notice::Withdrawn, 8);
+      if (call == 'r') sampler.ReportEvent(Observation::SpeechConfirmed, 4, 5);
+      if (call == 'p') sampler.PassParam(1, 2);
+    }
+    sampler.Stop();
+    EXPECT_EQ(consumer.log, row.expected);
+  }
+  sampler.Close();
+  sampler.ReleaseConsumer();
+}
+
+// Rates within half a percent are as good as the nominal ones.
+TEST(SubSamplerTest, KnowsWhichRatesItConverts) {
+  struct Row {
+    std::uint32_t from, to;
+    bool mayUpsample, isSupported;
+  };
+  SubSampler sampler;
+  for (const auto& [from, to, mayUpsample, isSupported] : {Row{16000, 8000, false, true},
+                                                           {15920, 8000, false, true},
+                                                           {15919, 8000, false, false},
+                                                           {16080, 8040, false, true},
+                                                           {16081, 8000, false, false},
+                                                           {8040, 8000, false, true},
+                                                           {7961, 8000, false, true},
+                                                           {7960, 8000, true, false},
+                                                           {8000, 16000, false, false},
+                                                           {8000, 16000, true, true},
+                                                           {12000, 8000, true, false}}) {
+    SCOPED_TRACE(::testing::Message() << from << " to " << to);
+    sampler.SetParam(kUpsamplingEnabled, mayUpsample);
+    sampler.SetOutputRate(to);
+    EXPECT_EQ(sampler.IsInputRateSupported(from), isSupported);
+  }
+  // Its sums must not overflow: these are just small enough.
+  ResamplingFilter filter{1, 1, 14, {32767, -32767, 1}};
+  sampler.SetFilter(filter);
+  EXPECT_TRUE(sampler.IsInputRateSupported(12345));
+  filter.coefficients[2] = 2;
+  EXPECT_THROW(sampler.SetFilter(filter), ArgError);
+  sampler.SetFilter(std::nullopt);
+  EXPECT_FALSE(sampler.IsInputRateSupported(12345));
 }
 
 }  // namespace

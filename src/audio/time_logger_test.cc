@@ -2,12 +2,19 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <boost/json/parse.hpp>
+#include <boost/json/serialize.hpp>
+#include <optional>
+#include <random>
+#include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tessal/platform/error.h"
 #include "tessal/platform/timing_events.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -100,6 +107,197 @@ TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {
   TimeLoggerSetup stopped = host.Setup();
   stopped.ticksPerSecond = 0;
   EXPECT_THROW(TimeLogger{stopped}, ArgError);
+}
+
+// Utterances of random length, in which work lies within other work: each millisecond belongs to what
+// began last. One tick is one millisecond, and the clock begins anew now and then.
+class Workload {
+ public:
+  explicit Workload(std::uint32_t seed) : random_(testing::Seed(seed)) {
+    TimeLoggerSetup setup = host_.Setup();
+    setup.ticksPerSecond = 1000;
+    setup.clock = [](void* user) { return static_cast<Host*>(user)->ms; };
+    logger_.emplace(setup);
+    host_.ms = static_cast<std::uint32_t>(-5000);
+  }
+
+  // Returns what the logger should write, and what it writes.
+  std::pair<std::string, std::string> Run() {
+    const bool isSearched = Draw(4) != 0;
+    contexts_.assign(isSearched ? 1 + Draw(3) : 0, Context());
+    features_ = pass1_ = pass2_ = pass3_ = overshoot_ = budget_ = work_ = 0;
+    hasAudioEnded_ = isFirstPass_ = false;
+    Say(kEventFxStarts);
+    if (isSearched) Say(RECEVENT_START, {contexts_.size()});
+    for (std::uint32_t i = 1 + Draw(5); i != 0; --i) {
+      const std::uint32_t announced = Draw(60);
+      if (budget_ != 0) overshoot_ = overshoot_ + work_ - std::min(overshoot_ + work_, budget_);
+      budget_ = announced;
+      work_ = 0;
+      Say(kEventAudioAnnounced, {announced});
+      HearBlock(isSearched);
+      if (Draw(2) != 0) HearBlock(isSearched);
+      Spend(nobody_, Draw(10));
+    }
+    Say(kEventUtteranceEnded, {0});
+    hasAudioEnded_ = true;
+    HearBlock(isSearched);
+    std::uint32_t end = 0, estimate = 0;
+    if (isSearched) {
+      SearchOnce();
+      MakeResult();
+      if (Draw(2) != 0) SearchAgain();
+      MakeResult();
+      if (Draw(2) != 0) Learn();
+      for (std::size_t k = 0; k < contexts_.size(); ++k) {
+        Context& context = contexts_[k];
+        context.begin = Draw(100);
+        context.end = Draw(300);
+        Say(RECEVENT_RESULTTIMES, {k, context.begin, context.end});
+      }
+      if (Draw(3) != 0) Say(kEventEndOfSpeechAt, {end = 1 + Draw(300)});
+      if (Draw(3) != 0) Say(kEventSpeechEndedAt, {estimate = 1 + Draw(300)});
+      Say(RECEVENT_READY);
+    }
+    Say(kEventFxEnds);
+    return {Report(end != 0 ? end : estimate), host_.reports.back()};
+  }
+  std::size_t nbrReports() const { return host_.reports.size(); }
+
+ private:
+  struct Context {
+    std::uint32_t pass1 = 0, pass2 = 0, build = 0, match = 0, begin = 0, end = 0;
+  };
+
+  std::uint32_t Draw(std::uint32_t end) { return static_cast<std::uint32_t>(random_() % end); }
+  void Say(EventId event, const std::vector<std::uint64_t>& values = {}) {
+    logger_->LogEvent("Recognizer", RECEVENT_CHANNEL, event, values);
+  }
+  void Spend(std::uint32_t& whose, std::uint32_t ms) {
+    host_.ms += ms;
+    whose += ms;
+    if (isWorkBehindAudio_) work_ += ms;
+  }
+
+  void HearBlock(bool isSearched) {
+    Say(kEventFxBlockBegins);
+    isInFrontEnd_ = isWorkBehindAudio_ = true;
+    Spend(features_, Draw(20));
+    if (isSearched && Draw(3) != 0) SearchOnce();
+    if (isSearched && Draw(5) == 0) MakeResult();
+    if (isSearched && Draw(5) == 0) SearchAgain();
+    if (isSearched && Draw(5) == 0) Learn();
+    Spend(features_, Draw(20));
+    isInFrontEnd_ = isWorkBehindAudio_ = false;
+    Say(kEventFxBlockEnds);
+  }
+  void SearchOnce() {
+    Say(RECEVENT_RUNNING_ENTER);
+    isWorkBehindAudio_ = true;
+    isFirstPass_ = true;
+    Spend(pass1_, Draw(20));
+    for (std::size_t k = 0; k < contexts_.size(); ++k) {
+      Say(RECEVENT_STEP1_BEGIN, {k});
+      Spend(contexts_[k].pass1, Draw(20));
+      if (Draw(3) == 0) {
+        Say(RECEVENT_CBMATCHER_GIVE_ENTER);
+        Spend(contexts_[k].match, Draw(20));
+        Say(RECEVENT_CBMATCHER_GIVE_EXIT);
+        Say(RECEVENT_CBMATCHER_BUILD_ENTER);
+        Spend(contexts_[k].build, Draw(20));
+        Say(RECEVENT_CBMATCHER_BUILD_EXIT);
+      }
+      Say(RECEVENT_STEP1_END, {k});
+      Spend(pass1_, Draw(5));
+    }
+    isWorkBehindAudio_ = isInFrontEnd_;
+    Say(RECEVENT_RUNNING_EXIT);
+    if (hasAudioEnded_) overshoot_ += std::exchange(work_, 0);  // no audio pays for it any more
+  }
+  void SearchAgain() {
+    isWorkBehindAudio_ = false;
+    Say(RECEVENT_RUNNING2_ENTER);
+    Spend(pass2_, Draw(20));
+    Say(RECEVENT_STEP2_BEGIN, {0});
+    Spend(contexts_[0].pass2, Draw(20));
+    Say(RECEVENT_STEP2_END, {0});
+    Say(RECEVENT_RUNNING2_EXIT);
+    isFirstPass_ = false;
+    isWorkBehindAudio_ = isInFrontEnd_;
+  }
+  void MakeResult() {
+    isWorkBehindAudio_ = isInFrontEnd_ || isFirstPass_;
+    Say(RECEVENT_RESULTREADY_ENTER);
+    Spend(isFirstPass_ ? pass1_ : pass2_, Draw(20));
+    Say(RECEVENT_RESULTREADY_EXIT);
+    isWorkBehindAudio_ = isInFrontEnd_;
+  }
+  void Learn() {
+    isWorkBehindAudio_ = false;
+    Say(RECEVENT_ADAPTING_ENTER);
+    Spend(pass3_, Draw(20));
+    Say(RECEVENT_ADAPTING_EXIT);
+    isWorkBehindAudio_ = isInFrontEnd_;
+  }
+
+  std::string Report(std::uint32_t speechEnd) const {
+    std::ostringstream out;
+    out << "features " << features_ << " passes " << pass1_ << " " << pass2_ << " " << pass3_
+        << " overshoot " << overshoot_;
+    for (const Context& context : contexts_) {
+      out << "; " << context.pass1 << " " << context.pass2;
+      if (context.match != 0) out << " match " << context.match;
+      if (context.build != 0) out << " build " << context.build;
+      if (speechEnd == 0 || context.end <= context.begin) continue;
+      const std::uint32_t silence = speechEnd - std::min(speechEnd, context.end);
+      out << " silence " << silence << " latency "
+          << context.match + context.build + context.pass2 + pass2_ + overshoot_ + silence;
+    }
+    return out.str();
+  }
+
+  Host host_;
+  std::optional<TimeLogger> logger_;
+  std::mt19937 random_;
+  std::vector<Context> contexts_;
+  std::uint32_t features_ = 0, pass1_ = 0, pass2_ = 0, pass3_ = 0, nobody_ = 0;
+  // Work that no audio has paid for yet: as much is free as the last audio takes to be spoken.
+  std::uint32_t work_ = 0, budget_ = 0, overshoot_ = 0;
+  bool isWorkBehindAudio_ = false, isInFrontEnd_ = false, isFirstPass_ = false;
+  bool hasAudioEnded_ = false;
+};
+
+std::string ToText(const std::string& report) {
+  const boost::json::object all = boost::json::parse(report).as_object();
+  std::ostringstream out;
+  out << "features " << all.at("_featureExtractionMs") << " passes "
+      << all.at("_backEndPass1SharedMs") << " " << all.at("_backEndPass2SharedMs") << " "
+      << all.at("_backEndPass3Ms") << " overshoot " << all.at("_overshootMs");
+  if (!all.contains("_contexts")) return out.str();
+  for (const boost::json::value& value : all.at("_contexts").as_array()) {
+    const boost::json::object& context = value.as_object();
+    out << "; " << context.at("_backEndPass1ContextsTimeMs") << " "
+        << context.at("_backEndPass2ContextsTimeMs");
+    constexpr std::pair<const char*, const char*> kOptional[] = {
+        {" match ", "_matcherMatchMs"},
+        {" build ", "_matcherBuildFSTMs"},
+        {" silence ", "_trailingSilenceMs"},
+        {" latency ", "_latencyContextsTimeMs"}};
+    for (const auto& [name, key] : kOptional) {
+      if (context.contains(key)) out << name << context.at(key);
+    }
+  }
+  return out.str();
+}
+
+TEST(TimeLoggerTest, CountsEachMillisecondOnce) {
+  Workload workload(1);
+  for (std::size_t i = 1; i <= 300; ++i) {
+    SCOPED_TRACE(i);
+    const auto [expected, report] = workload.Run();
+    ASSERT_EQ(ToText(report), expected);
+    ASSERT_EQ(workload.nbrReports(), i);
+  }
 }
 
 TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {

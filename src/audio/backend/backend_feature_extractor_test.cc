@@ -3,14 +3,21 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <optional>
 #include <random>
+#include <set>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "tessal/audio/frontend/fx.h"
+#include "tessal/audio/frontend/output_features.h"
 #include "tessal/authoring/chain_recorder.h"
 #include "tessal/authoring/fx_config_builder.h"
 #include "tessal/authoring/model_builder.h"
 #include "tessal/fst/stored_reader.h"
 #include "tessal/platform/error.h"
+#include "tessal/testing/call_writer.h"
 #include "tessal/testing/seed.h"
 #include "tessal/testing/test_sound.h"
 
@@ -58,6 +65,20 @@ class BackendFeatureExtractorTest : public ::testing::Test {
     authoring::PushAll(fx, type_, samples_);
     fx.Close();
     fx.ReleaseConsumer();
+  }
+
+  // What a front end leaves to the back end.
+  struct Input {
+    AudioType type;
+    std::vector<std::vector<std::byte>> frames;
+  };
+  Input MakeInput() {
+    Input input;
+    ChainRecorder consumer;
+    consumer.onCall = [&] { input.type = consumer.type; };
+    Listen(consumer, 1);
+    input.frames = consumer.frames;
+    return input;
   }
 
   static inline const authoring::FxConfigSpec kSpecs[] = {{.rate = FxRate::Hz16000}};
@@ -186,6 +207,202 @@ TEST_F(BackendFeatureExtractorTest, SaysAtTheStartWhatItCannotDo) {
   EXPECT_EQ(backEnd.GetState(), 3u) << "it has a model";
 }
 
+// Each letter of `calls` is a call, and each utterance is as if there had been no other before.
+TEST_F(BackendFeatureExtractorTest, TellsEverythingBehindTheLastFrame) {
+  struct Row {
+    const char* name;
+    std::string_view calls;
+    // +: the back end wants another call; poll: whether the frames should come again.
+    const char* expected;
+    std::vector<PushResult> answers = {};  // of the consumer; then it has nothing to say
+  };
+  constexpr PushResult kMore{.more = true}, kFound{.event = {kEventUtteranceEnd, 0, nullptr}},
+      kEnded{.ended = EndCode::EndOfSpeech};
+  const Row rows[] = {
+      {"frames come late", "oFFFFFFFFe------",
+       "Start Offset1000 - - - F F F F F F+ F+ F Notice3/7+ -+ -+ -+"},
+      {"none behind the end of speech", "oFFFFFFFFs------",
+       "Start Offset1000 - - - F F F F F F Notice0/1006+ -+ -+ -+ -+ -+"},
+      {"nothing said", "e--", "Start - Notice3/7+ -+"},
+      {"stopped before its end was told", "FFFFFFFFex", "Start - - - F F F F F Stop"},
+      {"withdrawn", "oFFFFewoFFFFFFFFe------",
+       "Start Offset1000 - - - F Notice2/8 Offset1000 - - - F F F F F F+ F+ F Notice3/7+ -+ -+ -+"},
+      {"notices that mean nothing here", "FFtcrn", "Start - - Notice1/9 Notice7/0 Notice13/0"},
+      {"a busy consumer",
+       "FFFFF---FFe-----",
+       "Start - - - F F+ -+ - - F F F+ F+ F Notice3/7+ -+ -+",
+       {{}, {}, {}, {}, kMore, kMore, {}}},
+      {"one that has found the end",
+       "FFFFFF---",
+       "Start - - - F F F+ -+ -",
+       {{}, {}, {}, {}, {}, kFound, kMore, kEnded}},
+  };
+  BackendFeatureExtractor backEnd(tables_);
+  testing::CallWriter consumer;
+  backEnd.SetConsumer(consumer);
+  backEnd.Open();
+  backEnd.AttachAcMod(model_);
+  AudioTypeRecord record = type_.record();
+  record.components[0] = {kCepstrum, 2, 34, 0};
+  AudioType type;
+  type.SetRecord(record);
+  backEnd.SetAudioType(type);
+  const std::vector<std::byte> frame(type.GetFrameSizeBytes(), std::byte{1});
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.name);
+    consumer.TakeLog();
+    consumer.answer = [&, next = std::size_t{0}](auto) mutable {
+      return next < row.answers.size() ? row.answers[next++] : PushResult();
+    };
+    backEnd.Start();
+    for (const char call : row.calls) {
+      if (call == 'F' || call == '-') {
+        const PushResult answer =
+            backEnd.PushData(call == 'F' ? std::span(frame) : std::span<const std::byte>());
+        if (answer.more) consumer.log += "+";
+        if (answer.ended) break;
+      }
+      if (call == 'o') backEnd.SetFrameOffset(1000);
+      if (call == 's') backEnd.Notify(Notice::EndOfSpeech, 1006);
+      if (call == 'e') backEnd.Notify(Notice::Ended, 7);
+      if (call == 'w') backEnd.Notify(Notice::Withdrawn, 8);
+      if (call == 't') backEnd.Notify(Notice::Restarted, 9);
+      if (call == 'c') backEnd.Notify(Notice::CountAllFrames, 0);
+      if (call == 'r') backEnd.Notify(Notice::Reset, 0);
+      if (call == 'n') backEnd.Notify(Notice::AllSearchesDone, 0);
+      if (call == 'x') backEnd.Stop();
+    }
+    EXPECT_EQ(consumer.log, row.expected);
+    backEnd.Stop();
+  }
+  backEnd.Close();
+  backEnd.ReleaseConsumer();
+}
+
+// The features of an utterance whose speaker wasn't known are better when its frames come again.
+TEST_F(BackendFeatureExtractorTest, HearsAnUtteranceAgain) {
+  const Input input = MakeInput();
+  BackendFeatureExtractor backEnd(tables_);
+  backEnd.SetParam(kBackEndIsPrompt, 1);
+  testing::CallWriter consumer;
+  std::vector<std::vector<std::byte>> got;
+  consumer.name = [&](std::span<const std::byte> frame) {
+    got.emplace_back(frame.begin(), frame.end());
+    return "F";
+  };
+  consumer.answer = [](auto) { return PushResult(); };
+  backEnd.SetConsumer(consumer);
+  backEnd.Open();
+  backEnd.AttachAcMod(model_);
+  const auto nbrFrames = static_cast<std::uint32_t>(input.frames.size());
+  const auto push = [&] {
+    got.clear();
+    for (const std::vector<std::byte>& frame : input.frames) {
+      PushResult answer = backEnd.PushData(frame);
+      EXPECT_FALSE(answer.more);
+    }
+  };
+  const auto drain = [&] {
+    for (int i = 0; i < 50; ++i) backEnd.PushData({});
+  };
+  AudioTypeRecord record = input.type.record();
+  record.upperBandLimit = 7000;
+  record.flags = 1;
+  record.largerFrameShiftAccepted = 1;
+  AudioType type;
+  type.SetRecord(record);
+  for (const ParamValue stage : {1, 0, 1}) {
+    for (const bool isEndKnown : {true, false}) {
+      SCOPED_TRACE(::testing::Message() << stage << isEndKnown);
+      model_->StoreFrontEndState({}, 0);  // nothing is known of the speaker
+      backEnd.SetAudioType(type);
+      EXPECT_EQ(consumer.type.GetUpperBandLimit(), 7000u);
+      EXPECT_TRUE(consumer.type.HasFlag());
+      EXPECT_EQ(consumer.type.record().largerFrameShiftAccepted, 1u);
+      backEnd.Start();
+      backEnd.PassParam(kFxFeatureStage, stage);
+      EXPECT_FALSE(backEnd.PollRestart());
+      push();
+      if (isEndKnown) {
+        backEnd.Notify(Notice::EndOfSpeech, nbrFrames - 2);
+        drain();
+        EXPECT_EQ(got.size(), nbrFrames - 2);
+      }
+      const auto first = got;
+      consumer.TakeLog();
+      ASSERT_EQ(backEnd.PollRestart(), stage == 1);
+      if (stage == 1) {
+        while (backEnd.PushData({}).more) {
+        }
+        push();
+        backEnd.Notify(isEndKnown ? Notice::EndOfSpeech : Notice::Ended, nbrFrames - 2);
+        drain();
+        EXPECT_EQ(got.size(), nbrFrames - (isEndKnown ? 2 : 3));
+        EXPECT_NE(got, first);
+        EXPECT_EQ(consumer.log.find("Notice"), std::string::npos) << "it was told already";
+        // Unless it goes on.
+        consumer.TakeLog();
+        if (!isEndKnown) backEnd.Notify(Notice::Ended, 7);
+        drain();
+        EXPECT_EQ(consumer.log.find("Notice3/7") != std::string::npos, !isEndKnown);
+      }
+      backEnd.Stop();
+    }
+  }
+  backEnd.Close();
+  backEnd.ReleaseConsumer();
+}
+
+// What is learnt of a speaker goes from utterance to utterance with the model, whoever works for it.
+TEST_F(BackendFeatureExtractorTest, LearnsForItsModel) {
+  const Input input = MakeInput();
+  // Each letter is an utterance: ended, stopped, or without a consumer that can start.
+  const auto listen = [&](std::string_view utterances, bool isAlwaysNew) {
+    const Ref<AcMod> model = MakeModel();
+    std::optional<BackendFeatureExtractor> backEnd;
+    ChainRecorder consumer;
+    for (const char how : utterances) {
+      if (!backEnd || isAlwaysNew) {
+        backEnd.emplace(tables_);
+        backEnd->SetConsumer(consumer);
+        backEnd->Open();
+        backEnd->AttachAcMod(model);
+        backEnd->SetAudioType(input.type);
+      }
+      consumer.frames.clear();
+      if (how == 'f') {
+        consumer.nbrCallsLeft = 0;
+        EXPECT_THROW(backEnd->Start(), ChainRecorder::Failure);
+        consumer.nbrCallsLeft = SIZE_MAX;
+      } else {
+        backEnd->Start();
+        for (const std::vector<std::byte>& frame : input.frames) backEnd->PushData(frame);
+        if (how == 's') backEnd->Stop();
+        if (how == 'e') backEnd->Notify(Notice::Ended, 0);
+        while (how == 'e' && !backEnd->PushData({}).ended) {
+        }
+      }
+      if (!isAlwaysNew) continue;
+      backEnd->Close();
+      backEnd->ReleaseConsumer();
+      backEnd->DetachAcMod();
+    }
+    if (!isAlwaysNew) {
+      backEnd->Close();
+      backEnd->ReleaseConsumer();
+    }
+    return consumer.frames;
+  };
+  const auto first = listen("e", false);
+  EXPECT_NE(listen("ee", false), first);
+  EXPECT_NE(listen("se", false), first);
+  for (const std::string_view utterances : {"ee", "se", "fe", "fefse"}) {
+    SCOPED_TRACE(utterances);
+    EXPECT_EQ(listen(utterances, true), listen(utterances, false));
+  }
+  EXPECT_EQ(listen("fe", true), first);
+}
+
 // Models ask for features in many ways, and hosts may want the front end to do more or less of the
 // work. Either somebody says why it can't be done, or frames come out, and the model takes them.
 class AnyModelTest : public BackendFeatureExtractorTest {
@@ -212,7 +429,9 @@ class AnyModelTest : public BackendFeatureExtractorTest {
       layer.inputs = 5 * values;
       layer.outputs = size;
       layer.shift = 8;
-      weights_.assign(5 * values * std::size_t{size}, 1);
+      std::mt19937 random(testing::Seed(3));
+      weights_.resize(5 * values * std::size_t{size});
+      for (std::int16_t& weight : weights_) weight = static_cast<std::int16_t>(random() % 41 - 20);
       biases_.assign(size, 20000);
       layer.weights = weights_;
       layer.biases = biases_;
@@ -222,6 +441,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
       network.nbrOutputs = size;
       network.format = kind.extra == 2 ? 2 : 0;
       network.info.batchSize = 3;
+      network.info.hasFrameStep = true;
       network.info.outputType = NNType::U8;
       network.layers = {layer};
     }
@@ -311,6 +531,106 @@ TEST_F(AnyModelTest, DoesNotTakeWhatAMatrixOfAnotherModelMade) {
     EXPECT_GT(expected.size(), 30u);
     for (const std::uint16_t size : {12, 30}) {
       EXPECT_EQ(hear(transforming(), {{kind, 1, size, 0}, kCepstrumPart}), expected) << size;
+    }
+  }
+}
+
+// In the bits of FrontEndGraph::FeatureBit.
+TEST_F(AnyModelTest, SaysWhatTheFrontEndMakes) {
+  struct Row {
+    Kind model;  // features, LDA, FMMI, network, extra
+    OutputWishes wishes;
+    std::uint32_t mask;
+  };
+  const Row rows[] = {
+      {{1, false, false, false, 0}, {}, 0x50840},
+      {{1, true, false, false, 0}, {}, 0x12},
+      {{1, true, false, false, 1}, {}, 0x13},
+      {{1, true, false, false, 2}, {}, 0x80012},
+      {{1, false, false, false, 1}, {}, 0x150840},
+      {{1, true, false, false, 2}, {.stage = 1}, 0x250840},
+      {{1, true, false, false, 0}, {.keepsStates = true, .keepsSamples = true}, 0x30012},
+      {{1, true, false, false, 0}, {.stage = 1, .bandClass = 6, .bandClassesInUse = 15}, 0x12F80},
+      {{2, true, false, false, 0}, {}, 0x12},
+      {{2, true, false, false, 0}, {.stage = 1}, 0x50840},
+      {{2, true, false, false, 2}, {}, 0x80012},
+      {{2, true, false, true, 0}, {}, 0x50840},
+      {{2, true, false, true, 1}, {.stage = 1, .bandClass = 6, .bandClassesInUse = 15}, 0x50840},
+      {{2, true, false, true, 2}, {.stage = 2, .bandClass = 6, .bandClassesInUse = 8}, 0x212C00},
+      {{4, false, false, false, 0}, {}, 0x18},
+      {{4, false, false, false, 1}, {}, 0x18},
+      {{4, false, false, false, 2}, {}, 0x80018},
+      {{4, false, false, false, 0}, {.stage = 2}, 0x50840},
+      {{4, false, false, false, 2}, {.stage = 2}, 0x250840},
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(&row - rows);
+    const Ref<AcMod> model = Make(row.model);
+    ASSERT_TRUE(model);
+    const OutputMask mask =
+        ComputeOutputMask(model->BorrowFxNNSections().BorrowDescriptor(), row.wishes);
+    EXPECT_EQ(mask.bits, row.mask) << std::hex << mask.bits;
+    EXPECT_EQ(mask.problem, nullptr);
+  }
+}
+
+// Whoever does which part of the work, and with any settings of the network.
+TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
+  const Kind kinds[] = {
+      {1, true, false, false, 0}, {1, true, false, false, 1}, {1, true, false, false, 2},
+      {2, true, false, false, 0}, {2, true, true, false, 2},  {4, true, false, false, 0},
+      {4, true, false, false, 2}, {2, false, false, true, 0}, {2, true, false, true, 0},
+      {2, true, true, true, 0},   {2, true, true, true, 2}};
+  constexpr ParamValue kFlag = 1 << 4, kExtra[] = {0, 1 << 0, 1 << 19};
+  // How far the front end goes: as it likes, or up to a certain step.
+  struct Way {
+    ParamValue stage, feature = 0;
+  };
+  constexpr Way kWays[] = {{0},         {1},          {2},          {0, 1 << 1}, {0, 1 << 2},
+                           {0, 1 << 3}, {0, 1 << 22}, {0, 1 << 23}, {0, 1 << 24}};
+  using Settings = std::vector<std::pair<ParamId, ParamValue>>;
+  const Settings allSettings[] = {
+      {}, {{kFxFrameStep, 1}}, {{kFxAdaptiveStep, 0}}, {{kFxStepThreshold, 1000000}}};
+  for (const Kind& kind : kinds) {
+    const Ref<AcMod> model = Make(kind);
+    ASSERT_TRUE(model);
+    std::set<std::vector<std::vector<std::byte>>> heard;
+    for (const Settings& settings : allSettings) {
+      if (!kind.hasNetwork && !settings.empty()) continue;
+      std::size_t nbrWays = 0;
+      for (const auto& [stage, feature] : kWays) {
+        SCOPED_TRACE(::testing::Message() << &kind - kinds << " " << &settings - allSettings << " "
+                                          << stage << " " << std::hex << feature);
+        BackendFeatureExtractor backEnd(tables_);
+        model->StoreFrontEndState({}, 0);
+        backEnd.AttachAcMod(model);
+        ChainRecorder consumer;
+        Fx fx(tables_);
+        backEnd.SetConsumer(consumer);
+        fx.SetConsumer(backEnd);
+        fx.Open();
+        fx.SetAudioType(type_);
+        for (const auto& [id, value] : settings) fx.SetParam(id, value);
+        fx.SetParam(kFxFeatureStage, stage);
+        if (feature != 0) fx.SetParam(kFxOutputMask, feature | kFlag | kExtra[kind.extra]);
+        fx.SetFxConfig(model->BorrowFxNNSections());
+        try {
+          fx.Start();
+          EXPECT_TRUE(IsTakenBy(*model, consumer.type));
+          authoring::PushAll(fx, type_, samples_);
+          heard.insert(consumer.frames);
+          ++nbrWays;
+        } catch (const InconsistentError&) {
+          EXPECT_NE(feature, 0u);  // this model doesn't have it, or needs more
+        }
+        fx.Close();
+        fx.ReleaseConsumer();
+        backEnd.DetachAcMod();
+        backEnd.ReleaseConsumer();
+      }
+      EXPECT_GE(nbrWays, 4u);
+      EXPECT_EQ(heard.size(), static_cast<std::size_t>(&settings - allSettings) + 1)
+          << &kind - kinds << " " << &settings - allSettings;
     }
   }
 }

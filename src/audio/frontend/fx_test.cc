@@ -10,6 +10,7 @@
 #include <numeric>
 #include <optional>
 #include <random>
+#include <regex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +22,7 @@
 #include "tessal/authoring/model_builder.h"
 #include "tessal/fst/stored_reader.h"
 #include "tessal/platform/error.h"
+#include "tessal/testing/call_writer.h"
 #include "tessal/testing/plain_bands.h"
 #include "tessal/testing/seed.h"
 #include "tessal/testing/test_sound.h"
@@ -39,9 +41,10 @@ class FxTest : public ::testing::Test {
   ~FxTest() override { Release(); }
 
   // A fresh one, for a model of this rate.
-  void Make(std::uint32_t hz, Fx::Options options = {}) {
+  void Make(std::uint32_t hz, Fx::Options options = {},
+            std::span<const authoring::FxConfigSpec> tables = kSpecs) {
     Release();
-    tables_ = fst::MakeBufferReader(authoring::BuildFxConfig(kSpecs));
+    tables_ = fst::MakeBufferReader(authoring::BuildFxConfig(tables));
     fx_.emplace(tables_, options);
     authoring::ModelSpec spec;
     spec.frontEnd.samplingFrequency = hz;
@@ -594,10 +597,23 @@ TEST_F(FxTest, GoesOnWhereASessionEnded) {
       fx_->LoadSession(fst::MakeBufferReader(session));  // the damage was in values
     } catch (const Error&) {
       ++nbrRefused;
+      MemoryOutputStream now;
+      fx_->SaveSession(now);
+      ASSERT_TRUE(std::ranges::equal(now.bytes(), session));
     }
   }
   EXPECT_GT(nbrRefused, 150u);
   EXPECT_TRUE(Listen(second) == expected);
+
+  // It may come before the model, but only to one of its rate.
+  Fx early(tables_);
+  early.LoadSession(fst::MakeBufferReader(session));
+  early.SetFxConfig(model_->BorrowFxNNSections());
+  MemoryOutputStream kept;
+  early.SaveSession(kept);
+  EXPECT_TRUE(std::ranges::equal(kept.bytes(), session));
+  Make(8000);
+  EXPECT_THROW(fx_->LoadSession(fst::MakeBufferReader(session)), DataError);
 }
 
 TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
@@ -685,6 +701,27 @@ TEST_F(FxTest, StaysAsItWasWhenAChangeIsRefused) {
     EXPECT_THROW(fx_->SetFxConfig(authoring::LoadModel(spec)->BorrowFxNNSections()), InternalError);
     checkNothingChanged();
   }
+  // By a consumer, at first or also when it hears of the way back.
+  authoring::ModelSpec spec;
+  spec.frontEnd.frameShift = 160;
+  AudioType type;
+  type.SetPCM16(16000, 20);
+  const ParamValue before = fx_->GetParam(kFxOutputMask);
+  const std::function<void()> changes[] = {
+      [&] { fx_->SetParam(kFxOutputMask, 1 << 15); },
+      [&] { fx_->SetAudioType(type); },
+      [&] { fx_->ResetParamToFactorySetting(kFxOutputMask); },
+      [&] { fx_->ResetAllParamsToFactorySetting(); },
+  };
+  for (const std::function<void()>& change : changes) {
+    consumer_.refusesTypes = true;
+    EXPECT_THROW(change(), ChainRecorder::Failure);
+    consumer_.refusesTypes = false;
+    EXPECT_FALSE(fx_->IsConsistent());
+    EXPECT_EQ(fx_->GetParam(kFxOutputMask), before);
+    fx_->SetFxConfig(model_->BorrowFxNNSections());
+    checkNothingChanged();
+  }
   // By a host that only now hears of the start.
   Decider decider(SIZE_MAX);
   decider.onStart = [&] { fx_->SetParam(kFxSensitivity, 60); };
@@ -708,14 +745,133 @@ TEST_F(FxTest, WatchesTheClock) {
   }
   EXPECT_NEAR(TimeOf(heard, kEventTimeout), 1000, 4 * kMsPerFrame);
   EXPECT_NE(heard.log.find("Notice5/0"), std::string::npos) << heard.log;
-  // Time for which the host answers doesn't count.
-  Make(16000, {.timeoutMs = 1000});
+}
+
+// Frames of samples with what hosts say beside them: one byte for each flag or probability.
+struct SaidBeside {
+  AudioComponentKind prob = kNoComponent, info = kNoComponent;
+  std::uint8_t probValue = 0, infoValue = 0;
+
+  AudioType Type(std::uint32_t shift) const {
+    AudioTypeRecord record{};
+    record.samplingFrequency = 16000;
+    record.frameShift = shift;
+    record.upperBandLimit = 8000;
+    record.byteOrder = kNativeByteOrder;
+    record.nbrChannels = 1;
+    record.components[0] = {kSamples, 2, static_cast<std::uint16_t>(shift), 0};
+    AudioComponent* component = &record.components[1];
+    const std::uint16_t probBytes = prob == kSpeechProb ? 2 : 1;
+    if (prob != kNoComponent) *component++ = {prob, probBytes, 1, 0};
+    if (info != kNoComponent) *component++ = {info, 1, 1, 0};
+    AudioType type;
+    type.SetRecord(record);
+    return type;
+  }
+  std::vector<std::byte> Frame(std::span<const std::int16_t> samples) const {
+    std::vector<std::byte> frame(
+        Type(static_cast<std::uint32_t>(samples.size())).GetFrameSizeBytes());
+    std::memcpy(frame.data(), samples.data(), samples.size_bytes());
+    std::byte* at = frame.data() + samples.size_bytes();
+    if (prob != kNoComponent) *at = std::byte{probValue};
+    if (info != kNoComponent) frame.back() = std::byte{infoValue};
+    return frame;
+  }
+};
+
+// Times are exact to the frame. The stream has only zeros, in which nobody can hear speech.
+TEST_F(FxTest, CountsTimeWithoutSpeechAsItIsTold) {
+  constexpr std::uint32_t kNone = 0xFFFFFFFF;
+  struct Row {
+    Notice mode;
+    std::uint32_t timeoutMs;
+    SaidBeside said = {};
+    Notice later = Notice::Restarted;  // after 50 frames
+  };
+  constexpr SaidBeside kSilent{.info = kFrameInfo, .infoValue = 0xFE},
+      kSpeaking{.info = kFrameInfo, .infoValue = 1};
+  const Row rows[] = {
+      {Notice::CountAllFrames, 1032},  // one frame behind 84, and the next one tells
+      {Notice::CountNoFrames, kNone},
+      {Notice::CountByFrameInfo, 1032},
+      {Notice::CountByFrameInfo, 1032, kSilent},
+      {Notice::CountByFrameInfo, kNone, kSpeaking},
+      {Notice::CountByFrameInfo, 1032, {.info = kFrameInfoV2, .infoValue = 0xFB}},
+      {Notice::CountByFrameInfo, kNone, {.info = kFrameInfoV2, .infoValue = 4}},
+      {Notice::CountAllFrames, 1032, kSpeaking},
+      {Notice::CountAllFrames, 1632, {}, Notice::CountAnew},
+      {Notice::CountAllFrames, kNone, {}, Notice::CountNoFrames},
+      {Notice::CountNoFrames, 1632, {}, Notice::CountAllFrames},
+      {Notice::CountAllFrames, 1032, kSilent, Notice::CountByFrameInfo},
+      {Notice::CountAllFrames, kNone, kSpeaking, Notice::CountByFrameInfo},
+  };
+  Make(16000, {.timeoutMs = 1008, .timerPeriodMs = 400});
   fx_->SetParam(kFxEndpointing, 1);
-  fx_->Start();
-  fx_->Notify(Notice::CountNoFrames, 0);
-  const std::vector<AudioEvent> events = authoring::PushAll(*fx_, type_, sound.samples());
-  EXPECT_TRUE(std::ranges::none_of(
-      events, [](const AudioEvent& event) { return (event.bits & kEventTimeout) != 0; }));
+  for (const Row& row : rows) {
+    SCOPED_TRACE(&row - rows);
+    fx_->SetAudioType(row.said.Type(192));
+    fx_->Start();
+    fx_->Notify(row.mode, 0);
+    std::vector<std::uint32_t> timers;
+    std::uint32_t timeoutMs = kNone;
+    const std::vector<std::byte> frame = row.said.Frame(std::vector<std::int16_t>(192));
+    for (int i = 0; i < 180 && fx_->GetState() == kFxRunning; ++i) {
+      if (i == 50) fx_->Notify(row.later, 0);
+      PushResult answer = fx_->PushData(frame);
+      for (;; answer = fx_->PushData({})) {
+        if ((answer.event.bits & kEventFrameTimer) != 0) timers.push_back(answer.event.timeMs);
+        if ((answer.event.bits & kEventTimeout) != 0) timeoutMs = answer.event.timeMs;
+        if (answer.ended || !answer.more) break;
+      }
+    }
+    EXPECT_EQ(timeoutMs, row.timeoutMs);
+    // Every 400 ms, with the first frame that is so late.
+    std::vector<std::uint32_t> expected = {408, 804, 1200, 1608, 2004};
+    std::erase_if(expected, [&](std::uint32_t ms) { return ms > timeoutMs; });
+    EXPECT_EQ(timers, expected);
+    if (fx_->GetState() == kFxRunning) fx_->Stop();
+  }
+}
+
+// Hosts that know who speaks may say so, with frames of any length.
+TEST_F(FxTest, BelievesWhatIsSaidBesideTheSamples) {
+  struct Row {
+    SaidBeside said;
+    bool isSpeech;
+  };
+  const Row rows[] = {
+      {{}, true},
+      {{.prob = kSpeechProb, .probValue = 0}, false},
+      {{.prob = kSpeechProb, .probValue = 0x80}, true},
+      {{.prob = kSpeechProbV2, .probValue = 0x80}, false},
+      {{.prob = kSpeechProbV2, .probValue = 0}, true},
+      {{.prob = kSpeechProbV3, .probValue = 0xFF}, false},
+      {{.prob = kSpeechProbV3, .probValue = 1}, true},
+      // Somebody else may be speaking.
+      {{.prob = kSpeechProbV3, .info = kFrameInfoV2, .probValue = 0, .infoValue = 8}, false},
+      {{.prob = kSpeechProbV3, .info = kFrameInfoV2, .probValue = 1, .infoValue = 8}, true},
+      {{.prob = kSpeechProbV3, .info = kFrameInfoV2, .probValue = 0, .infoValue = 0}, true},
+  };
+  fx_->SetParam(kFxEndpointing, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  for (const Row& row : rows) {
+    for (const std::size_t shift : {192u, 160u, 320u}) {
+      SCOPED_TRACE(::testing::Message() << &row - rows << " " << shift);
+      fx_->LoadSession(nullptr);
+      fx_->SetAudioType(row.said.Type(static_cast<std::uint32_t>(shift)));
+      fx_->Start();
+      bool isSpeech = false;
+      for (std::size_t at = 0; at + shift <= samples.size(); at += shift) {
+        PushResult answer = fx_->PushData(row.said.Frame(std::span(samples).subspan(at, shift)));
+        for (;; answer = fx_->PushData({})) {
+          isSpeech |= (answer.event.bits & kEventSpeechConfirmed) != 0;
+          if (!answer.more) break;
+        }
+      }
+      fx_->Stop();
+      EXPECT_EQ(isSpeech, row.isSpeech);
+    }
+  }
 }
 
 TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
@@ -786,6 +942,40 @@ TEST_F(FxTest, KeepsACopyOfTheSpeech) {
   EXPECT_TRUE(isInPlace(kept));
 }
 
+// What has nothing in the upper half of its band is kept with half of the samples.
+TEST_F(FxTest, KeepsNoMoreSamplesThanTheBandNeeds) {
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(ZR_FX_PRIVPARAM_ENABLEBORROWBUFFEREDPCM, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  for (const std::uint32_t limit : {3400u, 4000u, 4001u, 8000u}) {
+    SCOPED_TRACE(limit);
+    const std::size_t step = limit <= 4000 ? 2 : 1;
+    type_.SetUpperBandLimit(limit);
+    fx_->SetAudioType(type_);
+    EXPECT_EQ(fx_->GetPCMSamplingFrequency(), 16000 / step);
+    EXPECT_EQ(fx_->GetPCMBandLimit(), limit);
+    std::size_t nbrBorrowed = 0;
+    std::optional<std::uint32_t> endMs;
+    consumer_.onCall = [&] {
+      bool wasRestarted = false;
+      const PCMBufferPool::Audio audio = fx_->BorrowBufferedPCM(wasRestarted);
+      if (wasRestarted) endMs.reset();
+      if (audio.samples.empty()) return;
+      if (endMs) {
+        ASSERT_EQ(audio.startMs, *endMs) << "there is a gap";
+      }
+      for (std::size_t i = 0; i < audio.samples.size(); ++i) {
+        ASSERT_EQ(audio.samples[i], samples[audio.startMs * 16 + step * i]);
+      }
+      endMs = audio.startMs + static_cast<std::uint32_t>(audio.samples.size() * step / 16);
+      nbrBorrowed += audio.samples.size();
+    };
+    Listen(samples);
+    consumer_.onCall = [] {};
+    EXPECT_GT(nbrBorrowed, 16000 / step);
+  }
+}
+
 // Wherever the consumer fails: its own error arrives, and the next utterance is as good as any.
 TEST_F(FxTest, RecoversFromAFailureOfItsConsumer) {
   fx_->SetParam(kFxEndpointing, 1);
@@ -811,6 +1001,215 @@ TEST_F(FxTest, RecoversFromAFailureOfItsConsumer) {
     ASSERT_TRUE(Listen(samples) == expected);
   }
   EXPECT_GT(nbrFailures, 15u);
+}
+
+// A setting changes what is heard, and nothing is left of it when it is as before.
+TEST_F(FxTest, HearsWhatItsSettingsSay) {
+  constexpr ParamValue kFeatures = 1 << 3 | 1 << 15;  // normalised ones, and the bands
+  struct Setting {
+    ParamId id;
+    ParamValue value;
+    std::size_t nbrTimes = 1;  // the sound must be heard until it matters
+  };
+  constexpr Setting kSettings[] = {
+      {kFxEndSilenceMs, 0},
+      {kFxLongestSpeechMs, 400},
+      {kFxSensitivity, 100},
+      {kFxOnsetMs, 400},
+      {kFxLevelFloor, static_cast<ParamValue>(-1500)},
+      {kFxRisingBands, 5},
+      {kFxSuppressesNoise, 0},
+      {kFxLowestHz, 1000},
+      {kFxHighestHz, 2000},
+      {kFxBandClass, 2},
+      {kFxLongMemory, 0, 5},
+      {kFxKeepsSamples, 1},
+      {kFxContinuous, 1},
+  };
+  // Bands outside the range of the audio are made of those inside.
+  authoring::CodebookSpec codebook;
+  codebook.rowSize = 33;
+  codebook.fullShift = codebook.clusteredShift = codebook.centreShift = 3;
+  codebook.selectorThreshold = 100;
+  for (int i = 0; i < 330; ++i) codebook.fullRows.push_back(static_cast<std::int8_t>(i * i % 50));
+  codebook.centreRows = codebook.clusteredRows = codebook.fullRows;
+  for (std::uint16_t i = 0; i < 10; ++i) codebook.members.push_back({i, 1});
+  const authoring::FxConfigSpec tables[] = {{.rate = FxRate::Hz16000, .codebook = codebook}};
+  Make(16000, {}, tables);
+
+  TestSound sound(16000, 1);
+  sound.Pause(700);
+  sound.Noise(300, 500);
+  for (const std::size_t phrase : {17u, 3u, 24u}) {
+    sound.Pause(700);
+    sound.Phrase(phrase);
+  }
+  sound.Pause(1000);
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 500);
+  const auto listen = [&](ParamValue mask, std::size_t nbrTimes) {
+    fx_->SetParam(kFxOutputMask, mask);
+    fx_->LoadSession(nullptr);
+    for (std::size_t i = 1; i < nbrTimes; ++i) Listen(sound.samples());
+    return Listen(sound.samples());
+  };
+  for (const auto& [id, value, nbrTimes] : kSettings) {
+    SCOPED_TRACE(::testing::Message() << std::hex << id);
+    const ParamValue before = fx_->GetParam(id);
+    const Heard usual[] = {listen(0, 1), listen(kFeatures, nbrTimes)};
+    ASSERT_GT(usual[0].frames.size(), 50u);
+    fx_->SetParam(id, value);
+    EXPECT_FALSE(listen(0, 1) == usual[0] && listen(kFeatures, nbrTimes) == usual[1]);
+    fx_->SetParam(id, before);
+    EXPECT_TRUE(listen(0, 1) == usual[0]);
+    EXPECT_TRUE(listen(kFeatures, nbrTimes) == usual[1]);
+  }
+}
+
+// The searches count frames from the start of the stream, whatever came before the utterance.
+TEST_F(FxTest, TellsEverythingInFramesOfTheStream) {
+  constexpr std::uint32_t kBefore = 1000;
+  TestSound sound(16000, 1);
+  sound.Pause(700);
+  sound.Vowel(10, 120);  // a click
+  sound.Pause(1000);
+  for (const std::size_t phrase : {17u, 3u, 24u}) {
+    sound.Phrase(phrase);
+    sound.Pause(phrase == 17 ? 400 : 1500);
+  }
+  std::vector<std::int16_t> samples(std::size_t{10} * 192);  // nothing at first
+  samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 800);
+  for (const ParamValue isContinuous : {0, 1}) {
+    fx_->SetParam(kFxContinuous, isContinuous);
+    fx_->LoadSession(nullptr);
+    const Heard expected = Listen(samples);
+    fx_->LoadSession(nullptr);
+    const Heard later = Listen(samples, kBefore);
+    // All numbers but lengths and those of ends without a place.
+    const std::regex call("(Offset|Notice0/|Event[012]/)([0-9]+)(?:/([0-9]+))?");
+    std::string moved;
+    auto at = expected.log.cbegin();
+    for (std::sregex_iterator i(expected.log.begin(), expected.log.end(), call), end; i != end;
+         ++i) {
+      moved.append(at, (*i)[0].first);
+      moved += (*i)[1].str() + std::to_string(std::stoul((*i)[2]) + kBefore);
+      if ((*i)[3].matched) {
+        const bool isFrame = (*i)[1] == "Event1/";
+        moved += "/" + std::to_string(std::stoul((*i)[3]) + (isFrame ? kBefore : 0));
+      }
+      at = (*i)[0].second;
+    }
+    moved.append(at, expected.log.cend());
+    EXPECT_EQ(later.log, moved);
+    for (const char* const told : {"Notice2/", "Event0/", "Event1/", "Event2/"}) {
+      EXPECT_NE(later.log.find(told), std::string::npos) << told;
+    }
+    ASSERT_EQ(later.events.size(), expected.events.size());
+    for (std::size_t i = 0; i < later.events.size(); ++i) {
+      EXPECT_EQ(later.events[i].bits, expected.events[i].bits);
+      EXPECT_EQ(later.events[i].timeMs, expected.events[i].timeMs + kBefore * kMsPerFrame);
+    }
+  }
+}
+
+TEST_F(FxTest, TellsTheSearchesItsSettings) {
+  fx_->ReleaseConsumer();
+  testing::CallWriter writer;
+  fx_->SetConsumer(writer);
+  const auto start = [&] {
+    writer.TakeLog();
+    fx_->Start();
+    fx_->Stop();
+    return writer.TakeLog();
+  };
+  EXPECT_EQ(start(),
+            "Start Param95bbd629=1 Param33acf7f6=1 Param2b7d5638=1 Param6e648860=0 Param8dcee508=2 "
+            "Param8dcee661=1 Param8dcee743=1 Param8dcee822=4294967295 Stop");
+  fx_->SetParam(kFxFeatureStage, 2);
+  fx_->SetParam(kFxLongMemory, 0);
+  fx_->SetParam(kFxContinuous, 1);
+  fx_->SetParam(kFxFrameStep, 3);
+  fx_->SetParam(kFxAdaptiveStep, 0);
+  fx_->SetParam(kFxBatches, 0);
+  fx_->SetParam(kFxStepThreshold, 7);
+  fx_->RequestReset();
+  const std::string expected =
+      "Start Param95bbd629=1 Param33acf7f6=2 Param2b7d5638=0 Param6e648860=1 Param8dcee508=3 "
+      "Param8dcee661=0 Param8dcee743=0 Param8dcee822=7 ";
+  EXPECT_EQ(start(), expected + "Notice7/0 Stop");
+  EXPECT_EQ(start(), expected + "Stop") << "a reset is asked for once";
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(consumer_);
+}
+
+// What others say goes on to the searches while they listen.
+TEST_F(FxTest, PassesOnWhatItIsTold) {
+  fx_->ReleaseConsumer();
+  testing::CallWriter writer;
+  fx_->SetConsumer(writer);
+  const std::vector<std::byte> frame(type_.GetFrameSizeBytes(), std::byte{1});
+  for (const bool hasEnded : {false, true}) {
+    fx_->SetParam(kFxIgnoresEndOfSearch, 1);
+    writer.answer = [&](auto) {
+      return hasEnded ? PushResult{.ended = EndCode::EndOfSpeech} : PushResult();
+    };
+    fx_->Start();
+    fx_->PushData(frame);
+    writer.TakeLog();
+    fx_->Notify(Notice::Restarted, 3);
+    fx_->Notify(Notice::AllSearchesDone, 4);
+    fx_->ReportEvent(Observation::SpeechResumed, 5, 6);
+    EXPECT_THROW(fx_->Notify(Notice::Withdrawn, 0), InternalError);
+    fx_->Stop();
+    EXPECT_EQ(writer.log, hasEnded ? "" : "Notice1/3 Notice13/4 Event2/5/6 Stop");
+  }
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(consumer_);
+}
+
+// The end comes while frames of the model's length are still to be cut out of the last one.
+TEST_F(FxTest, EndsBehindTheLastSample) {
+  TestSound sound(16000, 1);
+  sound.Vowel(960, 120);
+  const std::size_t nbrFrames = Listen(sound.samples()).frames.size();
+  type_.Reset();
+  type_.SetPCM16(16000, 96);
+  fx_->SetAudioType(type_);
+  consumer_.frames.clear();
+  fx_->Start();
+  const std::size_t shift = type_.GetFrameShift();
+  for (std::size_t at = 0; at < sound.samples().size(); at += shift) {
+    PushResult answer = fx_->PushData(std::as_bytes(sound.samples().subspan(at, shift)));
+    if (at + shift == sound.samples().size()) fx_->Notify(Notice::Ended, 0);
+    while (answer.more && !answer.ended) answer = fx_->PushData({});
+    EXPECT_EQ(answer.ended.has_value(), at + shift == sound.samples().size());
+  }
+  EXPECT_EQ(consumer_.frames.size(), nbrFrames);
+}
+
+// Unless the host wants it, constant samples at the beginning are no part of the utterance; but 16
+// frames of them are no beginning any more.
+TEST_F(FxTest, LeavesOutALeadInOfConstantSamples) {
+  struct Row {
+    std::size_t nbrConstant;
+    ParamValue isKept;
+    std::size_t nbrLeftOut;
+  };
+  for (const auto& [nbrConstant, isKept, nbrLeftOut] :
+       {Row{10, 0, 10}, {10, 1, 0}, {15, 0, 15}, {16, 0, 0}}) {
+    SCOPED_TRACE(nbrConstant);
+    fx_->SetParam(kFxKeepsLeadIn, isKept);
+    TestSound sound(16000, 1);
+    sound.Vowel(960, 120);
+    std::vector<std::int16_t> samples(nbrConstant * 192, 7);
+    samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
+    const Heard heard = Listen(samples);
+    EXPECT_EQ(ValueOf(heard.log.substr(heard.log.rfind("Offset")), "Offset"), nbrLeftOut);
+    const std::size_t behind = heard.log.find("Notice2/0") == std::string::npos ? 0 : nbrLeftOut;
+    EXPECT_EQ(behind, nbrLeftOut);
+  }
 }
 
 }  // namespace
