@@ -162,7 +162,7 @@ AudioEvent Splitter::MakeEvent(std::uint32_t bits) {
 void Splitter::ServeConsumers(std::span<const std::byte> frame) {
   Utterance& u = utterance_;
   bool isRestarting = false;
-  u.isMoreWanted = u.wasEndSeen = false;
+  u.isMoreWanted = false;
   for (Consumer& consumer : consumers_) {
     if (consumer.hasEnded) continue;
     const PushResult answer =
@@ -175,7 +175,7 @@ void Splitter::ServeConsumers(std::span<const std::byte> frame) {
     };
     if (answer.more && !answer.ended) u.isMoreWanted = true;
     if (take(kEventRestarting)) consumer.restarts = isRestarting = true;
-    if (take(kEventUtteranceEnd)) consumer.hasStopped = u.wasEndSeen = true;
+    if (take(kEventUtteranceEnd)) consumer.hasStopped = true;
     if (take(kEventAllSearchesDone)) consumer.isDone = true;
     if (event) u.events.push_back(event);
     if (!answer.ended) continue;
@@ -191,10 +191,13 @@ void Splitter::ServeConsumers(std::span<const std::byte> frame) {
 
 void Splitter::CheckEnds() {
   Utterance& u = utterance_;
-  if (endMode_ == EndMode::EndAll && (u.wasEndSeen || u.isAnyEnded) && !u.isEndPassedOn) {
+  const auto isOver = [](const Consumer& consumer) {
+    return consumer.hasEnded || consumer.hasStopped;
+  };
+  if (endMode_ == EndMode::EndAll && !u.isEndPassedOn && std::ranges::any_of(consumers_, isOver)) {
     u.isEndPassedOn = true;
     for (Consumer& consumer : consumers_) {
-      if (consumer.hasEnded || consumer.hasStopped) continue;
+      if (isOver(consumer)) continue;
       consumer.block->Notify(Notice::Ended, 0);
       consumer.hasStopped = true;
     }
@@ -205,9 +208,6 @@ void Splitter::CheckEnds() {
       consumer.block->Stop();
     }
   }
-  const auto isOver = [](const Consumer& consumer) {
-    return consumer.hasEnded || consumer.hasStopped;
-  };
   if (!u.isEndRaised && std::ranges::all_of(consumers_, isOver)) {
     u.isEndRaised = true;
     // Before all others: until the producer hears of it, it goes on feeding audio.

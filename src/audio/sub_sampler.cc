@@ -312,7 +312,7 @@ void SubSampler::Notify(Notice notice, std::uint32_t value) {
   CheckRunning();
   // The end of speech has a frame of its own: whoever hears of it needs no more samples.
   const bool waits = IsEnd(notice) && notice != Notice::EndOfSpeech;
-  if (waits && !isIdentity_ && !IsAllConverted()) {
+  if (waits && !IsAllConverted()) {
     heldNotice_ = {notice, value};
   } else {
     consumer_->Notify(notice, value);

@@ -261,7 +261,6 @@ void Fx::ReleaseFxConfig() {
   config_.isConsistent = false;
   graph_->ReleaseModel();
   config_.model = nullptr;
-  config_.modelFrameShift = 0;
   Configure();
   config_.isConsistent = true;
 }
@@ -377,15 +376,7 @@ void Fx::LoadSession(Ref<RandomReader> stream) {
   if (state) {
     std::unique_ptr<FrontEndGraph> fresh;
     if (!graph_) fresh = MakeGraph(hz);
-    FrontEndGraph& graph = fresh ? *fresh : *graph_;
-    ByteWriter before;
-    graph.SaveState(before);
-    try {
-      graph.LoadState({state->data(), state->size()}, version);
-    } catch (...) {
-      graph.LoadState(before.bytes(), kStateVersion);
-      throw;
-    }
+    (fresh ? *fresh : *graph_).LoadState({state->data(), state->size()}, version);
     if (fresh) {
       graph_ = std::move(fresh);
       activeHz_ = hz;

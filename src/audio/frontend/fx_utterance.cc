@@ -205,10 +205,7 @@ void Fx::AppendFrame(std::span<const std::byte> frame) {
   if (config_.layout.speechProbKind != 0) append(HostInput::SpeechProb, config_.layout.speechProb);
   if (config_.layout.frameInfoKind != 0) append(HostInput::FrameInfo, config_.layout.frameInfo);
 
-  if (u.phase == Phase::Confirmed) {
-    u.timeoutCount = 0;
-    return;
-  }
+  if (u.phase == Phase::Confirmed) return;
   const std::uint32_t timeout = options_.timeoutMs != 0
                                     ? config_.networkType().Timing().MsToFrames(options_.timeoutMs)
                                     : kNoFrame;
@@ -365,7 +362,6 @@ void Fx::Handle(const FrontEndReport& report) {
     case FrontEndReport::Kind::OnsetWithdrawn:
       RaiseEvent(kEventSpeechWithdrawn, report.frame);
       u.due.withdrawal = true;
-      u.due.confirmation = false;
       pcm_.Restart();
       u.phase = Phase::NoSpeech;
       break;
@@ -469,7 +465,7 @@ void Fx::Restart() {
                       (u.end.notice == Notice::SourceTimeout || u.end.notice == Notice::NoSpeech ||
                        u.end.notice == Notice::Ended);
   u.phase = Phase::NoSpeech;
-  u.timeoutCount = u.end.frame = 0;
+  u.timeoutCount = 0;
   u.due = {};
   u.end.isAnnounced = false;
   StartConsumer();
@@ -480,7 +476,6 @@ void Fx::Restart() {
   u.speechStart = 0;
   if (isOver || !isRunning_) return;  // it only hears that the audio has ended
   u.end.isNear = false;
-  u.end.notice.reset();
   graph_->Continue();
 }
 
