@@ -123,6 +123,9 @@ TEST(AudioInputTapTest, PassesOnEverythingInItsOrder) {
     EXPECT_EQ(nbrMarkers, isBehindSplitter);
     EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_READY);
   }
+  tap.SetAudioType(AudioType());
+  EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_OPEN);
+  tap.SetAudioType(type);
   tap.Close();
   tap.Open();
   EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_OPEN);

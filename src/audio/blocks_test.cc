@@ -507,6 +507,10 @@ TEST(RecordedAudioTest, PlaysTheChosenFrames) {
   EXPECT_EQ(play(), "012");
   recording.TruncateAt(100);
   EXPECT_EQ(play(), "");
+  // Whoever reads the next one while it is written begins with its first frame.
+  recording.Reset();
+  recording.AppendData(std::vector<std::byte>(320, std::byte{7}));
+  EXPECT_FALSE(recording.ReadNextFrame().empty());
 }
 
 // Whichever call of a consumer fails: its error arrives as it is, all are stopped, and the next

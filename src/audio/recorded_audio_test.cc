@@ -70,6 +70,8 @@ std::string Play(RecordedAudio& recording) {
       part += " " + std::to_string(std::to_integer<int>(frame[0]));
       EXPECT_TRUE(std::ranges::all_of(frame, [&](std::byte byte) { return byte == frame[0]; }));
     }
+    // Others have nothing to play.
+    EXPECT_TRUE(part.size() != size || played.empty());
     if (part.size() != size) {
       for (const RecordedAudio::Param& param : recording.params()) part += ToText(param);
       for (const RecordedAudio::Event& event : recording.events()) part += ToText(event);
@@ -85,6 +87,7 @@ TEST(RecordedAudioTest, KeepsWhatAPlainListWould) {
   RecordedAudio recording(500);
   PlainRecording plain;
   const AudioType* type = nullptr;
+  RecordedAudio::Place place;  // of somebody who reads on, whatever happens
   const auto clear = [&] {
     plain.utterances.erase(plain.utterances.begin(), plain.utterances.end() - 1);
     plain.utterances[0].frames.clear();
@@ -164,6 +167,11 @@ TEST(RecordedAudioTest, KeepsWhatAPlainListWould) {
         last.frames.push_back(static_cast<int>(value));
     }
     if (type == nullptr) continue;
+    const std::span<const std::byte> frame = recording.ReadNextFrame(place);
+    ASSERT_TRUE(frame.empty() || frame.size() == type->GetFrameSizeBytes());
+    ASSERT_TRUE(std::ranges::all_of(frame, [&](std::byte byte) { return byte == frame[0]; }));
+    if (value % 10 == 0) recording.StartReading(place);
+    if (value % 10 == 1 && recording.HasNextUtterance(place)) recording.ReadNextUtterance(place);
     ASSERT_EQ(Play(recording), plain.Play());
     const RecordedAudio::Range range = recording.GetRangeMs();
     EXPECT_EQ(range.beginMs, type->Timing().FramesToMs(plain.begin.value_or(plain.First())));
@@ -186,7 +194,6 @@ TEST(RecordedAudioTest, DropsTheOldestUtterancesWhenTheyTakeTooMuch) {
       data.resize(data.size() + nbrMore * kFrame);
     }
     recording.BeginNextUtterance();
-    recording.SetFirstFrame(200'000);
     EXPECT_EQ(recording.GetRangeMs().beginMs, nbrMore == 0 ? 0u : 1'600'000u);
     recording.StartReading();
     EXPECT_EQ(recording.HasNextUtterance(), nbrMore == 0);

@@ -156,6 +156,12 @@ TEST(SplitterTest, ServesItsConsumersLikeOne) {
     EXPECT_EQ(a.log + " | " + b.log + " | " + answers, row.expected);
     if (splitter.GetState() == kSplitterRunning) splitter.Stop();
   }
+  // Too late for what concerns the beginning.
+  splitter.Start();
+  splitter.PushData(frame);
+  EXPECT_THROW(splitter.SetFrameOffset(1), InternalError);
+  EXPECT_THROW(splitter.PassParam(1, 2), InternalError);
+  splitter.Stop();
   splitter.Close();
   EXPECT_FALSE(a.type.HasFormat());
   a.TakeLog();

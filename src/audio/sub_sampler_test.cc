@@ -143,6 +143,7 @@ TEST(SubSamplerTest, FollowsTheDefinitionWithAnyFilter) {
   testing::CallWriter consumer;
   sampler.SetConsumer(consumer);
   sampler.Open();
+  sampler.SetOutputRate(16000);  // a filter does what it does for any rate
   std::mt19937 random(testing::Seed(1));
   const auto draw = [&random](std::uint32_t from, std::uint32_t to) {
     return from + static_cast<std::uint32_t>(random() % (to - from + 1));
@@ -160,8 +161,9 @@ TEST(SubSamplerTest, FollowsTheDefinitionWithAnyFilter) {
           static_cast<std::int16_t>(static_cast<int>(random() % (2 * most + 1)) - most));
     }
     const AudioType type = MakeType(shift, kinds);
-    sampler.SetFilter(filter);
+    if (round % 2 == 0) sampler.SetFilter(filter);
     sampler.SetAudioType(type);
+    if (round % 2 != 0) sampler.SetFilter(filter);
     std::vector<Frame> input(draw(0, 30));
     for (Frame& frame : input) {
       for (std::uint32_t i = 0; i < shift; ++i) {

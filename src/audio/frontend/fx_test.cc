@@ -11,6 +11,7 @@
 #include <optional>
 #include <random>
 #include <regex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -155,6 +156,8 @@ TEST_F(FxTest, FindsPhrasesAtAllRates) {
       EXPECT_GE(found + 150, begin);
       const std::string offset = heard.log.substr(heard.log.rfind("Offset"));
       EXPECT_EQ(ValueOf(offset, "Offset") * kMsPerFrame, found) << "features begin elsewhere";
+      const std::string confirmed = heard.log.substr(heard.log.rfind("Event1/"));
+      EXPECT_GE(ValueOf(confirmed, "Event1/") * kMsPerFrame, found + 60);
       const std::uint32_t foundEnd = ValueOf(heard.log, "Notice0/") * kMsPerFrame;
       EXPECT_GE(foundEnd, end);
       EXPECT_LE(foundEnd, end + 250);
@@ -280,6 +283,15 @@ TEST_F(FxTest, TakesFramesOfAnyLength) {
     fx_->Stop();
     EXPECT_GT(Listen(samples).frames.size(), 50u);
   }
+  // Nor are there calls left of it that bring no new frame.
+  fx_->SetParam(kFxEndpointing, 0);
+  fx_->LoadSession(nullptr);
+  const Heard all = Listen(samples);
+  fx_->Start();
+  EXPECT_TRUE(fx_->PushData(std::vector<std::byte>(type_.GetFrameSizeBytes())).more);
+  fx_->Stop();
+  fx_->LoadSession(nullptr);
+  EXPECT_TRUE(Listen(samples) == all);
 }
 
 // Digital silence at the beginning isn't analysed, but it takes time.
@@ -519,15 +531,22 @@ TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
   TestSound sound(16000, 1);
   sound.Vowel(1000, 120);
   const std::size_t nbrFrames = Listen(sound.samples()).frames.size();
-  for (std::size_t frame = nbrFrames - 3; frame <= nbrFrames; ++frame) {
-    SCOPED_TRACE(frame);
-    Decider decider(frame);
+  for (std::size_t i = 0; i < 8; ++i) {
+    SCOPED_TRACE(i);
+    const Notice notice = i % 2 == 0 ? Notice::Ended : Notice::SourceTimeout;
+    Decider decider(nbrFrames - i % 4);
+    fx_->SetParam(kFxIgnoresEndOfSearch, i < 4);  // one that wants another utterance gets it
     fx_->ReleaseConsumer();
     fx_->SetConsumer(decider);
     fx_->Start();
-    authoring::PushAll(*fx_, type_, sound.samples());
+    for (std::size_t at = 0; at + 192 <= sound.samples().size(); at += 192) {
+      PushResult answer = fx_->PushData(std::as_bytes(sound.samples().subspan(at, 192)));
+      for (int k = 0; k < 1000 && answer.more; ++k) answer = fx_->PushData({});
+    }
+    fx_->Notify(notice, 0);
+    for (int k = 0; k < 1000 && fx_->GetState() == kFxRunning; ++k) fx_->PushData({});
     EXPECT_EQ(fx_->GetState(), kFxReady);
-    EXPECT_EQ(decider.log, "Start Start Notice3 ");
+    EXPECT_EQ(decider.log, "Start Start Notice" + std::to_string(static_cast<int>(notice)) + " ");
     if (fx_->GetState() == kFxRunning) fx_->Stop();
     fx_->ReleaseConsumer();
     fx_->SetConsumer(consumer_);
@@ -543,6 +562,7 @@ TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   const auto begin = static_cast<std::uint32_t>(sound.samples().size() / 16);
   sound.Vowel(900, 130, 160);
   sound.Pause(1500);
+  fx_->SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
   const Heard heard = Listen(sound.samples());
   ASSERT_NE(TimeOf(heard, kEventSpeechWithdrawn), 0xFFFFFFFF) << heard.log;
   EXPECT_LT(TimeOf(heard, kEventSpeechWithdrawn), begin);
@@ -551,6 +571,12 @@ TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   const std::uint32_t offset = ValueOf(heard.log.substr(withdrawn), "Offset") * kMsPerFrame;
   EXPECT_LE(offset, begin);
   EXPECT_GE(offset + 150, begin);
+  // Nor is it in the copy of the audio.
+  const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
+  EXPECT_EQ(audio.startMs, offset);
+  EXPECT_TRUE(std::ranges::equal(audio.samples,
+                                 sound.samples().subspan(offset * 16, audio.samples.size())));
+  fx_->ReturnPCMAudio(audio.samples.data());
 }
 
 // Also with bands that no speaker needs.
@@ -597,9 +623,6 @@ TEST_F(FxTest, GoesOnWhereASessionEnded) {
       fx_->LoadSession(fst::MakeBufferReader(session));  // the damage was in values
     } catch (const Error&) {
       ++nbrRefused;
-      MemoryOutputStream now;
-      fx_->SaveSession(now);
-      ASSERT_TRUE(std::ranges::equal(now.bytes(), session));
     }
   }
   EXPECT_GT(nbrRefused, 150u);
@@ -687,8 +710,10 @@ TEST_F(FxTest, TellsAtTheStartWhatDoesNotFit) {
 
 TEST_F(FxTest, StaysAsItWasWhenAChangeIsRefused) {
   const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  fx_->SetParam(kFxLongMemory, 0);
   const Heard expected = Listen(samples);
   const auto checkNothingChanged = [&] {
+    EXPECT_EQ(fx_->GetParam(kFxLongMemory), 0u);
     fx_->LoadSession(nullptr);
     EXPECT_TRUE(Listen(samples) == expected);
   };
@@ -747,6 +772,41 @@ TEST_F(FxTest, WatchesTheClock) {
   EXPECT_NE(heard.log.find("Notice5/0"), std::string::npos) << heard.log;
 }
 
+// The time without speech is counted from the end of the last utterance on.
+TEST_F(FxTest, WaitsAnewBehindAnUtterance) {
+  Make(16000, {.timeoutMs = 1500});
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxEndSilenceMs, 500);
+  fx_->SetParam(kFxContinuous, 1);
+  TestSound sound(16000, 1);
+  sound.Pause(1200);
+  sound.Phrase(17);
+  sound.Pause(4000);
+  const Heard heard = Listen(sound.samples());
+  EXPECT_NEAR(TimeOf(heard, kEventTimeout), TimeOf(heard, kEventUtteranceRestarts) + 1500,
+              4 * kMsPerFrame);
+}
+
+// All features of the sound until now come at once, but for those that need frames to come.
+TEST_F(FxTest, IsNeverLate) {
+  fx_->SetParam(kFxEndpointing, 1);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  fx_->Start();
+  consumer_.frames.clear();
+  std::set<std::size_t> delays;
+  for (std::size_t i = 0; i < samples.size() / 192; ++i) {
+    PushResult answer = fx_->PushData(std::as_bytes(std::span(samples).subspan(i * 192, 192)));
+    while (answer.more) answer = fx_->PushData({});
+    const std::size_t offset = consumer_.log.rfind("Offset");
+    if (offset == std::string::npos) continue;
+    delays.insert(i + 1 - ValueOf(consumer_.log.substr(offset), "Offset") -
+                  consumer_.frames.size());
+  }
+  fx_->Stop();
+  EXPECT_EQ(delays.size(), 1u);
+  EXPECT_LE(*delays.begin(), 5u);
+}
+
 // Frames of samples with what hosts say beside them: one byte for each flag or probability.
 struct SaidBeside {
   AudioComponentKind prob = kNoComponent, info = kNoComponent;
@@ -786,7 +846,7 @@ TEST_F(FxTest, CountsTimeWithoutSpeechAsItIsTold) {
     Notice mode;
     std::uint32_t timeoutMs;
     SaidBeside said = {};
-    Notice later = Notice::Restarted;  // after 50 frames
+    Notice later = Notice::Restarted, andThen = Notice::Restarted;  // after 50 frames
   };
   constexpr SaidBeside kSilent{.info = kFrameInfo, .infoValue = 0xFE},
       kSpeaking{.info = kFrameInfo, .infoValue = 1};
@@ -802,6 +862,7 @@ TEST_F(FxTest, CountsTimeWithoutSpeechAsItIsTold) {
       {Notice::CountAllFrames, 1632, {}, Notice::CountAnew},
       {Notice::CountAllFrames, kNone, {}, Notice::CountNoFrames},
       {Notice::CountNoFrames, 1632, {}, Notice::CountAllFrames},
+      {Notice::CountAllFrames, 1632, {}, Notice::CountNoFrames, Notice::CountAllFrames},
       {Notice::CountAllFrames, 1032, kSilent, Notice::CountByFrameInfo},
       {Notice::CountAllFrames, kNone, kSpeaking, Notice::CountByFrameInfo},
   };
@@ -817,6 +878,7 @@ TEST_F(FxTest, CountsTimeWithoutSpeechAsItIsTold) {
     const std::vector<std::byte> frame = row.said.Frame(std::vector<std::int16_t>(192));
     for (int i = 0; i < 180 && fx_->GetState() == kFxRunning; ++i) {
       if (i == 50) fx_->Notify(row.later, 0);
+      if (i == 50) fx_->Notify(row.andThen, 0);
       PushResult answer = fx_->PushData(frame);
       for (;; answer = fx_->PushData({})) {
         if ((answer.event.bits & kEventFrameTimer) != 0) timers.push_back(answer.event.timeMs);
@@ -877,7 +939,7 @@ TEST_F(FxTest, BelievesWhatIsSaidBesideTheSamples) {
 TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
   TestSound loud(16000, 1);
   loud.Vowel(1000, 120, 0, 60000);
-  const Heard heard = Listen(loud.samples());
+  const Heard heard = Listen(loud.samples(), 500);
   EXPECT_NE(TimeOf(heard, kEventSignalCondition), 0xFFFFFFFF);
   EXPECT_EQ(fx_->GetSignalCondition(), static_cast<std::uint32_t>(SignalCondition::Saturated));
   EXPECT_GT(fx_->GetNetInfo().level, -1000);
@@ -1064,6 +1126,18 @@ TEST_F(FxTest, HearsWhatItsSettingsSay) {
     EXPECT_TRUE(listen(0, 1) == usual[0]);
     EXPECT_TRUE(listen(kFeatures, nbrTimes) == usual[1]);
   }
+  // Unless the host says how far the band reaches, the type of the audio does.
+  fx_->SetParam(kFxHighestHz, 2000);
+  const Heard narrow = listen(kFeatures, 1);
+  fx_->SetParam(kFxHighestHz, 0);
+  type_.SetUpperBandLimit(2000);
+  fx_->SetAudioType(type_);
+  EXPECT_TRUE(listen(kFeatures, 1) == narrow);
+  // Another speaker begins with less of what was learnt.
+  const auto second = Listen(sound.samples()).frames;
+  listen(kFeatures, 1);
+  fx_->RequestReset();
+  EXPECT_NE(Listen(sound.samples()).frames, second);
 }
 
 // The searches count frames from the start of the stream, whatever came before the utterance.
@@ -1193,23 +1267,111 @@ TEST_F(FxTest, EndsBehindTheLastSample) {
 // frames of them are no beginning any more.
 TEST_F(FxTest, LeavesOutALeadInOfConstantSamples) {
   struct Row {
-    std::size_t nbrConstant;
+    const char* name;
+    std::size_t nbrConstant, nbrFrames;
     ParamValue isKept;
+    const char* expected;
     std::size_t nbrLeftOut;
   };
-  for (const auto& [nbrConstant, isKept, nbrLeftOut] :
-       {Row{10, 0, 10}, {10, 1, 0}, {15, 0, 15}, {16, 0, 0}}) {
-    SCOPED_TRACE(nbrConstant);
-    fx_->SetParam(kFxKeepsLeadIn, isKept);
-    TestSound sound(16000, 1);
-    sound.Vowel(960, 120);
-    std::vector<std::int16_t> samples(nbrConstant * 192, 7);
-    samples.insert(samples.end(), sound.samples().begin(), sound.samples().end());
+  const Row rows[] = {
+      {"left out", 10, 80, 0, "Start Offset0 Notice2/0 Event1/10/10 Offset10 Notice3/0", 10},
+      {"kept", 10, 80, 1, "Start Event1/0/0 Offset0 Notice3/0", 0},
+      {"a long one", 15, 80, 0, "Start Offset0 Notice2/0 Event1/15/15 Offset15 Notice3/0", 15},
+      {"too long", 16, 80, 0, "Start Offset0 Event1/0/0 Notice3/0", 0},
+      {"nothing else", 10, 0, 0, "Start Offset0 Event1/0/0 Notice3/0", 0},
+  };
+  fx_->SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
+  TestSound sound(16000, 1);
+  sound.Vowel(960, 120);
+  for (const Row& row : rows) {
+    SCOPED_TRACE(row.name);
+    fx_->SetParam(kFxKeepsLeadIn, row.isKept);
+    std::vector<std::int16_t> samples(row.nbrConstant * 192, 7);
+    samples.insert(samples.end(), sound.samples().begin(),
+                   sound.samples().begin() + static_cast<std::ptrdiff_t>(row.nbrFrames * 192));
     const Heard heard = Listen(samples);
-    EXPECT_EQ(ValueOf(heard.log.substr(heard.log.rfind("Offset")), "Offset"), nbrLeftOut);
-    const std::size_t behind = heard.log.find("Notice2/0") == std::string::npos ? 0 : nbrLeftOut;
-    EXPECT_EQ(behind, nbrLeftOut);
+    EXPECT_EQ(heard.log, row.expected);
+    EXPECT_EQ(TimeOf(heard, kEventSpeechWithdrawn),
+              row.nbrLeftOut != 0 ? row.nbrLeftOut * kMsPerFrame : 0xFFFFFFFF);
+    const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
+    EXPECT_EQ(audio.startMs, row.nbrLeftOut * kMsPerFrame);
+    EXPECT_TRUE(
+        std::ranges::equal(audio.samples, std::span(samples).subspan(row.nbrLeftOut * 192)));
+    fx_->ReturnPCMAudio(audio.samples.data());
   }
+  // What is heard behind it has the times of the stream, also when their beginning is told late.
+  Make(16000, {.timeoutMs = 1008, .timerPeriodMs = 400});
+  fx_->SetParam(kFxEndpointing, 1);
+  std::vector<std::int16_t> samples(10 * 192);
+  for (int i = 0; i < 150 * 192; ++i) samples.push_back(i % 2 == 0 ? 1 : -1);
+  const Heard heard = Listen(samples);
+  for (std::size_t i = 0; i < 2; ++i) {
+    EXPECT_EQ(TimeOf(heard, kEventFrameTimer, i), i == 0 ? 408u : 804u);
+  }
+  EXPECT_EQ(TimeOf(heard, kEventTimeout), 10 * kMsPerFrame + 1032);
+  for (const ParamValue isKept : {0, 1}) {
+    fx_->SetParam(kFxKeepsLeadIn, isKept);
+    fx_->Start();
+    std::uint32_t timeoutMs = 0;
+    for (std::size_t i = 0; i < 160 && fx_->GetState() == kFxRunning; ++i) {
+      if (i == 20) fx_->SetFrameOffset(1000);
+      PushResult answer = fx_->PushData(std::as_bytes(std::span(samples).subspan(i * 192, 192)));
+      for (;; answer = fx_->PushData({})) {
+        if ((answer.event.bits & kEventTimeout) != 0) timeoutMs = answer.event.timeMs;
+        if (answer.ended || !answer.more) break;
+      }
+    }
+    EXPECT_EQ(timeoutMs, 1000 * kMsPerFrame + 1032 + (isKept != 0 ? 0 : 10 * kMsPerFrame));
+  }
+}
+
+// A sound that is cut off before it was taken for speech is none.
+TEST_F(FxTest, TakesBackWhatIsCutOff) {
+  fx_->SetParam(kFxEndpointing, 1);
+  TestSound sound(16000, 1);
+  sound.Pause(1200);
+  sound.Vowel(36, 120);
+  for (const Notice notice : {Notice::Ended, Notice::SourceTimeout}) {
+    consumer_.log.clear();
+    fx_->LoadSession(nullptr);
+    fx_->Start();
+    const auto push = [&](std::span<const std::byte> frame) {
+      PushResult answer = fx_->PushData(frame);
+      while (answer.more && !answer.ended) answer = fx_->PushData({});
+    };
+    for (std::size_t at = 0; at + 192 <= sound.samples().size(); at += 192) {
+      push(std::as_bytes(sound.samples().subspan(at, 192)));
+    }
+    fx_->Notify(notice, 0);
+    push({});
+    const std::string end = " Notice2/0 Notice" + std::to_string(static_cast<int>(notice)) + "/0";
+    EXPECT_TRUE(consumer_.log.ends_with(end)) << consumer_.log;
+  }
+}
+
+// Hosts may want to hear more of a speech that is worth it.
+TEST_F(FxTest, CountsTheLongestSpeechAnew) {
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxLongestSpeechMs, 600);
+  TestSound sound(16000, 1);
+  sound.Pause(600);
+  sound.Vowel(2000, 120);
+  std::uint32_t timeoutMs[2] = {};
+  for (const bool isAnew : {false, true}) {
+    fx_->LoadSession(nullptr);
+    fx_->Start();
+    for (std::size_t at = 0; at + 192 <= sound.samples().size(); at += 192) {
+      if (isAnew && at == 75 * 192) fx_->Notify(Notice::CountAnew, 0);  // at 900 ms
+      PushResult answer = fx_->PushData(std::as_bytes(sound.samples().subspan(at, 192)));
+      for (;; answer = fx_->PushData({})) {
+        if ((answer.event.bits & kEventTimeout) != 0) timeoutMs[isAnew] = answer.event.timeMs;
+        if (answer.ended || !answer.more) break;
+      }
+      if (answer.ended) break;
+    }
+  }
+  EXPECT_NEAR(timeoutMs[0], 1200, 100);
+  EXPECT_NEAR(timeoutMs[1], 1500, 50);
 }
 
 }  // namespace

@@ -112,6 +112,7 @@ TEST(AudioSourceTest, TellsEverythingInItsPlace) {
     return [=](Host& h) {
       h.Push(frames);
       h.source.SetMode(mode);
+      h.source.SetMode(mode);  // only the first time is news, unless it is a command
       h.Push(frames);
       h.End();
     };
@@ -175,7 +176,8 @@ TEST(AudioSourceTest, TellsEverythingInItsPlace) {
       {"nearly", push("000"),
        "Start Notice8/0 {announced 30} 0 0 0 Notice3/0 - {over 30} {end} 8000@30 ended2", 30},
       {"it is counted anew", setMode(kCountAnew, "000"),
-       "Start Notice8/0 {announced 30} 0 0 0 Notice11/0 {announced 30} 0 0 0 Notice3/0 - {over 60} "
+       "Start Notice8/0 {announced 30} 0 0 0 Notice11/0 Notice11/0 {announced 30} 0 0 0 Notice3/0 "
+       "- {over 60} "
        "{end} 8000@60 ended2",
        30},
       {"not counted any more", setMode(kCountNoFrames, "000"),
@@ -243,6 +245,19 @@ TEST(AudioSourceTest, TellsEverythingInItsPlace) {
          h.source.Stop();
        },
        "Start Notice8/0 {announced 20} Stop {end}"},
+      {"nothing is left of it", [](Host& h) { h.End(); },
+       "Start Notice8/0 Notice3/0 - {over 0} {end} 8000@0 ended2"},
+      {"stopped while the consumer wants more",
+       [](Host& h) {
+         h.consumer.answer = [](auto) { return PushResult{.more = true}; };
+         h.Announce("00");
+         h.source.Process();
+         h.source.Stop();
+         h.consumer.answer = nullptr;
+       },
+       "Start Notice8/0 {announced 20} 0 Stop {end}"},
+      {"nor of that", [](Host& h) { h.End(); },
+       "Start Notice8/0 Notice3/0 - {over 0} {end} 8000@0 ended2"},
       {"at last", push("0"),
        "Start Notice8/0 {announced 10} 0 Notice3/0 - {over 10} {end} 8000@10 ended2"},
   };

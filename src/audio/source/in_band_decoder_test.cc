@@ -6,12 +6,15 @@
 #include <cstdio>
 #include <cstring>
 #include <random>
+#include <regex>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "tessal/audio/source/audio_source.h"
 #include "tessal/platform/error.h"
+#include "tessal/platform/processing_node.h"
 #include "tessal/testing/call_writer.h"
 #include "tessal/testing/seed.h"
 
@@ -152,62 +155,101 @@ TEST(InBandDataDecoderTest, TakesOutWhatEachFormatHides) {
   EXPECT_THROW(decoder.Configure(MakeType(17, 39)), InternalError);
 }
 
-// Packets may begin anywhere, and be damaged: x. Other frames are named by what they hide.
+// Keeps the node on which the source tells how much it has handed on.
+struct NodeKeeper final : EventLogger {
+  ProcessingNode* node = nullptr;
+  void Log(std::string_view) override {}
+  void StartHead(EventId, EventId, ProcessingNode& head) override { node = &head; }
+};
+
+// Packets may begin anywhere, and be damaged in three ways: x, y, z. Other frames are named by what
+// they hide; that of b says something to the host.
 TEST(InBandDataDecoderTest, TellsTheChainWhatIsMissing) {
   struct Row {
     bool resynchronises;
     std::size_t nbrSamplesBefore;
     const char* frames;
     const char* expected;
+    std::uint32_t handedOnMs;
   };
   const Row rows[] = {
-      {false, 0, "aeim", "Start Notice8/0 a e i m Notice3/0 - 8000@40 ended2"},
-      {false, 13, "aeim", "Start Notice8/0 - 20000@10 Offset1 a e i m Notice3/0 - 8000@50 ended2"},
-      {false, 13, "aexim", "Start Notice8/0 - 20000@10 Offset1 a e Stop 28000@40 ended4"},
+      {false, 0, "abm", "Start Notice8/0 a b 40000@20 m 80000@30 Notice3/0 8000@30 ended2", 30},
+      {false, 13, "aeim", "Start Notice8/0 20000@10 Offset1 a e i m Notice3/0 8000@50 ended2", 40},
+      {false, 13, "aexim", "Start Notice8/0 20000@10 Offset1 a e Stop 28000@40 ended4", 20},
       {true, 13, "aexim",
-       "Start Notice8/0 - 20000@10 Offset1 a e - 20000@40 i m Notice3/0 - 8000@60 ended2"},
-      {true, 0, "xxae", "Start Notice8/0 - 20000@10 - Offset2 a e Notice3/0 - 8000@40 ended2"},
-      {false, 173, "ae", "Start Notice8/0 - 20000@10 - Offset2 a e Notice3/0 - 8000@40 ended2"},
-      {false, 160, "", "Start Notice8/0 - 20000@10 Notice3/0 - 8000@10 ended2"},
+       "Start Notice8/0 20000@10 Offset1 a e 20000@40 i m Notice3/0 8000@60 ended2", 40},
+      {true, 0, "aeyi", "Start Notice8/0 a e 20000@30 i Notice3/0 8000@40 ended2", 30},
+      {true, 0, "aezi", "Start Notice8/0 a e 20000@30 i Notice3/0 8000@40 ended2", 30},
+      {true, 0, "xxae", "Start Notice8/0 20000@10 Offset2 a e Notice3/0 8000@40 ended2", 20},
+      {false, 121, "ae", "Start Notice8/0 20000@10 Offset1 a e Notice3/0 8000@30 ended2", 20},
+      {false, 173, "ae", "Start Notice8/0 20000@10 Offset2 a e Notice3/0 8000@40 ended2", 20},
+      {false, 160, "", "Start Notice8/0 20000@10 Notice3/0 8000@10 ended2", 0},
   };
   std::mt19937 random(testing::Seed(1));
+  NodeKeeper keeper;
   AudioSource source;
   testing::CallWriter consumer;
   consumer.name = [](std::span<const std::byte> frame) {
     return std::string(1, static_cast<char>(frame.back()));
   };
+  source.SetLogger(&keeper);
   source.SetConsumer(consumer);
   AudioTypeRecord record = MakeType(kSamplesWithFrameInfo).record();
   record.byteOrder = 0x03040102;  // of another machine
   AudioType type;
   type.SetRecord(record);
   source.SetAudioType(type);
-  for (const Row& row : rows) {
-    SCOPED_TRACE(std::string(row.frames) + std::to_string(row.nbrSamplesBefore) +
-                 std::to_string(row.resynchronises));
-    source.SetParam(kSourceResynchronises, row.resynchronises);
-    std::vector<std::uint16_t> stream(row.nbrSamplesBefore, 1);
-    for (const char* name = row.frames; *name != 0; ++name) {
-      std::vector<std::uint16_t> frame = MakeFrame(random, {static_cast<std::uint8_t>(*name)});
+  const auto makeStream = [&](std::size_t nbrSamplesBefore, const char* frames) {
+    std::vector<std::uint16_t> stream(nbrSamplesBefore, 1);
+    for (const char* name = frames; *name != 0; ++name) {
+      const std::uint8_t value = *name == 'y' ? 0xFF : static_cast<std::uint8_t>(*name);
+      std::vector<std::uint16_t> frame = MakeFrame(random, {value});
       if (*name == 'x') frame[3] ^= 1;
+      if (*name == 'y') frame[45] |= 1;  // a sixth one
+      if (*name == 'z') frame.back() |= 1;
       stream.insert(stream.end(), frame.begin(), frame.end());
     }
     for (std::uint16_t& sample : stream) {
       sample = static_cast<std::uint16_t>(sample << 8 | sample >> 8);
     }
+    return stream;
+  };
+  for (const Row& row : rows) {
+    SCOPED_TRACE(std::string(row.frames) + std::to_string(row.nbrSamplesBefore) +
+                 std::to_string(row.resynchronises));
+    source.SetParam(kSourceResynchronises, row.resynchronises);
+    // Broken off in the middle of a packet.
+    const std::vector<std::uint16_t> before = makeStream(13, "aa");
+    source.Start();
+    source.PushData(std::as_bytes(std::span(before)));
+    source.Process();
+    source.Process();
+    source.Stop();
+
+    const std::vector<std::uint16_t> stream = makeStream(row.nbrSamplesBefore, row.frames);
     consumer.TakeLog();
     source.Start();
-    source.PushData(std::as_bytes(std::span(stream)));
+    auto rest = std::as_bytes(std::span(stream));
     while (source.GetState() != AUDIOSRCSTATE_READY) {
-      if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) source.EndOfData();
+      if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA && !rest.empty()) {
+        const std::size_t size = std::min<std::size_t>(rest.size(), 640 + random() % 100);
+        source.PushData(rest.first(size));
+        rest = rest.subspan(size);
+      } else if (source.GetState() == AUDIOSRCSTATE_WAITINGFORDATA) {
+        source.EndOfData();
+      }
       const AudioSource::Answer answer = source.Process();
       char text[40];
       std::snprintf(text, sizeof text, "%x@%u", answer.event.bits, answer.event.timeMs);
       if (answer.event) consumer.Write(text);
       if (answer.ended) consumer.Write("ended" + std::to_string(static_cast<int>(*answer.ended)));
     }
-    EXPECT_EQ(consumer.log, row.expected);
+    // Calls without a frame come as the blocks are cut.
+    const std::string log = std::regex_replace(consumer.log, std::regex(" -"), "");
+    EXPECT_EQ(log, row.expected);
+    EXPECT_EQ(keeper.node->GetValue("utteranceTimeMs"), row.handedOnMs);
   }
+  source.SetLogger(nullptr);
   source.ReleaseConsumer();
 }
 
