@@ -194,8 +194,7 @@ void Splitter::CheckEnds() {
   const auto isOver = [](const Consumer& consumer) {
     return consumer.hasEnded || consumer.hasStopped;
   };
-  if (endMode_ == EndMode::EndAll && !u.isEndPassedOn && std::ranges::any_of(consumers_, isOver)) {
-    u.isEndPassedOn = true;
+  if (endMode_ == EndMode::EndAll && std::ranges::any_of(consumers_, isOver)) {
     for (Consumer& consumer : consumers_) {
       if (isOver(consumer)) continue;
       consumer.block->Notify(Notice::Ended, 0);

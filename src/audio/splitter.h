@@ -91,7 +91,7 @@ class Splitter final : public AudioConsumer, public AudioEventSource {
     std::uint32_t nbrPushed = 0;  // frames
     bool hasData = false;
     bool isAnyEnded = false, isMoreWanted = false;
-    bool isEndPassedOn = false, isEndRaised = false, isEndNotified = false, areAllDone = false;
+    bool isEndRaised = false, isEndNotified = false, areAllDone = false;
     bool isBehindSplitter = false;
   };
   Utterance utterance_;

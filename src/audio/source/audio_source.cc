@@ -314,10 +314,7 @@ AudioEvent AudioSource::Report(const Turn& turn, bool hasEnded) {
   event.bits &= ~static_cast<std::uint32_t>(kEventRestarting);
   if ((event.bits & kEventUtteranceEnd) != 0) {
     Log(kEventUtteranceEnded, event.timeMs);
-    if (!isFlagClear_) {
-      isFlagClear_ = true;
-      Stamp(event, kEventFlagCleared);
-    }
+    if (!isFlagClear_) Stamp(event, kEventFlagCleared);
   }
   if ((event.bits & kEventEndOfSpeech) != 0) Log(kEventEndOfSpeechAt, event.timeMs);
   if ((event.bits & kEventSpeechEndEstimate) != 0) Log(kEventSpeechEndedAt, event.timeMs);
