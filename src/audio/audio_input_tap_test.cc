@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <optional>
 #include <random>
 #include <vector>
 
@@ -50,6 +51,7 @@ TEST(AudioInputTapTest, PassesOnEverythingInItsOrder) {
     std::uint32_t nbrFrames = 0;
     bool hasAudio = false;
     int nbrMarkers = 0;
+    std::optional<EndCode> ended;
     const auto drain = [&](std::span<const std::byte> frame) {
       // Things have the time at which they are told.
       for (; nbrDated < expected.size(); ++nbrDated) expected[nbrDated].timeMs = 10 * nbrFrames;
@@ -65,6 +67,7 @@ TEST(AudioInputTapTest, PassesOnEverythingInItsOrder) {
         }
         EXPECT_TRUE(tap.BorrowFrame().empty());
         EXPECT_EQ(tap.FetchEvent(), TapEvent());
+        ended = answer.ended;
         if (answer.ended || !answer.more) return;
       }
     };
@@ -120,12 +123,18 @@ TEST(AudioInputTapTest, PassesOnEverythingInItsOrder) {
     tap.Notify(notice, 7);
     drain({});
     EXPECT_EQ(got, expected);
+    EXPECT_EQ(ended, code);
     EXPECT_EQ(nbrMarkers, isBehindSplitter);
     EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_READY);
   }
   tap.SetAudioType(AudioType());
   EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_OPEN);
+  type.SetFrameShiftMs(20);
   tap.SetAudioType(type);
+  tap.Start();
+  tap.PushData(std::vector<std::byte>(640));
+  EXPECT_EQ(tap.BorrowFrame().size(), 640u);
+  tap.Stop();
   tap.Close();
   tap.Open();
   EXPECT_EQ(tap.GetState(), AUDIOTAPSTATE_OPEN);

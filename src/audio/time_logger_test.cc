@@ -110,15 +110,14 @@ TEST(TimeLoggerTest, CountsWhereTheTimeGoes) {
 }
 
 // Utterances of random length, in which work lies within other work: each millisecond belongs to what
-// began last. One tick is one millisecond, and the clock begins anew now and then.
+// began last. The clock has a thousand ticks for each.
 class Workload {
  public:
   explicit Workload(std::uint32_t seed) : random_(testing::Seed(seed)) {
     TimeLoggerSetup setup = host_.Setup();
-    setup.ticksPerSecond = 1000;
-    setup.clock = [](void* user) { return static_cast<Host*>(user)->ms; };
+    setup.ticksPerSecond = 1'000'000;
+    setup.clock = [](void* user) { return 1000 * static_cast<Host*>(user)->ms; };
     logger_.emplace(setup);
-    host_.ms = static_cast<std::uint32_t>(-5000);
   }
 
   // Returns what the logger should write, and what it writes.

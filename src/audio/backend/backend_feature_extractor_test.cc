@@ -576,11 +576,14 @@ TEST_F(AnyModelTest, SaysWhatTheFrontEndMakes) {
 
 // Whoever does which part of the work, and with any settings of the network.
 TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
-  const Kind kinds[] = {
-      {1, true, false, false, 0}, {1, true, false, false, 1}, {1, true, false, false, 2},
-      {2, true, false, false, 0}, {2, true, true, false, 2},  {4, true, false, false, 0},
-      {4, true, false, false, 2}, {2, false, false, true, 0}, {2, true, false, true, 0},
-      {2, true, true, true, 0},   {2, true, true, true, 2}};
+  // With the number of ways that there are.
+  const std::pair<Kind, std::size_t> kinds[] = {
+      {{1, true, false, false, 0}, 5}, {{1, true, false, false, 1}, 5},
+      {{1, true, false, false, 2}, 5}, {{2, true, false, false, 0}, 5},
+      {{2, true, true, false, 2}, 6},  {{4, true, false, false, 0}, 4},
+      {{4, true, false, false, 2}, 4}, {{2, false, false, true, 0}, 5},
+      {{2, true, false, true, 0}, 6},  {{2, true, true, true, 0}, 7},
+      {{2, true, true, true, 2}, 7}};
   constexpr ParamValue kFlag = 1 << 4, kExtra[] = {0, 1 << 0, 1 << 19};
   // How far the front end goes: as it likes, or up to a certain step.
   struct Way {
@@ -591,15 +594,17 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
   using Settings = std::vector<std::pair<ParamId, ParamValue>>;
   const Settings allSettings[] = {
       {}, {{kFxFrameStep, 1}}, {{kFxAdaptiveStep, 0}}, {{kFxStepThreshold, 1000000}}};
-  for (const Kind& kind : kinds) {
+  for (std::size_t number = 0; number < std::size(kinds); ++number) {
+    const auto& [kind, nbrWays] = kinds[number];
     const Ref<AcMod> model = Make(kind);
     ASSERT_TRUE(model);
-    std::set<std::vector<std::vector<std::byte>>> heard;
+    std::set<std::vector<std::vector<std::byte>>> all;
     for (const Settings& settings : allSettings) {
       if (!kind.hasNetwork && !settings.empty()) continue;
-      std::size_t nbrWays = 0;
+      std::set<std::vector<std::vector<std::byte>>> heard;
+      std::size_t nbrServed = 0;
       for (const auto& [stage, feature] : kWays) {
-        SCOPED_TRACE(::testing::Message() << &kind - kinds << " " << &settings - allSettings << " "
+        SCOPED_TRACE(::testing::Message() << number << " " << &settings - allSettings << " "
                                           << stage << " " << std::hex << feature);
         BackendFeatureExtractor backEnd(tables_);
         model->StoreFrontEndState({}, 0);
@@ -619,7 +624,7 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
           EXPECT_TRUE(IsTakenBy(*model, consumer.type));
           authoring::PushAll(fx, type_, samples_);
           heard.insert(consumer.frames);
-          ++nbrWays;
+          ++nbrServed;
         } catch (const InconsistentError&) {
           EXPECT_NE(feature, 0u);  // this model doesn't have it, or needs more
         }
@@ -628,9 +633,9 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
         backEnd.DetachAcMod();
         backEnd.ReleaseConsumer();
       }
-      EXPECT_GE(nbrWays, 4u);
-      EXPECT_EQ(heard.size(), static_cast<std::size_t>(&settings - allSettings) + 1)
-          << &kind - kinds << " " << &settings - allSettings;
+      EXPECT_EQ(nbrServed, nbrWays) << number;
+      EXPECT_EQ(heard.size(), 1u) << number << " " << &settings - allSettings;
+      EXPECT_TRUE(all.insert(*heard.begin()).second) << "the settings don't matter";
     }
   }
 }

@@ -287,11 +287,14 @@ TEST_F(FxTest, TakesFramesOfAnyLength) {
   fx_->SetParam(kFxEndpointing, 0);
   fx_->LoadSession(nullptr);
   const Heard all = Listen(samples);
-  fx_->Start();
-  EXPECT_TRUE(fx_->PushData(std::vector<std::byte>(type_.GetFrameSizeBytes())).more);
-  fx_->Stop();
-  fx_->LoadSession(nullptr);
-  EXPECT_TRUE(Listen(samples) == all);
+  for (int nbrCalls = 0; nbrCalls < 5; ++nbrCalls) {
+    fx_->Start();
+    fx_->PushData(std::vector<std::byte>(type_.GetFrameSizeBytes()));
+    for (int i = 0; i < nbrCalls; ++i) fx_->PushData({});
+    fx_->Stop();
+    fx_->LoadSession(nullptr);
+    EXPECT_TRUE(Listen(samples) == all) << nbrCalls;
+  }
 }
 
 // Digital silence at the beginning isn't analysed, but it takes time.
@@ -566,6 +569,7 @@ TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   const Heard heard = Listen(sound.samples());
   ASSERT_NE(TimeOf(heard, kEventSpeechWithdrawn), 0xFFFFFFFF) << heard.log;
   EXPECT_LT(TimeOf(heard, kEventSpeechWithdrawn), begin);
+  EXPECT_GT(TimeOf(heard, kEventSpeechWithdrawn), 710u);
   const std::size_t withdrawn = heard.log.find("Notice2/");
   ASSERT_NE(withdrawn, std::string::npos);
   const std::uint32_t offset = ValueOf(heard.log.substr(withdrawn), "Offset") * kMsPerFrame;
@@ -787,6 +791,54 @@ TEST_F(FxTest, WaitsAnewBehindAnUtterance) {
               4 * kMsPerFrame);
 }
 
+// What has begun may turn out to be speech, even if that is late.
+TEST_F(FxTest, WaitsForASoundThatHasBegun) {
+  Make(16000, {.timeoutMs = 1000});
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxOnsetMs, 300);
+  TestSound sound(16000, 1);
+  sound.Pause(900);
+  sound.Vowel(900, 120);
+  const Heard heard = Listen(sound.samples());
+  EXPECT_EQ(TimeOf(heard, kEventTimeout), 0xFFFFFFFF);
+  EXPECT_NE(TimeOf(heard, kEventSpeechConfirmed), 0xFFFFFFFF);
+}
+
+// A search that wants another utterance gets it, with all that it was told before.
+TEST_F(FxTest, BeginsAnotherUtteranceForASearch) {
+  fx_->ReleaseConsumer();
+  testing::CallWriter writer;
+  fx_->SetConsumer(writer);
+  AudioEventSource search;
+  writer.answer = [&, next = 0](auto) mutable {
+    ++next;
+    if (next == 20) return PushResult{.ended = EndCode::EndOfSpeech};
+    if (next != 19) return PushResult();
+    return PushResult{.more = true,
+                      .event = {kEventUtteranceEnd | kEventAnotherFollows, 120, &search}};
+  };
+  fx_->Start();
+  fx_->PassParam(1, 2);
+  std::uint32_t bits = 0;
+  TestSound sound(16000, 1);
+  sound.Vowel(600, 120);
+  for (std::size_t at = 0; at + 192 <= sound.samples().size(); at += 192) {
+    PushResult answer = fx_->PushData(std::as_bytes(sound.samples().subspan(at, 192)));
+    for (;; answer = fx_->PushData({})) {
+      bits |= answer.event.bits;
+      if (!answer.more) break;
+    }
+  }
+  EXPECT_NE(bits & kEventUtteranceRestarts, 0u);
+  EXPECT_EQ(bits & kEventUtteranceEnd, 0u);
+  const std::size_t again = writer.log.find(" Start");
+  ASSERT_NE(again, std::string::npos) << writer.log;
+  EXPECT_NE(writer.log.find("Param1=2 Offset", again), std::string::npos) << writer.log;
+  fx_->Stop();
+  fx_->ReleaseConsumer();
+  fx_->SetConsumer(consumer_);
+}
+
 // All features of the sound until now come at once, but for those that need frames to come.
 TEST_F(FxTest, IsNeverLate) {
   fx_->SetParam(kFxEndpointing, 1);
@@ -970,7 +1022,10 @@ TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
   }
   EXPECT_NE(TimeOf(Listen(quiet.samples()), kEventGainRequested), 0xFFFFFFFF);
   EXPECT_GT(fx_->GetRequestedGain(), 100);
-  fx_->SetGain(fx_->GetRequestedGain());
+  const std::uint16_t gain = fx_->GetRequestedGain();
+  fx_->SetGain(gain);
+  Listen(quiet.samples());
+  EXPECT_GT(fx_->GetRequestedGain(), gain);
 }
 
 TEST_F(FxTest, KeepsACopyOfTheSpeech) {
@@ -985,8 +1040,11 @@ TEST_F(FxTest, KeepsACopyOfTheSpeech) {
     return std::ranges::equal(audio.samples,
                               std::span(samples).subspan(audio.startMs * 16, audio.samples.size()));
   };
-  // Whenever it is asked for, also when the next utterance begins.
+  // Whenever it is asked for, also when the next utterance begins, and by whoever borrows it, too.
+  fx_->SetParam(ZR_FX_PRIVPARAM_ENABLEBORROWBUFFEREDPCM, 1);
   consumer_.onCall = [&] {
+    bool wasRestarted = false;
+    ASSERT_TRUE(isInPlace(fx_->BorrowBufferedPCM(wasRestarted)));
     const PCMBufferPool::Audio audio = fx_->FetchPCMAudio();
     ASSERT_TRUE(isInPlace(audio));
     fx_->ReturnPCMAudio(audio.samples.data());
@@ -1214,6 +1272,9 @@ TEST_F(FxTest, TellsTheSearchesItsSettings) {
       "Param8dcee661=0 Param8dcee743=0 Param8dcee822=7 ";
   EXPECT_EQ(start(), expected + "Notice7/0 Stop");
   EXPECT_EQ(start(), expected + "Stop") << "a reset is asked for once";
+  fx_->RequestReset();
+  fx_->LoadSession(nullptr);
+  EXPECT_EQ(start(), expected + "Stop") << "nothing is left that could be reset";
   fx_->ReleaseConsumer();
   fx_->SetConsumer(consumer_);
 }
@@ -1256,11 +1317,12 @@ TEST_F(FxTest, EndsBehindTheLastSample) {
   const std::size_t shift = type_.GetFrameShift();
   for (std::size_t at = 0; at < sound.samples().size(); at += shift) {
     PushResult answer = fx_->PushData(std::as_bytes(sound.samples().subspan(at, shift)));
-    if (at + shift == sound.samples().size()) fx_->Notify(Notice::Ended, 0);
+    if (at + shift == sound.samples().size()) fx_->Notify(Notice::SourceTimeout, 0);
     while (answer.more && !answer.ended) answer = fx_->PushData({});
     EXPECT_EQ(answer.ended.has_value(), at + shift == sound.samples().size());
   }
   EXPECT_EQ(consumer_.frames.size(), nbrFrames);
+  EXPECT_TRUE(consumer_.log.ends_with(" Notice4/0"));
 }
 
 // Unless the host wants it, constant samples at the beginning are no part of the utterance; but 16
@@ -1331,7 +1393,8 @@ TEST_F(FxTest, TakesBackWhatIsCutOff) {
   TestSound sound(16000, 1);
   sound.Pause(1200);
   sound.Vowel(36, 120);
-  for (const Notice notice : {Notice::Ended, Notice::SourceTimeout}) {
+  for (const Notice notice :
+       {Notice::Ended, Notice::SourceTimeout, Notice::NoSpeech, Notice::LongestSpeech}) {
     consumer_.log.clear();
     fx_->LoadSession(nullptr);
     fx_->Start();
@@ -1344,8 +1407,11 @@ TEST_F(FxTest, TakesBackWhatIsCutOff) {
     }
     fx_->Notify(notice, 0);
     push({});
-    const std::string end = " Notice2/0 Notice" + std::to_string(static_cast<int>(notice)) + "/0";
+    const std::string end = " Notice" + std::to_string(static_cast<int>(notice)) + "/0";
     EXPECT_TRUE(consumer_.log.ends_with(end)) << consumer_.log;
+    // Whoever ends it for the sake of what was said knows better.
+    const bool isTakenBack = notice == Notice::Ended || notice == Notice::SourceTimeout;
+    EXPECT_EQ(consumer_.log.ends_with(" Notice2/0" + end), isTakenBack) << consumer_.log;
   }
 }
 

@@ -215,6 +215,15 @@ TEST(AudioSourceTest, TellsEverythingInItsPlace) {
        },
        "Start Notice8/0 {announced 40} 0 {silence 3} 2@3 - 0 {over 5} 8001@5 - {estimate 4} 4@4 - "
        "1@5 - {end} ended5"},
+      {"the consumer needs another call before the next block",
+       [](Host& h) {
+         h.consumer.answer = [next = 0](auto) mutable { return PushResult{.more = next++ == 0}; };
+         h.Push("0");
+         h.Push("0");
+         h.source.Stop();
+         h.consumer.answer = nullptr;
+       },
+       "Start Notice8/0 {announced 10} 0 - {announced 10} 0 Stop {end}"},
       {"after that", push("00"),
        "Start Notice8/0 {announced 20} 0 0 Notice3/0 - {over 20} {end} 8000@20 ended2"},
       {"all that a tap may say",

@@ -199,6 +199,7 @@ TEST(InBandDataDecoderTest, TellsTheChainWhatIsMissing) {
   AudioType type;
   type.SetRecord(record);
   source.SetAudioType(type);
+  EXPECT_TRUE(consumer.type.FindComponent(kFrameInfo));
   const auto makeStream = [&](std::size_t nbrSamplesBefore, const char* frames) {
     std::vector<std::uint16_t> stream(nbrSamplesBefore, 1);
     for (const char* name = frames; *name != 0; ++name) {
