@@ -320,7 +320,7 @@ TEST_F(BackendFeatureExtractorTest, HearsAnUtteranceAgain) {
       EXPECT_TRUE(consumer.type.HasFlag());
       EXPECT_EQ(consumer.type.record().largerFrameShiftAccepted, 1u);
       backEnd.Start();
-      backEnd.PassParam(kFxFeatureStage, stage);
+      if (stage != 1) backEnd.PassParam(kFxFeatureStage, stage);  // 1 is what holds else
       EXPECT_FALSE(backEnd.PollRestart());
       push();
       if (isEndKnown) {
@@ -356,7 +356,7 @@ TEST_F(BackendFeatureExtractorTest, HearsAnUtteranceAgain) {
 // What is learnt of a speaker goes from utterance to utterance with the model, whoever works for it.
 TEST_F(BackendFeatureExtractorTest, LearnsForItsModel) {
   const Input input = MakeInput();
-  // Each letter is an utterance: ended, stopped, or without a consumer that can start.
+  // Each letter is an utterance: ended, stopped, of another speaker (r), or one that failed.
   const auto listen = [&](std::string_view utterances, bool isAlwaysNew) {
     const Ref<AcMod> model = MakeModel();
     std::optional<BackendFeatureExtractor> backEnd;
@@ -376,10 +376,14 @@ TEST_F(BackendFeatureExtractorTest, LearnsForItsModel) {
         consumer.nbrCallsLeft = SIZE_MAX;
       } else {
         backEnd->Start();
+        if (how == 'r') backEnd->Notify(Notice::Reset, 0);
         for (const std::vector<std::byte>& frame : input.frames) backEnd->PushData(frame);
-        if (how == 's') backEnd->Stop();
-        if (how == 'e') backEnd->Notify(Notice::Ended, 0);
-        while (how == 'e' && !backEnd->PushData({}).ended) {
+        if (how == 's') {
+          backEnd->Stop();
+        } else {
+          backEnd->Notify(Notice::Ended, 0);
+          while (!backEnd->PushData({}).ended) {
+          }
         }
       }
       if (!isAlwaysNew) continue;
@@ -401,6 +405,8 @@ TEST_F(BackendFeatureExtractorTest, LearnsForItsModel) {
     EXPECT_EQ(listen(utterances, true), listen(utterances, false));
   }
   EXPECT_EQ(listen("fe", true), first);
+  EXPECT_EQ(listen("fee", true), listen("ee", true));
+  EXPECT_NE(listen("er", true), listen("ee", true));
 }
 
 // Models ask for features in many ways, and hosts may want the front end to do more or less of the

@@ -806,6 +806,7 @@ TEST_F(FxTest, WaitsForASoundThatHasBegun) {
 
 // A search that wants another utterance gets it, with all that it was told before.
 TEST_F(FxTest, BeginsAnotherUtteranceForASearch) {
+  fx_->SetParam(kFxIgnoresEndOfSearch, 1);
   fx_->ReleaseConsumer();
   testing::CallWriter writer;
   fx_->SetConsumer(writer);
@@ -1074,6 +1075,7 @@ TEST_F(FxTest, KeepsNoMoreSamplesThanTheBandNeeds) {
     fx_->SetAudioType(type_);
     EXPECT_EQ(fx_->GetPCMSamplingFrequency(), 16000 / step);
     EXPECT_EQ(fx_->GetPCMBandLimit(), limit);
+    EXPECT_EQ(consumer_.type.GetUpperBandLimit(), limit);
     std::size_t nbrBorrowed = 0;
     std::optional<std::uint32_t> endMs;
     consumer_.onCall = [&] {
