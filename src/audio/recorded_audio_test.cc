@@ -82,7 +82,7 @@ std::string Play(RecordedAudio& recording) {
 }
 
 TEST(RecordedAudioTest, KeepsWhatAPlainListWould) {
-  const AudioType types[] = {MakeType(16000, 10), MakeType(8000, 20)};
+  const AudioType types[] = {MakeType(16000, 10), MakeType(8000, 10)};
   std::mt19937 random(testing::Seed(1));
   RecordedAudio recording(500);
   PlainRecording plain;

@@ -191,12 +191,12 @@ TEST(SubSamplerTest, FollowsTheDefinitionWithAnyFilter) {
       const std::uint32_t outputShift = consumer.type.GetFrameShift();
       EXPECT_EQ(consumer.type.GetUpperBandLimit(),
                 std::min(type.GetUpperBandLimit(), consumer.type.GetSamplingFrequency() / 2));
-      const std::uint32_t offset = draw(0, 1000);
+      const std::uint32_t offset = draw(0, 1000) * (round % 3 == 0 ? 300'000 : 1);  // after days
       sampler.SetFrameOffset(offset);
       const double samples =
           std::floor(static_cast<double>(offset) * shift * filter.up / filter.down + 0.5);
       EXPECT_EQ(consumer.TakeLog(),
-                "Start Offset" + std::to_string(static_cast<std::uint32_t>(samples) / outputShift));
+                "Start Offset" + std::to_string(static_cast<std::uint64_t>(samples) / outputShift));
       const std::size_t nbrHeard = isWhole ? input.size() : random() % (input.size() + 1);
       for (std::size_t i = 0; i < nbrHeard; ++i) push(Write(input[i], type, kinds));
       if (!isWhole) {
@@ -234,7 +234,7 @@ TEST(SubSamplerTest, TellsTheEndBehindTheLastSample) {
     const char* expected;  // +: there is more
     std::vector<PushResult> answers = {};
   };
-  constexpr PushResult kMore{.more = true};
+  constexpr PushResult kBusy{.more = true};
   const Row rows[] = {
       {"the filter is late", 16000, "FFFe--", "Start - F F F Notice3/0+ - Stop"},
       {"speech ends where it ended", 16000, "FFFs-", "Start - F F Notice0/7 - Stop"},
@@ -245,7 +245,7 @@ TEST(SubSamplerTest, TellsTheEndBehindTheLastSample) {
        16000,
        "FF--FFe---",
        "Start - F+ -+ - F F F Notice3/0+ - - Stop",
-       {{}, kMore, kMore, {}}},
+       {{}, kBusy, kBusy, {}}},
       {"observations and settings", 16000, "rpFtr",
        "Start Event1/4/5 Param1=2 - Notice2/8 Event1/4/5 Stop"},
   };
@@ -280,7 +280,18 @@ TEST(SubSamplerTest, TellsTheEndBehindTheLastSample) {
     sampler.Stop();
     EXPECT_EQ(consumer.log, row.expected);
   }
+  // Nor may a frame come then.
+  const std::vector<std::byte> frame(320);
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  sampler.SetAudioType(type);
+  consumer.answer = [](auto) { return kBusy; };
+  sampler.Start();
+  sampler.PushData(frame);
+  EXPECT_THROW(sampler.PushData(frame), InternalError);
+  sampler.Stop();
   sampler.Close();
+  EXPECT_FALSE(consumer.type.HasFormat());
   sampler.ReleaseConsumer();
 }
 

@@ -299,6 +299,23 @@ TEST(TimeLoggerTest, CountsEachMillisecondOnce) {
   }
 }
 
+// Differences of ticks bear that once in an utterance.
+TEST(TimeLoggerTest, GivesUpWhenTheClockBeginsAnewTwice) {
+  Host host;
+  TimeLogger logger(host.Setup());
+  for (const int nbrTimes : {1, 2, 1}) {
+    for (int i = 0; i < nbrTimes; ++i) {
+      host.ms = 0x7FFFFFF0;
+      logger.LogEvent("Fx", RECEVENT_CHANNEL, i == 0 ? kEventFxStarts : kEventFxBlockBegins, {});
+      host.ms = 0x80000010;
+      logger.LogEvent("Fx", RECEVENT_CHANNEL, kEventFxBlockEnds, {});
+    }
+    logger.LogEvent("Fx", RECEVENT_CHANNEL, kEventFxEnds, {});
+    EXPECT_EQ(host.reports.back() == R"({"_nbrTickCounterOverflows":2})", nbrTimes == 2)
+        << host.reports.back();
+  }
+}
+
 TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {
   Host host;
   TimeLogger logger(host.Setup());

@@ -446,6 +446,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
       network.leftContext = network.rightContext = 2;
       network.nbrOutputs = size;
       network.format = kind.extra == 2 ? 2 : 0;
+      network.info.identity = 7;
       network.info.batchSize = 3;
       network.info.hasFrameStep = true;
       network.info.outputType = NNType::U8;

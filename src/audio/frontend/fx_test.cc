@@ -870,6 +870,7 @@ struct SaidBeside {
     record.samplingFrequency = 16000;
     record.frameShift = shift;
     record.upperBandLimit = 8000;
+    record.flags = 1;
     record.byteOrder = kNativeByteOrder;
     record.nbrChannels = 1;
     record.components[0] = {kSamples, 2, static_cast<std::uint16_t>(shift), 0};
@@ -974,6 +975,7 @@ TEST_F(FxTest, BelievesWhatIsSaidBesideTheSamples) {
       SCOPED_TRACE(::testing::Message() << &row - rows << " " << shift);
       fx_->LoadSession(nullptr);
       fx_->SetAudioType(row.said.Type(static_cast<std::uint32_t>(shift)));
+      EXPECT_TRUE(consumer_.type.HasFlag());
       fx_->Start();
       bool isSpeech = false;
       for (std::size_t at = 0; at + shift <= samples.size(); at += shift) {

@@ -94,6 +94,20 @@ struct Host final : EventLogger {
   std::vector<std::byte> block, rest;
 };
 
+TEST(AudioSourceTest, TellsItsTypeToWhoeverComesLater) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  AudioSource source;
+  testing::CallWriter consumer;
+  source.SetAudioType(type);
+  EXPECT_EQ(source.GetState(), AUDIOSRCSTATE_TYPESET);
+  source.SetConsumer(consumer);
+  EXPECT_EQ(consumer.type, type);
+  EXPECT_EQ(source.GetState(), AUDIOSRCSTATE_READY);
+  source.ReleaseConsumer();
+  EXPECT_EQ(source.GetState(), AUDIOSRCSTATE_TYPESET);
+}
+
 // Whatever came before: each utterance is as it is with a source that has none behind it.
 TEST(AudioSourceTest, TellsEverythingInItsPlace) {
   struct Row {
