@@ -149,7 +149,8 @@ void DistCalc::BeginUse() {
   SetBatchSize(GetBatchSize());
   if (model_->AddUser()) handBackMean_ = true;
   if (family_ == ModelFamily::Mixtures) model_->CopyAdaptationVector(mean_.values());
-  lastFrameIndex_ = lastRecorded_ = kNoFrame;
+  lastFrameIndex_ = kNoFrame;
+  history_.Forget();
 }
 
 void DistCalc::EndUse() {

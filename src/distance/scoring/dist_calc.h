@@ -195,7 +195,7 @@ class DistCalc : public ScoreSource {
   std::pmr::vector<std::int16_t> builtOffsets_;
   std::pmr::vector<Score> groupBests_;  // a row of nbrGroups for each frame of the batch
   GroupHistory history_;
-  std::uint32_t lastRecorded_ = kNoFrame;
+  std::uint32_t lastRecorded_ = 0;
   std::uint32_t recordingFlags_ = 0;    // of that frame
   std::uint32_t replayEnd_ = kNoFrame;  // frames before it can be replayed; kNoFrame: still open
   bool replayOn_ = true;                // DISTCALC_PARAM_SCOREREPLAY

@@ -93,8 +93,8 @@ FrameWindow DistCalc::LocateFrame(std::uint32_t f, std::uint32_t flags, std::uin
   const bool backward = (flags & kFrameBackward) != 0;
   if ((flags & kFrameRecording) != 0) {
     // Other passes may have gone through earlier frames in between.
-    const bool goesOn = reuse || (lastRecorded_ != kNoFrame && flags == recordingFlags_ &&
-                                  (backward ? f < lastRecorded_ : f > lastRecorded_));
+    const bool goesOn =
+        reuse || (flags == recordingFlags_ && (backward ? f < lastRecorded_ : f > lastRecorded_));
     if (!goesOn) history_.Forget();
     lastRecorded_ = f;
     recordingFlags_ = flags;

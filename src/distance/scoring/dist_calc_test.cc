@@ -96,8 +96,9 @@ void CheckGroupStates(std::uint16_t mode, int penalty) {
   DistCalcSingleSet calculator(model, kMemory);
   constexpr std::uint32_t kWindow = 4;
   calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, kWindow);
-  calculator.SetParam(DISTCALC_PARAM_UNITOFFSET_A, static_cast<ParamValue>(-30));
+  calculator.SetParam(DISTCALC_PARAM_UNITOFFSET_A, 5);
   calculator.SetParam(DISTCALC_PARAM_UNITOFFSET_B, 100);
+  calculator.SetParam(DISTCALC_PARAM_UNITOFFSET_A, static_cast<ParamValue>(-30));
   calculator.BeginUse();
 
   const std::vector<Vector> frames = RandomFrames(3, 100, 24);
@@ -235,6 +236,61 @@ TEST(DistCalcTest, ARecordingPassForgetsTheOneBefore) {
   }
 }
 
+// Whatever a calculator has scored before, and with whom it shared the model.
+TEST(DistCalcTest, LaterUsesAreLikeTheFirst) {
+  GroupModel groups;
+  std::mt19937 random(testing::Seed(11));
+  for (const std::uint16_t mode : {0, 2, 4}) {
+    groups.spec.modeWord = mode;
+    const Ref<AcMod> model = LoadModel(groups.spec);
+    DistCalcSingleSet used(model, kMemory);
+    for (std::uint32_t use = 0; use < 30; use++) {
+      DistCalcSingleSet fresh(model, kMemory);
+      DistCalc* const both[] = {use % 2 == 0 ? &used : &fresh, use % 2 == 0 ? &fresh : &used};
+      for (DistCalc* const calculator : both) {
+        calculator->SetParam(DISTCALC_PARAM_BATCHSIZE, 1 + use % 5);
+        calculator->BeginUse();
+      }
+      // Now and then the same is said again.
+      const std::vector<Vector> frames = RandomFrames(use / 2, 60, 24);
+      for (const std::uint32_t flags : {kFrameRecording, 0u, kFrameBackward}) {
+        // Which groups a selection replays depends on how far former uses came.
+        if (mode != 0 && flags != kFrameRecording) continue;
+        const std::uint32_t begin = random() % 5;
+        const std::uint32_t end = begin + random() % 50;
+        for (std::uint32_t i = begin; i < end; i++) {
+          const std::uint32_t f = flags == kFrameBackward ? end - 1 - (i - begin) : i;
+          for (DistCalc* const calculator : both) SetFrame(*calculator, frames, f, flags);
+          ASSERT_EQ(ScoresOf(used, f), ScoresOf(fresh, f)) << mode << ", " << use << ", " << f;
+        }
+      }
+      for (DistCalc* const calculator : both) calculator->EndUse();
+    }
+  }
+}
+
+// Where the utterance ends within a window.
+TEST(DistCalcTest, MissingFramesTeachNothing) {
+  const Ref<AcMod> model = LoadModel(GroupModel().spec);
+  DistCalcSingleSet calculator(model, kMemory);
+  calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, 4);
+  calculator.BeginUse();
+  Vector mean(24);
+  model->CopyAdaptationVector(mean);
+  const std::vector<Vector> frames = RandomFrames(12, 4, 24);
+  const std::uint8_t* const vectors[] = {frames[0].data(), frames[1].data(), frames[2].data(),
+                                         frames[3].data()};
+  calculator.SetFrameFeatures(
+      {.vectors = vectors, .nbrMissing = 2, .frameIndex = 5, .flags = kFrameRecording});
+  calculator.EndUse();
+  for (const std::size_t f : {0, 1}) {
+    for (std::size_t d = 0; d < 24; d++) {
+      mean[d] = static_cast<std::uint8_t>((frames[f][d] + 24 * mean[d]) * 4 / 100);
+    }
+  }
+  EXPECT_THAT(model->BorrowAdaptationVector(), ElementsAreArray(mean));
+}
+
 TEST(DistCalcTest, AdaptedStatesAreScoredWithTransformedFeatures) {
   const RandomMixtures mixtures(7, 12, 3, 24);
   ModelSpec spec;
@@ -359,7 +415,9 @@ class OtherCalculator final : public DistCalc {
 };
 
 TEST(DistCalcTest, OnlyWhoLearnsAMeanHandsItBack) {
-  const Ref<AcMod> model = LoadModel(GroupModel().spec);
+  GroupModel groups;
+  groups.spec.groupStates[2] = {};
+  const Ref<AcMod> model = LoadModel(groups.spec);
   const Vector before(model->BorrowAdaptationVector().begin(),
                       model->BorrowAdaptationVector().end());
   OtherCalculator calculator(model);
@@ -367,6 +425,7 @@ TEST(DistCalcTest, OnlyWhoLearnsAMeanHandsItBack) {
   SetFrame(calculator, RandomFrames(1, 1, 24), 0, kFrameRecording);
   EXPECT_EQ(calculator.GetStateScore(0, 0), 7 - 3);
   EXPECT_EQ(calculator.GetStateScore(0, 1), 7);  // there is no filler that could be better
+  EXPECT_EQ(calculator.GetStateScore(0, 2), kWorstScore);  // of no group
   calculator.EndUse();
   EXPECT_THAT(model->BorrowAdaptationVector(), ElementsAreArray(before));
   EXPECT_THROW(calculator.EndUse(), StateError);
@@ -402,7 +461,7 @@ TEST(DistCalcTest, BatchSizes) {
   EXPECT_EQ(calculator.GetBatchSize(), 12u);
 
   const Vector frame(24);
-  const std::uint8_t* const vectors[] = {frame.data()};
+  const std::vector<const std::uint8_t*> vectors(11, frame.data());
   EXPECT_THROW(calculator.SetFrameFeatures({.vectors = vectors}), ArgError);
   EXPECT_FALSE(calculator.SetFrameFeatures({}));
   EXPECT_FALSE(calculator.HasFrame());
