@@ -104,9 +104,8 @@ class Loader {
     AcModSpaClasses& spa = tables_.spaClasses;
     if (const auto range = stream_.FetchSection(id::kAdaptedStates, 0, kVersion)) {
       ByteReader in(range->bytes(), kInvalid);
-      spa.firstAdapted = in.U32();
+      spa.firstAdapted = std::max(in.U32(), 1u);
       spa.endAdapted = in.U32();
-      spa.mode = in.AtEnd() ? 1 : 2;
     }
     spa.classes = Fetch<std::uint8_t>(id::kSpaClasses);
     if (spa.classes.empty()) throw DataError("Invalid language file (no spa classes)");
@@ -115,9 +114,7 @@ class Loader {
   void CheckSpaClasses() {
     AcModSpaClasses& spa = tables_.spaClasses;
     Check(spa.NbrSets() * tables_.header.featureDim <= kMaxFactors);
-    if (spa.mode == 0) return;
     spa.endAdapted = std::min(spa.endAdapted, tables_.header.nbrDirectStates);
-    spa.firstAdapted = std::clamp(spa.firstAdapted, 1u, std::max(spa.endAdapted, 1u));
     // Calculators transform the features of all states up to the end of the range.
     Check(spa.endAdapted <= spa.classes.size());
     for (std::uint32_t state = 1; state < spa.endAdapted; state++) {

@@ -99,7 +99,6 @@ TEST(AcModLoaderTest, EveryTableIsWhatTheBuilderGot) {
 
   const AcModSpaClasses& spa = model->BorrowSpaClasses();
   EXPECT_THAT(spa.classes, ElementsAre(2, 1, 0, 1, 1));
-  EXPECT_EQ(spa.mode, 1u);
   EXPECT_EQ(spa.firstAdapted, 2u);
   EXPECT_EQ(spa.endAdapted, 5u);  // there are no more states
 
@@ -226,6 +225,7 @@ TEST(AcModLoaderTest, OldHeaderHasDefaults) {
   EXPECT_EQ(model->GetHeader().featureDim, 24u);
   EXPECT_EQ(model->GetHeader().confidenceScale, 1000u);
   EXPECT_EQ(model->GetHeader().languageModelPercent, 400);
+  EXPECT_EQ(LoadModel({})->GetHeader().languageModelPercent, 400) << "a newer one may leave it out";
 }
 
 TEST(AcModLoaderTest, OldTreeIsWidened) {
@@ -437,11 +437,17 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          spec.componentCounts = counts;
          spec.meanOffsets = spec.componentOffsets = offsets;
        }},
+      // Without components, so that nothing else is wrong.
       {"sets descend",
        [](ModelSpec& spec) {
+         spec = {};
          spec.paramSets = {{.dimStart = 4}, {}};
        }},
-      {"set outside", [](ModelSpec& spec) { spec.paramSets = {{.dimStart = 25}}; }},
+      {"set outside",
+       [](ModelSpec& spec) {
+         spec = {};
+         spec.paramSets = {{.dimStart = 25}};
+       }},
       {"sets cut",
        [](ModelSpec& spec) {
          spec.paramSets = {{}};

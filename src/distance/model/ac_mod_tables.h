@@ -19,8 +19,7 @@ namespace tessal {
 struct AcModSpaClasses {
   // [0]: number of sets; [j]: the set of direct state j. State 0 is in no set and never adapted.
   std::span<const std::uint8_t> classes;
-  std::uint32_t mode = 0;          // 0: no range is stored, nothing is learnt
-  std::uint32_t firstAdapted = 0;  // direct states [firstAdapted, endAdapted)
+  std::uint32_t firstAdapted = 0;  // direct states [firstAdapted, endAdapted); none if not stored
   std::uint32_t endAdapted = 0;
 
   std::uint32_t NbrSets() const noexcept { return classes[0]; }

@@ -128,13 +128,11 @@ void SpeakerProfile::LearnItems(const ITagResult& result, const FrameArray& fram
     if (item.type != TagType::State) continue;
 
     const std::uint64_t state = item.value - header.nbrGroupStates;  // huge for group states
-    const std::uint32_t set = state < spa.classes.size() ? spa.classes[state] : sets_;
-    if (confidence > kCheckConfidence && item.value != 0 && spa.mode != 0 &&
-        state >= spa.firstAdapted && state < spa.endAdapted && set < sets_) {
+    if (confidence > kCheckConfidence && state >= spa.firstAdapted && state < spa.endAdapted) {
       for (std::uint32_t f = firstFrame; f < item.endFrame && f < frames.size(); f++) {
         const auto* const features = reinterpret_cast<const std::uint8_t*>(frames.ItemN(f));
-        LearnFrame({features, dim_}, static_cast<std::uint32_t>(item.value), set, confidence,
-                   adapt);
+        LearnFrame({features, dim_}, static_cast<std::uint32_t>(item.value), spa.classes[state],
+                   confidence, adapt);
       }
     }
     firstFrame = item.endFrame;

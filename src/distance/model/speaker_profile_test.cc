@@ -24,7 +24,7 @@ constexpr std::uint32_t kStates = 6;  // direct states; 0 is silence, the others
 // A model whose states have one component each, with means far apart.
 struct Model {
   explicit Model(std::uint32_t seed = 1, const std::string& identity = "model",
-                 MemoryResource* resource = kMemory) {
+                 MemoryResource* resource = kMemory, std::uint32_t extraOutput = 0) {
     std::mt19937 random(testing::Seed(seed));
     means.resize(kStates * kDim);
     for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(60 + random() % 120);
@@ -40,6 +40,7 @@ struct Model {
     spec.nbrTransformSets = 2;
     spec.transformSetOfState = {0, 0, 0, 0, 1, 1};
     spec.adaptedStates = {0, kStates};
+    spec.frontEnd.extraOutput = extraOutput;
     acMod = authoring::LoadModel(spec, resource);
   }
 
@@ -169,6 +170,147 @@ TEST(SpeakerProfile, FactorsFollowTheLeastSquares) {
   }
 }
 
+// The rules one after the other: sums in floating point, and a new object for one that is forgotten.
+class SlowProfile {
+ public:
+  explicit SlowProfile(const Model& model) : model_(&model) {}
+
+  // Frames of a state in a word of this confidence.
+  struct Part {
+    std::uint32_t state;
+    std::uint32_t confidence;
+    std::vector<std::vector<std::uint8_t>> frames;
+  };
+  void Update(const std::vector<Part>& utterance, bool adapt) {
+    std::vector<std::pair<std::uint32_t, std::vector<std::uint8_t>>> learnt;  // state and frame
+    for (const Part& part : utterance) {
+      if (part.state == 0 || part.confidence <= 4000) continue;
+      for (const std::vector<std::uint8_t>& frame : part.frames) {
+        const int reference = Distance(frame, 0), near = Distance(frame, part.state);
+        if (adapt && reference > 1.6 * near && sets_[SetOf(part.state)].nbrFrames > 40) {
+          Try(frame, part.state, near);
+        }
+        if (reference > 1.4 * near && part.confidence > 5000) {
+          learnt.emplace_back(part.state, frame);
+        }
+      }
+    }
+    if (adapt && nbrTried_ > 40) {
+      if (balance_ > 0) {
+        *this = SlowProfile(*model_);
+        return;
+      }
+      nbrTried_ = balance_ = 0;
+    }
+    for (const auto& [state, frame] : learnt) {
+      for (Set* const set : {&sets_[SetOf(state)], &all_}) {
+        ++set->nbrFrames;
+        for (std::uint32_t d = 0; d < kDim; d++) {
+          const double mean = model_->Mean(state, d);
+          set->meanSquares[d] += mean * mean;
+          set->featureMean[d] += mean * frame[d];
+        }
+      }
+    }
+    for (Set& set : sets_) {
+      const Set& source = set.nbrFrames < 10 ? all_ : set;
+      for (std::uint32_t d = 0; d < kDim && all_.nbrFrames > 150; d++) {
+        const double quotient = source.meanSquares[d] / source.featureMean[d];
+        set.factors[d] = (2 * std::clamp(quotient, 0.5, 2.0) + 3) / 5;
+      }
+    }
+  }
+
+  // As stored: what was tried is not.
+  void Reload() { nbrTried_ = balance_ = 0; }
+
+  std::uint32_t GetSize() const { return all_.nbrFrames; }
+  double Factor(std::uint32_t set, std::uint32_t d) const { return sets_[set].factors[d]; }
+
+ private:
+  struct Set {
+    std::uint32_t nbrFrames = 0;
+    std::vector<double> meanSquares = std::vector<double>(kDim);
+    std::vector<double> featureMean = std::vector<double>(kDim);
+    std::vector<double> factors = std::vector<double>(kDim, 1);
+  };
+
+  static std::uint32_t SetOf(std::uint32_t state) { return state < 4 ? 0 : 1; }
+  int Distance(const std::vector<std::uint8_t>& frame, std::uint32_t state) const {
+    int sum = 0;
+    for (std::uint32_t d = 0; d < kDim; d++) {
+      sum += (frame[d] - model_->Mean(state, d)) * (frame[d] - model_->Mean(state, d));
+    }
+    return sum;
+  }
+  // Whether the factors bring a frame nearer to its state.
+  void Try(std::vector<std::uint8_t> frame, std::uint32_t state, int near) {
+    for (std::uint32_t d = 0; d < kDim; d++) {
+      frame[d] = static_cast<std::uint8_t>(
+          std::min(sets_[SetOf(state)].factors[d] * frame[d] + 1e-3, 255.0));
+    }
+    const int adapted = Distance(frame, state);
+    if (adapted < near - 50) balance_--;
+    if (adapted > near + 50) balance_++;
+    nbrTried_++;
+  }
+
+  const Model* model_;
+  Set sets_[2], all_;
+  int nbrTried_ = 0, balance_ = 0;
+};
+
+// Speakers come and go, and what they say is more or less sure.
+TEST(SpeakerProfile, FollowsItsRulesFromSpeakerToSpeaker) {
+  constexpr std::pair<std::int32_t, std::uint32_t> kGains[] = {
+      {300, 9900}, {300, 9900}, {1, 5306}, {0, 4998}, {-300, 100}};  // and their confidences
+  const Model model(3);
+  std::mt19937 random(testing::Seed(3));
+  int nbrForgotten = 0;
+  for (int run = 0; run < 20; run++) {
+    SpeakerProfile profile = model.NewProfile();
+    SlowProfile expected(model);
+    double speaker = 1;
+    for (int i = 0; i < 60; i++) {
+      if (random() % 6 == 0) speaker = 0.7 + 0.1 * (random() % 7);
+      Speech speech(model);
+      std::vector<SlowProfile::Part> parts;
+      for (std::uint32_t word = random() % 4; word > 0; word--) {
+        const std::uint32_t states[] = {static_cast<std::uint32_t>(random() % kStates),
+                                        static_cast<std::uint32_t>(random() % kStates)};
+        const std::uint32_t length = 1 + random() % 12;
+        const auto& [gain, confidence] = kGains[random() % std::size(kGains)];
+        speech.AddWord(states[0], states[1], length, speaker, gain);
+        for (const std::uint32_t state : states) {
+          std::vector<std::uint8_t> frame(kDim);
+          for (std::uint32_t d = 0; d < kDim; d++) {
+            frame[d] = static_cast<std::uint8_t>(std::lround(model.Mean(state, d) * speaker));
+          }
+          parts.push_back({state, confidence, {length, frame}});
+        }
+      }
+      const bool adapt = random() % 4 != 0;
+      if (random() % 8 == 0) {
+        MemoryOutputStream out(kMemory);
+        profile.Archive(out);
+        profile.Load(OpenMemoryReader(out.bytes(), kMemory));
+        expected.Reload();
+      }
+      if (random() % 8 == 0) profile.Update(nullptr, speech.frames, true);
+      const std::uint32_t sizeBefore = profile.GetSize();
+      profile.Update(&speech, speech.frames, adapt);
+      expected.Update(parts, adapt);
+      ASSERT_EQ(profile.GetSize(), expected.GetSize()) << run << ", " << i;
+      nbrForgotten += profile.GetSize() < sizeBefore;
+      for (std::uint32_t k = 0; k < 2 * kDim; k++) {
+        ASSERT_NEAR(profile.FetchTransform()[k], 16384 * expected.Factor(k / kDim, k % kDim), 3)
+            << run << ", " << i << ", " << k;
+      }
+    }
+  }
+  EXPECT_GT(nbrForgotten, 10);
+}
+
 TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
   const Model model;
   const struct {
@@ -209,6 +351,9 @@ TEST(SpeakerProfile, LearnsOnlyWhatIsSure) {
   speech.AddWord(1, 1, 10, 1);
   profile.Update(&broken, speech.frames, true);
   EXPECT_EQ(profile.GetSize(), 20u);
+  broken.records[1].endFrame = broken.records[2].endFrame = 15;
+  profile.Update(&broken, speech.frames, true);  // no word is there for the last frames
+  EXPECT_EQ(profile.GetSize(), 35u);
 }
 
 TEST(SpeakerProfile, EachFrameBelongsToOneState) {
@@ -284,15 +429,41 @@ TEST(SpeakerProfile, ParameterSetsMayBeKeptOut) {
 }
 
 TEST(SpeakerProfile, TheFrontEndMayKeepTheFirstTwoDimensionsOut) {
+  for (const std::uint32_t extraOutput : {0, 1, 2}) {
+    const Model model(1, "model", kMemory, extraOutput);
+    SpeakerProfile& profile = *model.acMod->BorrowSpeakerProfile();
+    Speech speech(model);
+    speech.AddWord(1, 2, 100, 0.8);
+    profile.Update(&speech, speech.frames, false);
+    EXPECT_EQ(profile.FetchTransform()[1] == 16384, extraOutput == 1) << extraOutput;
+    EXPECT_GT(profile.FetchTransform()[2], 17900u);
+  }
+}
+
+// Half and double are the most, and two fifths of the way to there are taken.
+TEST(SpeakerProfile, FactorsHaveLimits) {
   const Model model;
-  SpeakerProfileModel profileModel = model.ProfileModel();
-  profileModel.hasExtraOutput = true;
-  SpeakerProfile profile(profileModel, kMemory);
-  Speech speech(model);
-  speech.AddWord(1, 2, 100, 0.8);
-  profile.Update(&speech, speech.frames, false);
-  EXPECT_EQ(profile.FetchTransform()[1], 16384u);
-  EXPECT_GT(profile.FetchTransform()[2], 17900u);
+  const struct {
+    std::uint8_t feature, mean;
+    std::uint32_t factor;
+  } cases[] = {{250, 126, 13133}, {250, 124, 13107}, {50, 99, 22806}, {50, 101, 22937}};
+  for (const auto& c : cases) {
+    SpeakerProfileModel profileModel = model.ProfileModel();
+    profileModel.distance = [&c](auto, std::uint32_t state, auto nearest) {
+      const bool hasComponents = state != 3;
+      if (hasComponents) std::ranges::fill(nearest, c.mean);
+      return state == 1 ? 1000u : 0u;
+    };
+    SpeakerProfile profile(profileModel, kMemory);
+    Speech speech(model);
+    speech.AddWord(1, 1, 80, 1);
+    speech.AddWord(2, 2, 80, 1);  // state id 3: nothing is near these frames, nothing is learnt
+    for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
+      std::fill_n(speech.frames.ItemN(f), kDim, f < 160 ? std::byte{c.feature} : std::byte{7});
+    }
+    profile.Update(&speech, speech.frames, false);
+    EXPECT_NEAR(profile.FetchTransform()[0], c.factor, 1) << int{c.mean};
+  }
 }
 
 TEST(SpeakerProfile, ForgetsFactorsThatMakeItWorse) {

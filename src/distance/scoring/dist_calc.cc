@@ -47,9 +47,8 @@ std::uint32_t FillerPenalty(const AcModHeader& header, ModelFamily family) {
 std::pmr::vector<std::uint8_t> TransformSetsOfStates(const AcMod& model, MemoryResource* resource) {
   const AcModSpaClasses& spa = model.BorrowSpaClasses();
   std::pmr::vector<std::uint8_t> sets(model.GetHeader().nbrDirectStates, resource);
-  const std::size_t end = std::min({sets.size(), spa.classes.size(), std::size_t{spa.endAdapted}});
-  for (std::size_t j = 1; j < end; j++) {
-    if (spa.classes[j] < spa.NbrSets()) sets[j] = static_cast<std::uint8_t>(spa.classes[j] + 1);
+  for (std::size_t j = 1; j < spa.endAdapted; j++) {
+    sets[j] = static_cast<std::uint8_t>(spa.classes[j] + 1);
   }
   return sets;
 }
