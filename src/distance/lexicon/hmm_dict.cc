@@ -97,8 +97,6 @@ HMMDict::HMMDict(const HMMDict& source, std::uint32_t typeFlags)
 
 HMMDict::HMMDict(const HMMDict& source, const std::vector<bool>& isKept)
     : HMMDict(source.model_, source.typeFlags_) {
-  trimAtWordStart_ = source.trimAtWordStart_;
-  trimAtWordEnd_ = source.trimAtWordEnd_;
   const auto count = static_cast<std::size_t>(std::ranges::count(isKept, true));
   entries_.reserve(count);
   ids_.reserve(count);

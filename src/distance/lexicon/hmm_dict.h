@@ -119,7 +119,7 @@ class HMMDict final : public ContextUnits {
   std::vector<EntryId> Merge(const HMMDict& other);
 
   // From now on, leave out the run of equal units with which a phone begins behind a word boundary
-  // or ends before one, unless it has no others.
+  // or ends before one, unless it has no others. Copies don't.
   void SetTrimAtWordStart() noexcept { SetTrim(trimAtWordStart_); }
   void SetTrimAtWordEnd() noexcept { SetTrim(trimAtWordEnd_); }
 

@@ -32,10 +32,11 @@ Ref<AcMod> Load(const authoring::ModelSpec& spec) {
   return AcMod::FromReader(OpenMemoryReader(bytes, memory), memory);
 }
 
-// Phones 0 to 3 have units that tell in which context they were asked for; "#" has unit 40, thrice.
+// Phones 0 to 3 have units that tell in which context they were asked for; "#" has unit 40, thrice,
+// or 39 where no word starts.
 Units ExpectedUnits(PhoneId left, PhoneId centre, PhoneId right, PhonePosition position) {
   const auto isOdd = [](PhoneId phone) { return phone < kUnknown && phone % 2 == 1; };
-  if (centre == kBoundary) return {40, 40, 40};
+  if (centre == kBoundary) return Units(3, position % 2 != 0 ? 40 : 39);
   const int base = 10 * centre;
   const auto first = static_cast<UnitId>(base + isOdd(left));
   const auto last = static_cast<UnitId>(base + 4 + isOdd(right));
@@ -58,8 +59,8 @@ Ref<AcMod> MakeModel() {
     ask(0, 1, 10 * phone + 2, 1);
     ask(1, 0, 10 * phone + 4, 2);
   }
-  roots.insert(roots.end(), 3, static_cast<std::uint32_t>(nodes.size()));
-  nodes.push_back({kLeaf, 0, 40, 3, 0});
+  ask(0, 1, 39, 3);
+  roots.resize(3 * kUnknown);
 
   // The questions: is the phone odd, does a word start here, does one end here.
   const std::vector<std::uint8_t> answers = {0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0};
@@ -141,7 +142,7 @@ TEST(HMMDictTest, WidthOfPhonesFollowsTheModelAndTheEntries) {
 
   // No phone is cut short when a wide dictionary comes into a narrow one.
   HMMDict merged(narrow, nullptr);
-  merged.Merge(HMMDict(Bytes({0x20, 0, 0, 0, 1, 0, 0, 0, 3, 1}), nullptr));
+  merged.Merge(HMMDict(Bytes({0x20, 0, 0, 0, 1, 0, 0, 0, 0xff, 0}), nullptr));
   EXPECT_EQ(Contents(HMMDict(Write(merged), nullptr)), Contents(merged));
 }
 
@@ -249,7 +250,7 @@ TEST(HMMDictTest, TrimsEqualUnitsAtWordBoundaries) {
       {true, false, kBoundary, 1, kBoundary, {12, 14, 14}},
       {false, true, kBoundary, 1, kBoundary, {10, 10, 12}},
       {true, true, kBoundary, 1, 2, {12, 14, 14}},
-      {true, true, kBoundary, kBoundary, kBoundary, {40, 40, 40}},
+      {true, true, kBoundary, kBoundary, kBoundary, {39, 39, 39}},
   };
   for (const auto& c : kCases) {
     HMMDict dict(model.get());
@@ -341,6 +342,13 @@ TEST(HMMDictTest, MergingForgetsWhatOtherFlagsMeant) {
   EXPECT_EQ(dict.GetTypeFlags(), HMMDICT_FLAG_REVERSED);
   EXPECT_EQ(dict.GetContextUnitEntry(0, 2, 0, 0), first);
   EXPECT_NE(dict.GetContextUnitEntry(1, 2, 1, 0), first);
+
+  HMMDict withoutCentres(model.get(), HMMDICT_FLAG_NOCENTRE);
+  for (const PhoneId centre : {0, 2}) {
+    const EntryId entry = withoutCentres.GetContextUnitEntry(0, 2, 0, 0);
+    EXPECT_EQ(withoutCentres.GetCentreUnit(entry), centre);
+    withoutCentres.Merge(HMMDict(nullptr));
+  }
 }
 
 TEST(HMMDictTest, Holds65535Entries) {
