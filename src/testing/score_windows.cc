@@ -24,14 +24,22 @@ class WindowWalk {
         for (std::uint8_t& value : vector) value = static_cast<std::uint8_t>(32 + random_() % 192);
       }
     }
+    // Some frames of both differ in one value only.
+    for (std::size_t f = 0; f < utterances_[0].vectors.size(); f += 1 + random_() % 3) {
+      std::vector<std::uint8_t>& vector = utterances_[1].vectors[f];
+      vector = utterances_[0].vectors[f];
+      vector[random_() % 2 == 0 ? vector.size() - 1 : random_() % vector.size()] ^= 0x80;
+    }
     ScoreFramesAlone();
   }
 
-  std::string Compare(std::uint32_t windowSize) {
+  // In windows of up to `most` frames.
+  std::string Compare(std::uint32_t most) {
+    std::uint32_t windowSize = most;
     proxy_ = NewProxy(windowSize);
     ScoreSource& source = proxy_->GetScoreCallbacks();
     // Later passes may replay what was recorded only if they see the same frames.
-    const bool otherVectors = windowSize % 2 != 0;
+    const bool otherVectors = most % 2 != 0;
     proxy_->SetScoreReplay(otherVectors ? 0 : 1);
 
     std::uint32_t frame = 0;
@@ -57,6 +65,10 @@ class WindowWalk {
           break;
         case 5:
           break;  // the same frame again
+        case 8:
+          windowSize = 1 + random_() % most;
+          proxy_->SetParam(DISTCALCPROXY_PARAM_WINDOW, windowSize);
+          break;
         case 6:
         case 7:
           frame = Move(frame, 1 + random_() % (windowSize + 2), backward);

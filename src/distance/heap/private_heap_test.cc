@@ -361,6 +361,16 @@ TEST(PrivateHeapTest, CutsChunksOfTheSizeThatARequestNeeds) {
   }
 }
 
+TEST(PrivateHeapTest, TakesRegionsThatHoldTheRequest) {
+  FakeSystem::Reset(FakeSystem::Apart);
+  PrivateHeap* const heap = PrivateHeap::Create(0, FakeSystem::Alloc, FakeSystem::Release);
+  for (std::size_t size = kRegion - 200; size <= kRegion; size += 8) {
+    EXPECT_NE(heap->Malloc(size), nullptr) << size;
+  }
+  heap->Destroy();
+  FakeSystem::Free();
+}
+
 TEST(PrivateHeapTest, RefusesWhatItCannotServe) {
   FakeSystem::Reset(FakeSystem::Upwards, 8);
   PrivateHeap* const heap = PrivateHeap::Create(0, FakeSystem::Alloc, FakeSystem::Release);

@@ -309,15 +309,16 @@ TEST(AcModTest, ModelWithoutFeaturesHasNothingToAdapt) {
   EXPECT_FALSE(model->AddUser());
 }
 
-TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
+// With values below `limit`: if that is small, many components are equally near.
+void CheckProfileStatistic(std::uint32_t limit) {
   // Two sets, the first of three dimensions; the last state has no components in the second.
   constexpr int kCounts[3][2] = {{2, 3}, {1, 4}, {3, 0}};
   const std::vector<std::uint8_t> counts = {2, 3, 1, 4, 3, 0};
   constexpr int kStarts[3] = {0, 3, 8};
   std::mt19937 random(testing::Seed(5));
   std::vector<std::uint8_t> means(6 * 3 + 7 * 5), weights(13);
-  for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(random());
-  for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random());
+  for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(random() % limit);
+  for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random() % limit);
   ModelSpec spec;
   spec.featureDim = 8;
   spec.nbrDirectStates = 3;
@@ -329,7 +330,7 @@ TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
 
   for (int run = 0; run < 200; run++) {
     std::vector<std::uint8_t> features(8);
-    for (std::uint8_t& feature : features) feature = static_cast<std::uint8_t>(random());
+    for (std::uint8_t& feature : features) feature = static_cast<std::uint8_t>(random() % limit);
     auto mean = means.begin();
     auto weight = weights.begin();
     for (int state = 0; state < 3; state++) {
@@ -357,6 +358,11 @@ TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
       EXPECT_EQ(model->ComputeProfileStatistic(features, 1 + state, {}), expected);
     }
   }
+}
+
+TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
+  CheckProfileStatistic(256);
+  CheckProfileStatistic(2);
 }
 
 // Each user leaves a vector and a front end's state of one value; nobody may ever see half of them.

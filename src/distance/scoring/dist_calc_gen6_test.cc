@@ -215,7 +215,8 @@ TEST(DistCalcGen6Test, EqualFramesAreServedByOneEvaluation) {
   }
 }
 
-// The next utterance lies in the same memory, under the same indexes.
+// The next utterance lies in the same memory, under the same indexes. It is told by its first frame,
+// or by another use.
 TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
   const NetworkModel network(true);
   const Ref<AcMod> model = LoadModel(network.spec);
@@ -224,7 +225,9 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
     FrameArray frames(kDims, kMemory);
     DistCalcGen6 calculator(model, &frames, kMemory);
     calculator.SetParam(DISTCALC_PARAM_BATCHSIZE, window);
-    for (int utterance = 0; utterance < 3; utterance++) {
+    for (int utterance = 0; utterance < 5; utterance++) {
+      const bool isOtherUse = utterance % 2 != 0;
+      if (isOtherUse) calculator.BeginUse();
       frames.Clear();
       std::vector<Vector> inputs;
       // The later ones consist of frame 1 alone.
@@ -235,13 +238,14 @@ TEST(DistCalcGen6Test, ANewUtteranceForgetsTheLast) {
         Append(frames, inputs.back());
       }
       for (std::uint32_t f = begin; f < length; f++) {
-        SetFrame(calculator, f, f == begin ? 9 : 1);
+        SetFrame(calculator, f, f == begin && !isOtherUse ? 9 : 1);
         const std::vector<double> expected = network.Forward(inputs[f]);
         const std::vector<double> scores = ScoresOf(calculator, f);
         for (std::uint32_t s = 0; s < scores.size(); s++) {
           ASSERT_NEAR(scores[s], expected[s], kRounding) << "state " << s << ", frame " << f;
         }
       }
+      if (isOtherUse) calculator.EndUse();
     }
   }
 }
@@ -293,6 +297,8 @@ TEST(DistCalcGen6Test, WhatCannotBeEvaluatedIsRefused) {
   EXPECT_THROW(calculator.SetParam(DISTCALC_PARAM_FRAMESTEP, 0x10000), ArgError);
   EXPECT_THROW(calculator.SetParam(77, 0), NotSupportedError);
   EXPECT_EQ(calculator.GetBatchSize(), 4u);
+  calculator.SetParam(DISTCALC_PARAM_FRAMESTEP, 256);
+  EXPECT_EQ(calculator.GetBatchSize(), 1024u);
   calculator.SetParam(DISTCALC_PARAM_FRAMESTEP, 2);
   calculator.SetParam(DISTCALC_PARAM_REPEATFACTOR, 1);
   EXPECT_EQ(calculator.GetBatchSize(), 16u);

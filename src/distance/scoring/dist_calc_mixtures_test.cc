@@ -279,6 +279,7 @@ TEST(DistCalcMixturesTest, SeveralSetsAreTheSlowDefinition) {
     counts.push_back(static_cast<std::uint8_t>(random() % (i % sets.size() == 1 ? 18 : 8)));
   }
   counts[1] = 17;
+  counts[7] = counts[14] = 7;  // the states whose neighbours are unknown choose four
   ModelSpec spec;
   mixtures.FillIn(spec);
   spec.componentCounts = counts;
@@ -296,6 +297,16 @@ TEST(DistCalcMixturesTest, SeveralSetsAreTheSlowDefinition) {
   spec.paramSets[0] = {.mode = 0, .weight = 15};
   spec.componentCounts = mixtures.counts;
   CompareWithSlowMixtures(spec, {{0, 80, 0, 15}}, {}, 4);
+
+  // Of components that are equally near in all that is compared, the first counts.
+  RandomMixtures alike(6, 10, 5, 80);
+  for (std::size_t c = 1; c < alike.weights.size(); c += 2) {
+    alike.weights[c] = alike.weights[c - 1];
+    std::copy_n(&alike.means[(c - 1) * 80], 16, &alike.means[c * 80]);
+  }
+  alike.FillIn(spec);
+  spec.paramSets[0].mode = 1;
+  CompareWithSlowMixtures(spec, {{0, 80, 1, 15}}, {}, 5);
 }
 
 TEST(DistCalcMixturesTest, ScoresAreLogLikelihoods) {

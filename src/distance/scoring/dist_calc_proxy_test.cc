@@ -130,6 +130,11 @@ TEST_F(DistCalcProxyTest, TheTypeDecidesOnTheCalculator) {
   EXPECT_EQ(stateSize(kTypeOfHeader), stateSize(0x8000));
   spec_.type = 0x8005;
   EXPECT_EQ(stateSize(kTypeOfHeader), stateSize(0));
+  spec_.type = 1;
+  mixtures_.FillIn(spec_);
+  spec_.type = 0x8001;
+  proxy_.AttachAcMod(LoadModel(spec_));
+  EXPECT_EQ(proxy_.GetScoreCallbacks().GetBatchSize(), 10u);  // as only type 1 has it
 }
 
 }  // namespace

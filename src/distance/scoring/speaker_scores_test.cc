@@ -17,6 +17,7 @@ MemoryResource* const kMemory = std::pmr::new_delete_resource();
 constexpr std::uint32_t kDim = 24;
 constexpr std::uint32_t kStates = 6;  // direct states; state 0 is silence
 constexpr std::uint32_t kFramesPerState = 40;
+constexpr std::uint32_t kWindow = 4;
 
 // All states but silence, one after the other, each as a word of its own.
 struct Speech final : ITagResult {
@@ -56,20 +57,29 @@ class SpeakerScoresTest : public ::testing::Test {
     spec_.weights = weights_;
     spec_.means = means_;
     spec_.adaptedStates = {0, kStates};
+    spec_.frontEnd.frameShift = 192;  // 12 ms
+  }
+
+  static Owned<DistCalc> NewCalculator(const Ref<AcMod>& model) {
+    Owned<DistCalc> calculator = DistCalcFactory_Create(model, kTypeOfHeader, nullptr, kMemory);
+    calculator->SetParam(DISTCALC_PARAM_BATCHSIZE, kWindow);
+    return calculator;
   }
 
   // The scores of the states that were spoken.
-  static std::vector<std::uint32_t> Score(const Ref<AcMod>& model, const Speech& speech) {
-    const Owned<DistCalc> calculator =
-        DistCalcFactory_Create(model, kTypeOfHeader, nullptr, kMemory);
+  static std::vector<std::uint32_t> Score(DistCalc& calculator, const Speech& speech) {
     std::vector<std::uint32_t> result;
-    calculator->BeginUse();
+    calculator.BeginUse();
     for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
-      const auto* const vector = reinterpret_cast<const std::uint8_t*>(speech.frames.ItemN(f));
-      calculator->SetFrameFeatures({.vectors = {&vector, 1}, .frameIndex = f});
-      result.push_back(calculator->GetStateScore(f, 1 + 1 + f / kFramesPerState));
+      const std::uint8_t* vectors[kWindow];
+      for (std::uint32_t i = 0; i < kWindow; i++) {
+        vectors[i] = reinterpret_cast<const std::uint8_t*>(
+            speech.frames.ItemN(std::min(f + i, speech.frames.size() - 1)));
+      }
+      calculator.SetFrameFeatures({.vectors = vectors, .frameIndex = f});
+      result.push_back(calculator.GetStateScore(f, 1 + 1 + f / kFramesPerState));
     }
-    calculator->EndUse();
+    calculator.EndUse();
     return result;
   }
 
@@ -82,13 +92,14 @@ class SpeakerScoresTest : public ::testing::Test {
 TEST_F(SpeakerScoresTest, ScoresImproveWithWhatWasLearnt) {
   const Ref<AcMod> model = authoring::LoadModel(spec_);
   const Speech speech(means_);
-  const std::vector<std::uint32_t> before = Score(model, speech);
+  const Owned<DistCalc> calculator = NewCalculator(model);
+  const std::vector<std::uint32_t> before = Score(*calculator, speech);
   model->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
-  const std::vector<std::uint32_t> after = Score(model, speech);
+  const std::vector<std::uint32_t> after = Score(*calculator, speech);
   for (std::uint32_t f = 0; f < before.size(); f++) {
     EXPECT_LT(after[f], before[f] / 2) << "frame " << f;
   }
-  EXPECT_EQ(model->GetSpeakerProfileDataSize(), 10 * speech.frames.size());
+  EXPECT_EQ(model->GetSpeakerProfileDataSize(), 12 * speech.frames.size());
   model->LoadSpeakerProfile(nullptr);
   EXPECT_EQ(model->GetSpeakerProfileDataSize(), 0u);
 }
@@ -101,7 +112,7 @@ TEST_F(SpeakerScoresTest, ThreadsTeachOneModel) {
   const Speech speech(means_);
   const auto listen = [&speech](const Ref<AcMod>& model) {
     for (int i = 0; i < kUtterances; i++) {
-      Score(model, speech);
+      Score(*NewCalculator(model), speech);
       model->BorrowSpeakerProfile()->Update(&speech, speech.frames, true);
     }
   };

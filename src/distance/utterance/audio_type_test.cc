@@ -36,10 +36,19 @@ TEST(AudioTypeTest, SetsUpSamplesOnce) {
   type.SetPCM16(16000, 10);
   const AudioType before = type;
   EXPECT_THROW(type.SetPCM16(8000, 10), InternalError);
+  EXPECT_THROW(type.SetPCM16(16000, 20), InternalError);
+  EXPECT_THROW(type.SetMultiChannelPCM16(16000, 10, std::vector<std::uint32_t>(2)), InternalError);
   EXPECT_THROW(type.SetRecord(type.record()), InternalError);
   EXPECT_EQ(type, before);
+  type.SetUpperBandLimit(7000);
+  EXPECT_EQ(type.GetUpperBandLimit(), 7000u);
+  type.SetUpperBandLimit(9000);
+  EXPECT_EQ(type.GetUpperBandLimit(), 8000u) << "there is nothing above";
   type.SetFrameShift(80);
   EXPECT_EQ(type.GetFrameSizeBytes(), 160u);
+  type.Reset();
+  EXPECT_EQ(type, AudioType());
+  EXPECT_EQ(type.GetFrameSizeBytes(), 0u);
 
   AudioType stereo;
   const std::uint32_t channels[] = {1, 0}, none[] = {1, 1}, unknown[] = {0, 2};
@@ -222,6 +231,26 @@ TEST(AudioTypeTest, TellsWhyFeaturesDontSuitAModel) {
             }),
             "");
   EXPECT_THROW(check([](auto&, auto& m) { m.featureFrameBytes = 24; }), InternalError);
+
+  // Which pitch the model wants, and which matrix.
+  for (const std::uint32_t wanted : {1, 2}) {
+    for (const std::uint16_t kind : {kPitch, kRelativePitch}) {
+      const bool isWanted = kind == (wanted == 1 ? kPitch : kRelativePitch);
+      EXPECT_EQ(check([&](auto& type, auto& m) {
+                  type.components[2] = {kind, 2, 1, 0};
+                  m.extraOutput = wanted;
+                  m.featureFrameBytes = 27;
+                }).empty(),
+                isWanted)
+          << wanted << ", " << kind;
+    }
+  }
+  const std::byte noMatrix[8] = {};
+  model.lda = NewRef<LdaMatrix>(Buffer::CopyOf(std::pmr::new_delete_resource(), noMatrix));
+  model.ldaIdentity = record.ldaIdentity = 5;
+  EXPECT_EQ(check([](auto&, auto&) {}), "");
+  EXPECT_NE(check([](auto& type, auto&) { type.ldaIdentity = 6; }).find("LDA matrix"),
+            std::string::npos);
 }
 
 }  // namespace
