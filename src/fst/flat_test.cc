@@ -33,7 +33,7 @@ TEST(FSTFlatTest, BuilderTakesStatesAndArcsInAnyOrder) {
   EXPECT_EQ(flat->GetMaxStateId(), 9u);
   EXPECT_EQ(flat->GetMaxBranchFactor(), 2u);
 
-  builder.AddState(1);
+  builder.AddState(7);  // no longer the initial one
   EXPECT_THROW(builder.Finish(), DataError);
   EXPECT_FALSE(FSTFlatBuilder().Finish()->FetchState(0, kQueryAny));
 }
@@ -90,6 +90,7 @@ TEST(FSTFlatTest, ChangingLeavesAloneWhatWasHandedOut) {
   EXPECT_EQ(DifferenceOf(*MakeRandomFST(4, WideFST()), *flat), "");
 
   flat->EditArcs(initial)[0].weight = 12345;
+  EXPECT_FALSE(flat->properties().Has(kPropertyArcsSorted));
   EXPECT_EQ(flat->FetchState(initial, kQueryAny).Arcs()[0].weight, 12345);
   EXPECT_TRUE(std::ranges::equal(before.Arcs(), arcs));
 }

@@ -41,6 +41,17 @@ TEST(FSTStateTest, ArcsAreCopiedOnlyWhenSharedAndChanged) {
   EXPECT_EQ(state.Arcs()[99999].input, 99999u);
 }
 
+TEST(FSTStateTest, TheLastHolderOfAnFSTChangesItsOwnArcs) {
+  FSTFlatBuilder builder;
+  builder.AddArc(0, kWord);
+  builder.AddArc(1, kEpsilon);
+  builder.SetInitialState(0);
+  FSTState state = builder.Finish()->FetchState(1, kQueryAny);
+  state = FSTStateDraft(std::move(state)).Finish();
+  ASSERT_EQ(state.Arcs().size(), 1u);
+  EXPECT_EQ(state.Arcs()[0], kEpsilon);
+}
+
 TEST(FSTStateTest, FinishPutsEpsilonArcsFirstAndTestsTheQueryLast) {
   const Ref<FSTStatePool> pool = FSTStatePool::Create();
   const auto make = [&](FSTQuery query, std::initializer_list<FSTArc> arcs,

@@ -35,7 +35,9 @@ struct Graph {
     std::vector<FSTState> queue;
     const auto numberOf = [&](StateId id) {
       const auto [at, isNew] = numbers.try_emplace(id, queue.size());
-      if (isNew) queue.push_back(fst.FetchState(id, kQueryAny));
+      if (!isNew) return at->second;
+      const FSTState& state = queue.emplace_back(fst.FetchState(id, kQueryAny));
+      if (state && state.id() != id) throw std::logic_error("A state tells another id");
       return at->second;
     };
     numberOf(fst.GetInitialStateId());

@@ -605,6 +605,25 @@ TEST(FSTByteCodeTest, FieldsHoldExtremeValues) {
   }
 }
 
+// No chain is written with them, but any reader takes them.
+TEST(FSTByteCodeTest, LargestShortInputsOfChainsAreSpecialLabels) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 65533, kNone, 0});
+  builder.AddArc(1, {2, 7, kNone, 0});
+  builder.AddState(2, kFinal);
+  std::vector<std::byte> buffer = FSTPacked3::FromFST(*builder.Finish())->FillBuffer();
+  constexpr std::uint8_t kFirstOfChain[] = {0xE8, 0xFD, 0xFF};
+  const auto record = std::ranges::search(buffer, std::as_bytes(std::span(kFirstOfChain)));
+  ASSERT_FALSE(record.empty());
+  for (const auto& [byte, input] :
+       {std::pair(0xFD, 65533u), {0xFE, kNone}, {0xFF, kLabelNoInput}}) {
+    record[1] = static_cast<std::byte>(byte);
+    const Ref<FST> read = FSTCreateFromRandomReader(NewRef<CountingReader>(buffer), nullptr);
+    EXPECT_EQ(read->FetchState(read->GetInitialStateId(), kQueryAny).Arcs()[0].input, input);
+  }
+}
+
 // Labels below the one of epsilon arcs sort before it.
 TEST(FSTByteCodeTest, EpsilonArcsAreFoundBesideAnyLabel) {
   FSTFlatBuilder builder;

@@ -267,6 +267,16 @@ TEST(FSTRepeatSymbolTest, WaysToTheSameStateShareTheirRepeats) {
   EXPECT_EQ(repeating->GetFinalStateWeight(7), 2);
 }
 
+TEST(FSTCompactTest, CopiesKeepTheKindVersion) {
+  const Ref<FSTFlat> source = MakeRandomFST(1, AcyclicFST());
+  source->SetKindVersion(5);
+  for (const Ref<FSTFlat>& copy :
+       {FSTFlat::FromFST(*source), FSTCompact(*source), FSTMinimize(*source), FSTNormalize(*source),
+        FSTRemoveEpsilonLocal(*source)}) {
+    EXPECT_EQ(copy->kindVersion(), 5u);
+  }
+}
+
 TEST(FSTCompactTest, AcceptsFSTsWithoutStates) {
   for (const auto tool :
        {FSTCompact, FSTMinimize, FSTNormalize, FSTNumber, FSTRemoveEpsilonLocal}) {

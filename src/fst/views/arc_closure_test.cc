@@ -67,6 +67,22 @@ TEST(FSTArcClosureTest, LeadsBackToWhereItBegan) {
       (Arcs{{0, 7, 0, 2}, {100, 8, 0, 3}}));
 }
 
+TEST(FSTArcClosureTest, PathsMayEndBetweenWords) {
+  FSTFlatBuilder builder;
+  builder.AddState(0, FSTFlagStateIsFinal, 4);
+  builder.AddArc(0, {1, 5, 7, 1});
+  builder.AddState(1, FSTFlagStateIsFinal);
+  builder.AddArc(1, {2, 6, 8, 2});
+  builder.AddState(2, FSTFlagStateIsTagged);
+  builder.SetInitialState(0);
+  FSTArcClosure closure(builder.Finish(), nullptr);
+  const FSTState state = closure.FetchState(0, kQueryFinal);
+  ASSERT_TRUE(state);
+  EXPECT_EQ(state.finalWeight(), 4);
+  ASSERT_EQ(state.Arcs().size(), 1u);
+  EXPECT_EQ(state.Arcs()[0], (FSTArc{1, 7, 0, 1}));
+}
+
 TEST(FSTArcClosureTest, BlockedArcsBlockTheWay) {
   EXPECT_EQ(Closure({{0, {1, 5, 7, 57}},
                      {0, {2, 6, 8, 57}},

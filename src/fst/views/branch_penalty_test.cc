@@ -54,11 +54,16 @@ TEST(FSTBranchPenaltyTest, ChoicesShareOneWeight) {
 
 TEST(FSTBranchPenaltyTest, BlockedArcsAreNoChoice) {
   FSTFlatBuilder builder;
+  builder.AddState(0, FSTFlagStateIsFinal, kWeightBlocked);
   builder.AddArc(0, {0, 1, 1, kWeightBlocked});
   builder.AddArc(0, {0, 2, 2, 500});
   builder.SetInitialState(0);
-  FSTBranchPenalty penalty(builder.Finish());
+  const Ref<FSTFlat> source = builder.Finish();
+  source->SortArcs();
+  FSTBranchPenalty penalty(source);
+  EXPECT_FALSE(penalty.properties().Has(kPropertyArcsSorted)) << "other weights, another order";
   const FSTState state = penalty.FetchState(0, kQueryAny);
+  EXPECT_EQ(state.finalWeight(), kWeightBlocked);
   EXPECT_EQ(state.Arcs()[0].weight, kWeightBlocked);
   EXPECT_EQ(state.Arcs()[1].weight, 0);
 }

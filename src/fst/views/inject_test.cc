@@ -193,11 +193,24 @@ TEST(FSTInjectTest, InstancesCanBeChanged) {
   EXPECT_EQ(ListPaths(inject, 9), (Paths{path(3, 1), path(3, 9)}));
   inject.SetGroupFst(0, Word(3), 2, {});  // entered at another state
   EXPECT_EQ(ListPaths(inject, 9), (Paths{path(4, 1), path(4, 9)}));
-  for (StateId id = 0; id <= inject.GetMaxStateId(); ++id) {
-    const FSTState state = inject.FetchState(id, kQueryAny);
-    if (!state) continue;
-    EXPECT_EQ(inject.GetStateFlags(id), state.flags());
-    EXPECT_LE(state.Arcs().size(), inject.GetMaxBranchFactor());
+  FSTFlatBuilder loops;
+  loops.AddState(0, FSTFlagStateIsFinal, 5);
+  for (const Label word : {5u, 6u, 7u}) loops.AddArc(0, {0, word, word, 0});
+  loops.SetInitialState(0);
+  FSTFlatBuilder nothing;
+  nothing.AddState(0, FSTFlagStateIsFinal);
+  nothing.SetInitialState(0);
+  for (const Ref<FSTFlat>& guest : {Word(3), loops.Finish(), nothing.Finish()}) {
+    inject.SetGroupFst(0, guest, kNoState, {});
+    inject.FetchState(0, kQueryAny);  // numbers the states of the guest
+    for (StateId id = 0; id <= inject.GetMaxStateId(); ++id) {
+      const FSTState state = inject.FetchState(id, kQueryAny);
+      if (!state) continue;
+      EXPECT_EQ(inject.GetStateFlags(id), state.flags());
+      EXPECT_EQ(state.finalWeight(), 0);
+      EXPECT_EQ(inject.GetFinalStateWeight(id), state.IsFinal() ? 0 : kWeightBlocked);
+      EXPECT_LE(state.Arcs().size(), inject.GetMaxBranchFactor());
+    }
   }
   inject.InitializeGroup(0, FST_LABEL_EPSILON, FST_LABEL_EPSILON, 1);
   EXPECT_EQ(ListPaths(inject, 9), Paths{});
@@ -233,6 +246,8 @@ TEST(FSTInjectTest, FetchesOnlyWhatIsAskedFor) {
   inject.InitializeGroupInstance(0, 1, initial, initial, 0);
   inject.SetGroupFst(0, guest, kNoState, {{}, 5, 5});
   inject.Reset();
+  EXPECT_EQ(host->resets, 1u);
+  EXPECT_EQ(guest->resets, 1u);
   EXPECT_EQ(host->fetches + guest->fetches, 0u);
   const FSTState entry = inject.FetchState(inject.GetInitialStateId(), kQueryHasEpsilonArcs);
   EXPECT_EQ(host->fetches, 1u);

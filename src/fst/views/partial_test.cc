@@ -139,22 +139,34 @@ TEST(FSTPartialTest, BeginsAboveStatesThatOnlyAddedOnesLeadTo) {
   FSTFlatBuilder builder;
   builder.AddState(0, FSTFlagStateIsFinal);
   builder.SetInitialState(0);
-  builder.AddArc(1, {2, 5, 5, 0});
+  builder.AddArc(1, {5, 5, 5, 0});
   builder.AddArc(2, {3, 6, 6, 0});
-  builder.AddState(3, FSTFlagStateIsFinal);
+  for (const StateId last : {3u, 5u}) builder.AddState(last, FSTFlagStateIsFinal);
   FSTPartial partial(NewRef<WithoutMaxStateId>(builder.Finish()));
   partial.SetKeepsInitialState(true);
-  for (const StateId added : {2u, 1u}) {
+  partial.AddInitialStates(std::vector{0u});
+  EXPECT_EQ(partial.GetInitialStateId(), 0u) << "there is only one";
+  for (const auto& [added, start] : {std::pair(2u, 4u), {1u, 6u}}) {
     partial.AddInitialStates(std::vector{added});
-    EXPECT_EQ(partial.GetInitialStateId(), 4u);
+    EXPECT_EQ(partial.GetInitialStateId(), start);
   }
+  EXPECT_EQ(partial.GetMaxBranchFactor(), 3u);
+
+  // The start of the source may be blocked, too.
+  EXPECT_TRUE(partial.FetchState(0, kQueryAny).IsFinal());
+  partial.SetBlocksStart(true);
+  EXPECT_FALSE(partial.FetchState(0, kQueryAny).IsFinal());
+  partial.SetBlocksStart(false);
+  EXPECT_TRUE(partial.FetchState(0, kQueryAny).IsFinal());
 }
 
 TEST(FSTPartialTest, LeavesThePauseWherePathsEnd) {
   constexpr FSTArc kPause{1, 0, 0, 0};
   FSTFlatBuilder builder;
   builder.AddArc(0, {1, 5, 5, 0});
+  builder.AddState(1, 0, kWeightBlocked);  // as many FSTs say of states that aren't final
   builder.AddArc(1, {2, 6, 6, 0});
+  builder.AddArc(1, {1, 0, 7, 0});
   builder.AddArc(1, kPause);
   builder.SetInitialState(0);
   FSTPartial partial(builder.Finish());
@@ -162,6 +174,7 @@ TEST(FSTPartialTest, LeavesThePauseWherePathsEnd) {
   const FSTState end = partial.FetchState(1, kQueryAny);
   ASSERT_EQ(end.Arcs().size(), 1u);
   EXPECT_EQ(end.Arcs()[0], kPause);
+  EXPECT_EQ(end.finalWeight(), 0);
   partial.ModifyState(1, FSTFlagStateIsFinal, 0, true);
   EXPECT_TRUE(partial.FetchState(1, kQueryAny).Arcs().empty());
 }
