@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "tessal/platform/bytes.h"
+#include "tessal/testing/allocation_counter.h"
 #include "tessal/testing/seed.h"
 
 namespace tessal {
@@ -60,6 +61,7 @@ TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
   writer.WriteDependencies(std::vector<Dependency>{{1, "model A"}, {2, "pool"}});
   writer.WriteSection(9, 0x10000, Text("first"));
   writer.WriteSection(9, 0x20000, Text(""));
+  writer.WriteSection(8, 0x10000, Text(""));
   {
     BlockStreamWriter nested(writer.BeginSubStream(4, 0x10000), kMemory, 6, 0x10000);
     nested.WriteSection(9, 0x10000, Text("inside"));
@@ -73,7 +75,10 @@ TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
     const BlockStreamReader reader = Open(out);
     EXPECT_EQ(reader.Type(), 5u);
     EXPECT_EQ(reader.Version(), 0x10100u);
-    EXPECT_EQ(reader.NbrSections(), 5u);
+    EXPECT_NO_THROW(reader.CheckType(5, 0x10200, ""));
+    EXPECT_THROW(reader.CheckType(6, 0x10200, ""), DataError);
+    EXPECT_THROW(reader.CheckType(5, 0x10000, ""), VersionError);
+    EXPECT_EQ(reader.NbrSections(), 6u);
     EXPECT_EQ(reader.NbrSections(9), 2u);
     EXPECT_EQ(TextOf(reader.FetchSection(9, 0, 0x10000)->bytes()), "first");
     EXPECT_EQ(reader.OpenSection(9, 1)->size(), 0u);
@@ -81,6 +86,10 @@ TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
     EXPECT_THROW(reader.FetchSection(9, 1, 0x10000), VersionError);
     EXPECT_FALSE(reader.FetchSection(9, 2, 0x10000).has_value());
     EXPECT_FALSE(reader.FetchSection(77, 0, 0x10000).has_value());
+    EXPECT_THROW(reader.FetchOnly(9, 0x10000, "two"), DataError);
+    EXPECT_THROW(reader.FetchOnly(77, 0x10000, "none"), DataError);
+    EXPECT_EQ(reader.FetchOnly(8, 0x10000, "empty").size(), 0u);
+    EXPECT_THROW(reader.FetchFilled(8, 0x10000, "empty"), DataError);
 
     reader.CheckDependency(1, "model A");
     EXPECT_THROW(reader.CheckDependency(1, "model"), InconsistentError);
@@ -97,6 +106,28 @@ TEST(BlockStreamTest, SectionsDependenciesAndNestedStreamsComeBack) {
   kept->ReadAt(2, part);
   EXPECT_EQ(TextOf(part), "sid");
   EXPECT_THROW(kept->ReadAt(4, part), DataError);
+}
+
+TEST(BlockStreamTest, WritersTakeOneThingAfterTheOther) {
+  MemoryOutputStream out;
+  BlockStreamWriter writer(out, kMemory);
+  const auto refusesSections = [&writer] {
+    EXPECT_THROW(writer.BeginSection(1, 0x10000), InternalError);
+    EXPECT_THROW(writer.Close(), InternalError);
+  };
+  refusesSections();
+  writer.SetStreamType(5, 0x10000);
+  EXPECT_THROW(writer.SetStreamType(5, 0x10000), InternalError);
+  EXPECT_THROW(writer.Write(Text("a")), InternalError);
+  EXPECT_THROW(writer.EndSection(), InternalError);
+  writer.BeginSection(1, 0x10000);
+  refusesSections();
+  writer.Write(Text("a"));
+  writer.EndSection();
+  writer.Close();
+  EXPECT_FALSE(writer.IsTypeSet());
+  refusesSections();
+  EXPECT_EQ(Open(out).NbrSections(), 1u);
 }
 
 // Each entry lies inside the stream, but two claim the same bytes, or stand in the wrong order.
@@ -176,6 +207,11 @@ TEST(BlockStreamTest, HostFileIsReadAndClosedOnce) {
   unreadable.broken = true;
   EXPECT_THROW(OpenCallbackReader(HostFile::Callbacks(), &unreadable, kMemory), CallbackError);
   EXPECT_EQ(unreadable.closed, 1);
+  HostFile unwanted{file.bytes};
+  testing::CountingResource full;
+  full.FailAfter(0);
+  EXPECT_THROW(OpenCallbackReader(HostFile::Callbacks(), &unwanted, &full), std::bad_alloc);
+  EXPECT_EQ(unwanted.closed, 1);
 }
 
 // A cut stream has lost its end, from where everything is found. Flipped bits may go unseen, but

@@ -18,8 +18,14 @@ TEST(MulDivRoundTest, FollowsTheExactQuotient) {
   for (const auto& [a, b, c] : {std::array{0u, 5u, 7u}, {5u, 0u, 7u}, {5u, 7u, 0u}}) {
     EXPECT_EQ(MulDivRound(a, b, c), 0u);
   }
-  // Milliseconds and frames of the usual rates: exact up to a minute, within 1 for hours.
   std::mt19937 random(testing::Seed(1));
+  for (int i = 0; i < 20000; ++i) {
+    const auto a = static_cast<std::uint32_t>(random()) >> random() % 32;
+    const auto b = static_cast<std::uint32_t>(random()) >> random() % 31 | 1;
+    ASSERT_EQ(MulDivRound(a, b, b), a) << b;
+    ASSERT_EQ(MulDivRound(b, a, b), a) << b;
+  }
+  // Milliseconds and frames of the usual rates: exact up to a minute, within 1 for hours.
   for (const std::uint32_t rate : {8000u, 11025u, 16000u, 44100u, 48000u}) {
     const FrameTiming timing{rate, rate / 100};
     for (int i = 0; i < 20000; ++i) {

@@ -121,6 +121,14 @@ TEST(NeuralNetTest, StoredFormIsTheDocumentedOne) {
   const std::byte* output;
   run.Forward({&input, 1}, {&output, 1});
   EXPECT_EQ(LoadLe<std::int16_t>(output), 3 * 10 - 2 * 4 + 5);
+
+  for (const bool value : {true, false}) {
+    info.hasFrameStep = value;
+    info.scoresSingleOutputs = !value;
+    const Buffer other = Write(info, {{2, 1, NNActivation::Linear, 0, {3, -2}, {5}}});
+    EXPECT_EQ(NeuralNet(other.bytes(), kMemory).info().hasFrameStep, value);
+    EXPECT_EQ(NeuralNet(other.bytes(), kMemory).info().scoresSingleOutputs, !value);
+  }
 }
 
 // Windows that overlap in one history buffer, with and without batching, all outputs and single

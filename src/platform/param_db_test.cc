@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace tessal {
 namespace {
 
@@ -25,6 +27,9 @@ TEST(ParamDBTest, RefusedChangesLeaveEverythingAsItWas) {
 
   EXPECT_THROW(db.SetFactorySetting(3, 11), ArgError);
   EXPECT_THROW(db.SetFactorySetting(1, 5), ArgError);
+  EXPECT_THROW(db.SetFactoryParam(3, 11), ArgError);
+  EXPECT_THROW(db.ResetParamToFactorySetting(1), ArgError);
+  EXPECT_EQ(db.GetFactoryParam(3), 5u);
 
   db.SetParam(2, 9);
   db.SetFactorySetting(3, 4);
@@ -34,6 +39,12 @@ TEST(ParamDBTest, RefusedChangesLeaveEverythingAsItWas) {
   db.ResetAllParamsToFactorySetting();
   EXPECT_EQ(field, 7u);
   EXPECT_EQ(db.GetParam(3), 4u);
+  db.SetFactoryParam(3, 8);
+  EXPECT_EQ(db.GetParamOr(3, 1), 8u);
+  EXPECT_EQ(db.GetParamOr(9, 1), 1u);
+  db.SetParam(3, 2);
+  db.ResetParamToFactorySetting(3);
+  EXPECT_EQ(db.GetParam(3), 8u);
 
   EXPECT_EQ(db.ListAllParams(), (std::pmr::vector<ParamId>{3, 1, 2}));
   EXPECT_EQ(db.ListPublicParams(), (std::pmr::vector<ParamId>{3, 1}));
@@ -72,6 +83,7 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   stored.AddPublicParam(1, 5, ParameterCheck_NoCheck);
   stored.AddPrivateParam(2, 6, ParameterCheck_NoCheck);
   stored.AddPrivateParam(3, 6, ParameterCheck_NoCheck);
+  stored.AddPublicReadOnlyParam(4, 7);
   stored.SetParam(1, 9);
   stored.SetParam(2, 8);
   const Buffer buffer = stored.WriteBinaryBuffer([](ParamId id) { return id != 3; });
@@ -84,6 +96,7 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   EXPECT_EQ(db.GetParam(2), 8u);
   EXPECT_EQ(db.GetFactoryParam(2), 6u);
   EXPECT_EQ(db.GetAccess(2), ParamAccess::Private);
+  EXPECT_EQ(db.GetAccess(4), ParamAccess::PublicReadOnly);
   EXPECT_FALSE(db.HasParam(3));
   ParamDB fixed(std::pmr::new_delete_resource());
   fixed.AddPublicReadOnlyParam(1, 3);
@@ -99,6 +112,9 @@ TEST(ParamDBTest, BinaryBufferIsLoadedWhollyOrNotAtAll) {
   stored.SetParam(1, 9);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(stored.WriteBinaryBuffer().bytes()), DataError);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(buffer.bytes().first(20)), DataError);
+  Buffer longer(std::pmr::new_delete_resource(), buffer.size() + 1);
+  std::ranges::copy(buffer.bytes(), longer.data());
+  EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(longer.bytes()), DataError);
   ParamDB endless(std::pmr::new_delete_resource());
   for (ParamId id = 2; id < 5000; id++) endless.AddPrivateParam(id, 0, ParameterCheck_NoCheck);
   EXPECT_THROW(strict.LoadAllParamsFromBinaryBuffer(endless.WriteBinaryBuffer().bytes()),

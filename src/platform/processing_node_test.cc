@@ -20,10 +20,18 @@ TEST(ProcessingNodeTest, SumsIntervalsOfTheAttachedClock) {
   node.AttachClock({Now, &tick, 2000});
   node.StopTimer();
   node.StartTimer();
+  tick = 202;
+  node.StartTimer();
+  EXPECT_EQ(node.GetNowMs(), 101u);
   tick = 203;
   EXPECT_EQ(node.GetElapsedMs(), 0u) << "while timing";
   node.StopTimer();
   EXPECT_EQ(node.GetElapsedMs(), 2u) << "3 ticks at 2000 a second, rounded";
+  tick = 300;
+  node.StartTimer();
+  tick = 310;
+  node.StopTimer();
+  EXPECT_EQ(node.GetElapsedMs(), 7u);
 
   node.Reset();
   node.AttachClock({Now, &tick, 1000});
