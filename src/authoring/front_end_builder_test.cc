@@ -60,7 +60,7 @@ TEST(FrontEndBuilderTest, ModelsTellTheFrontEndWhatTheBuilderGot) {
                     .fullShift = 6,
                     .clusteredRows = {1, -1},
                     .centreRows = {2, 3},
-                    .fullRows = {},
+                    .fullRows = {4, 5, 6, 7},
                     .members = {{0}},
                     .selectorThreshold = 9};
   given.warpSelector = {.defaultClass = 8,
@@ -69,11 +69,15 @@ TEST(FrontEndBuilderTest, ModelsTellTheFrontEndWhatTheBuilderGot) {
                         .coarseWords = {15},
                         .candidates = {{0, 1}},
                         .scores = {{1, 4, {5, 6, 7}}},
+                        .minSpread = 51,
+                        .class8Bonus = 52,
+                        .class8Initial = 53,
                         .initialMean = {-3}};
   given.network = {.valuesPerFrame = 2,
-                   .leftContext = 1,
-                   .rightContext = 1,
+                   .leftContext = 2,
+                   .rightContext = 0,
                    .nbrOutputs = 2,
+                   .format = 2,
                    .scale = 9,
                    .selection = {0, 1},
                    .info = {},
@@ -110,11 +114,22 @@ TEST(FrontEndBuilderTest, ModelsTellTheFrontEndWhatTheBuilderGot) {
   EXPECT_THAT(fmmi.matrices.first(4), ElementsAre(0b101, 0b110, 1, 1));
 
   EXPECT_EQ(read.codebook->identity, 24u);
+  EXPECT_EQ(read.codebook->clusteredShift, 4);
+  EXPECT_EQ(read.codebook->centreShift, 5);
+  EXPECT_EQ(read.codebook->fullShift, 6);
   EXPECT_THAT(read.codebook->clusteredRows, ElementsAre(1, -1));
+  EXPECT_THAT(read.codebook->centreRows, ElementsAre(2, 3));
+  EXPECT_THAT(read.codebook->fullRows, ElementsAre(4, 5, 6, 7));
   EXPECT_EQ(read.codebook->selectorThreshold, 9);
   EXPECT_EQ(read.warpSelector->defaultClass, 8);
   EXPECT_THAT(read.warpSelector->scores[0][0], ElementsAre(5, 6, 7));
   EXPECT_THAT(read.warpSelector->initialMean, ElementsAre(-3));
+  EXPECT_EQ(read.warpSelector->minSpread, 51);
+  EXPECT_EQ(read.warpSelector->class8Bonus, 52);
+  EXPECT_EQ(read.warpSelector->class8Initial, 53);
+  EXPECT_EQ(read.networkInput->leftContext, 2u);
+  EXPECT_EQ(read.networkInput->rightContext, 0u);
+  EXPECT_EQ(read.networkInput->format, 2u);
   EXPECT_EQ(read.networkInput->scale, 9u);
   EXPECT_THAT(read.networkInput->selection, ElementsAre(0, 1));
   EXPECT_EQ(read.network->net.GetInputDim(), 6u);
