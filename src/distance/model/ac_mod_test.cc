@@ -310,12 +310,12 @@ TEST(AcModTest, ModelWithoutFeaturesHasNothingToAdapt) {
 }
 
 // With values below `limit`: if that is small, many components are equally near.
-void CheckProfileStatistic(std::uint32_t limit) {
+void CheckProfileStatistic(std::uint32_t seed, std::uint32_t limit) {
   // Two sets, the first of three dimensions; the last state has no components in the second.
   constexpr int kCounts[3][2] = {{2, 3}, {1, 4}, {3, 0}};
   const std::vector<std::uint8_t> counts = {2, 3, 1, 4, 3, 0};
   constexpr int kStarts[3] = {0, 3, 8};
-  std::mt19937 random(testing::Seed(5));
+  std::mt19937 random(testing::Seed(seed));
   std::vector<std::uint8_t> means(6 * 3 + 7 * 5), weights(13);
   for (std::uint8_t& mean : means) mean = static_cast<std::uint8_t>(random() % limit);
   for (std::uint8_t& weight : weights) weight = static_cast<std::uint8_t>(random() % limit);
@@ -361,8 +361,10 @@ void CheckProfileStatistic(std::uint32_t limit) {
 }
 
 TEST(AcModTest, ProfileStatisticIsTheNearestComponents) {
-  CheckProfileStatistic(256);
-  CheckProfileStatistic(2);
+  for (std::uint32_t seed = 0; seed < 5; seed++) {
+    CheckProfileStatistic(seed, 256);
+    CheckProfileStatistic(seed, 2);
+  }
 }
 
 // Each user leaves a vector and a front end's state of one value; nobody may ever see half of them.

@@ -373,24 +373,27 @@ TEST(SpeakerProfile, EachFrameBelongsToOneState) {
   EXPECT_EQ(profile.GetSize(), 8u);
 }
 
-// Frames count when they fit their state clearly better than direct state 0.
+// They count when they fit their state clearly better than direct state 0: to be learnt from 7 / 5
+// on, and to judge the factors from 8 / 5 on. Factors are given up when they are clearly worse.
 TEST(SpeakerProfile, LearnsOnlyFromClearFrames) {
   const Model model;
   std::uint32_t reference = 0;  // the distance to direct state 0
+  std::uint32_t adapted = 0;    // that to the state, with the profile's factors
   SpeakerProfileModel profileModel = model.ProfileModel();
-  profileModel.distance = [&reference](auto, std::uint32_t state, auto nearest) {
+  profileModel.distance = [&](auto, std::uint32_t state, auto nearest) {
     if (state == 1) return reference;
-    return nearest.empty() ? 1000u : 50u;  // with the profile's factors it is much worse
+    return nearest.empty() ? adapted : 50u;
   };
   SpeakerProfile profile(profileModel, kMemory);
   Speech speech(model);
   speech.AddWord(1, 1, 30, 1);
   const struct {
-    std::uint32_t reference;
+    std::uint32_t reference, adapted;
     std::uint32_t size;
-  } steps[] = {{70, 0}, {71, 60}, {80, 120}, {81, 0}};  // from 7 / 5 on, and from 8 / 5 on
+  } steps[] = {{70, 0, 0}, {71, 0, 60}, {80, 101, 120}, {81, 100, 180}, {81, 101, 0}};
   for (const auto& step : steps) {
     reference = step.reference;
+    adapted = step.adapted;
     profile.Update(&speech, speech.frames, true);
     EXPECT_EQ(profile.GetSize(), step.size) << step.reference;
   }
@@ -449,7 +452,9 @@ TEST(SpeakerProfile, FactorsHaveLimits) {
   } cases[] = {{250, 126, 13133}, {250, 124, 13107}, {50, 99, 22806}, {50, 101, 22937}};
   for (const auto& c : cases) {
     SpeakerProfileModel profileModel = model.ProfileModel();
-    profileModel.distance = [&c](auto, std::uint32_t state, auto nearest) {
+    int adapted = 0;
+    profileModel.distance = [&](auto features, std::uint32_t state, auto nearest) {
+      if (nearest.empty() && state != 1) adapted = features[0];
       const bool hasComponents = state != 3;
       if (hasComponents) std::ranges::fill(nearest, c.mean);
       return state == 1 ? 1000u : 0u;
@@ -463,6 +468,11 @@ TEST(SpeakerProfile, FactorsHaveLimits) {
     }
     profile.Update(&speech, speech.frames, false);
     EXPECT_NEAR(profile.FetchTransform()[0], c.factor, 1) << int{c.mean};
+    for (std::uint32_t f = 0; f < speech.frames.size(); f++) {
+      std::fill_n(speech.frames.ItemN(f), kDim, std::byte{200});
+    }
+    profile.Update(&speech, speech.frames, true);
+    EXPECT_NEAR(adapted, std::min(200 * c.factor / 16384, 255u), 1);
   }
 }
 

@@ -144,6 +144,9 @@ TEST(FSTIncrementalMinimizationTest, LeavesFetchedStatesAlone) {
     ASSERT_EQ(fetched[i].Arcs().size(), i + 1);
     ASSERT_EQ(fetched[i].Arcs()[i].input, i + 1);
   }
+  // Among so many arcs, what is gone is found no more.
+  EXPECT_EQ(fst->RemoveSequences(first, ends).nbrSequences, 0u);
+  EXPECT_TRUE(fst->AddSequence(first));
 }
 
 TEST(FSTIncrementalMinimizationTest, RemovesAlternatives) {

@@ -121,6 +121,22 @@ TEST(FSTNormalizeTest, LeavesBlockedArcsBlocked) {
   EXPECT_EQ(initial.Arcs()[1].weight, -1);
 }
 
+// Nothing ends where that is blocked, but phrases go on.
+TEST(FSTNormalizeTest, GoesThroughBlockedEnds) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddArc(0, {1, 1, 1, 3});
+  builder.AddState(1, FSTFlagStateIsFinal, kWeightBlocked);
+  builder.AddArc(1, {2, 2, 2, 4});
+  builder.AddState(2, FSTFlagStateIsFinal, 5);
+  const Ref<FSTFlat> fst = builder.Finish();
+  const std::vector<FSTPath> only = {{{1, 2}, {1, 2}, 12}};
+  EXPECT_EQ(ListPaths(*fst, 9), only);
+  EXPECT_EQ(ListPaths(*FSTNormalize(*fst), 9), only);
+  const Ref<FSTFlat> numbered = FSTNumber(*fst);
+  EXPECT_EQ(numbered->FetchState(0, kQueryAny).Arcs()[0].output, 1u);
+}
+
 // The words of a small dictionary, in the order that their numbers give them: a word stands behind
 // all words that it begins.
 TEST(FSTNumberTest, NumbersTexts) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 #include <ranges>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -100,6 +101,28 @@ TEST(FSTJoinTagsTest, HasThePathsOfItsSource) {
     joined.Reset();
     EXPECT_EQ(PathsWithNamedTags(joined), expected);
   }
+}
+
+TEST(FSTJoinTagsTest, KeepsTheWeightsOfEnds) {
+  FSTFlatBuilder builder;
+  builder.SetInitialState(0);
+  builder.AddState(0, FSTFlagStateIsFinal, 4);
+  for (const StateId id : {1u, 2u}) {
+    builder.AddArc(0, {id, FST_LABEL_EPSILON, kLabelTagBit | 2 * id, 0});
+    builder.AddState(id, FSTFlagStateIsFinal, 5);
+    builder.AddArc(id, {id + 2, 1, id, 0});
+    builder.AddState(id + 2, FSTFlagStateIsFinal, 6);
+  }
+  const Ref<FST> source = builder.Finish();
+  FSTJoinTags joined(source, NameOf);
+  const FSTState first = joined.FetchState(0, kQueryAny);
+  ASSERT_EQ(first.Arcs().size(), 1u);
+  const auto weights = [](FST& fst) {
+    std::set<std::int64_t> all;
+    for (const FSTPath& path : ListPaths(fst, 100)) all.insert(path.weight);
+    return all;
+  };
+  EXPECT_EQ(weights(joined), weights(*source));
 }
 
 // A thousand names begin with three sounds. What was found out about them stays.
