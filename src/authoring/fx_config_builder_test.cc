@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -64,6 +66,42 @@ TEST(FxConfigBuilderTest, MeasuresStatisticsThatNormaliseFeatures) {
     const double mean = sums[i] / nbrFrames;
     EXPECT_NEAR(mean, 127, 45) << i;
     EXPECT_NEAR(std::sqrt(squares[i] / nbrFrames - mean * mean), 48, 25) << i;
+  }
+}
+
+TEST(FxConfigBuilderTest, GraphsGetWindowsAndWhatWasGiven) {
+  const std::vector<std::int16_t> weights = {1};
+  const std::vector<std::int32_t> biases = {0};
+  FxConfigSpec spec = {.rate = kRate};
+  spec.codebook.emplace().identity = 3;
+  spec.warpSelector.emplace().defaultClass = 5;
+  spec.detector = {.info = {.identity = 7},
+                   .layers = {{1, 1, NNActivation::Linear, 0, weights, biases}}};
+  const FxConfigData data = MakeFxConfigData(spec);
+  EXPECT_EQ(data.codebook->identity, 3u);
+  EXPECT_EQ(data.warpSelector->defaultClass, 5);
+  EXPECT_EQ(data.detector->net.info().identity, 7u);
+
+  // A Hamming window: its ends lie at 8 %, and halves that stand one upon the other add up to 108 %.
+  const std::span<const std::int16_t> window = data.window->values;
+  ASSERT_EQ(window.size(), 200u);
+  EXPECT_EQ(window.front(), 2621);
+  EXPECT_EQ(window.back(), 2621);
+  for (std::size_t i = 0; i < 100; ++i) {
+    EXPECT_EQ(window[i], window[199 - i]);
+    EXPECT_NEAR(window[i] + window[i + 100], 1.08 * 32767, 300) << i;
+  }
+
+  // 23 cepstra with their derivatives, then the energy and its own.
+  const PriorStatisticsSection& priors = *data.priors;
+  EXPECT_EQ(priors.means.size(), 72u);
+  const std::span<const std::uint16_t> kinds[] = {priors.staticDimensions, priors.firstDerivatives,
+                                                  priors.secondDerivatives};
+  for (std::uint16_t kind = 0; kind < 3; ++kind) {
+    std::vector<std::uint16_t> expected(23);
+    std::iota(expected.begin(), expected.end(), static_cast<std::uint16_t>(23 * kind));
+    expected.push_back(static_cast<std::uint16_t>(69 + kind));
+    EXPECT_TRUE(std::ranges::equal(kinds[kind], expected)) << kind;
   }
 }
 

@@ -144,6 +144,7 @@ TEST(FSTCompilerTest, NetworkIsTheGrammarSpelledOut) {
     options.percentFinal = 40;
     options.minWeight = -30;
     options.maxWeight = 30;
+    options.maxFinalWeight = 9;
     const Ref<FST> grammar = MakeRandomFST(seed, options);
     const Ref<Spellings> spellings = Spell(words);
     const Weight penalty = random.Between(-10, 50);
@@ -158,6 +159,10 @@ TEST(FSTCompilerTest, NetworkIsTheGrammarSpelledOut) {
     const FSTCounts counts = FSTCount(*compiler);
     EXPECT_LE(counts.maxStateId, compiler->GetMaxStateId());
     EXPECT_LE(counts.maxBranchFactor, compiler->GetMaxBranchFactor());
+    for (StateId id = 0; id <= counts.maxStateId; id++) {
+      const FSTState state = compiler->FetchState(id, kQueryAny);
+      EXPECT_EQ(compiler->GetFinalStateWeight(id), state ? state.finalWeight() : kWeightBlocked);
+    }
 
     const Ref<FSTFlat> eager = FSTCompactRnd_CreateFromFST(grammar, spellings, penalty);
     EXPECT_EQ(DifferenceOf(*compiler, *eager), "");
