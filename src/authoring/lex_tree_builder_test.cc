@@ -14,33 +14,37 @@ using testing::MatrixScores;
 using testing::ReferencePath;
 using testing::ReferenceWord;
 
-TEST(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
-  const Ref<AcMod> model = LoadNeighbourModel("abcdef");
-  const auto ctx = MakeLexTree(
-      model, {{{"fade", {"fade"}}, {"bed", {"bed"}}}, {"fade bed", "fade", "bed fade"}});
-  const auto unitsOf = [&](const std::string& text) {
-    for (const LexTreePhrase& phrase : PhrasesOfRule(*ctx, {"grammar", "phrases"})) {
+class LexTreeBuilderTest : public ::testing::Test {
+ protected:
+  void Say(const std::vector<UnitId>& units) {
+    for (const UnitId unit : units) {
+      scores_.emplace_back(model_->GetHeader().NbrStates(), Score{100})[unit] = 0;
+    }
+  }
+  void Say(LexTreeContext& ctx, const std::string& text) {
+    for (const LexTreePhrase& phrase : PhrasesOfRule(ctx, {"grammar", "phrases"})) {
       for (const LexTreePhraseWord& word : phrase) {
-        if (word.text == text) return *word.pronunciations.begin();
+        if (word.text == text) return Say(*word.pronunciations.begin());
       }
     }
-    return std::vector<UnitId>();
-  };
-  MatrixScores::Matrix scores;
-  const auto say = [&](const std::vector<UnitId>& units) {
-    for (const UnitId unit : units) {
-      scores.emplace_back(model->GetHeader().NbrStates(), Score{100})[unit] = 0;
-    }
-  };
-  const UnitId boundary = ctx->GetHmmDict()[0].units()[0];
-  const auto silence = static_cast<UnitId>(model->GetHeader().silenceState);
-  say({boundary, boundary, silence});
-  say(unitsOf("fade"));
-  say({silence, silence});
-  say(unitsOf("bed"));
+  }
 
-  const LexTreeFst fst = WriteAsFst(*ctx, *model, 7);
-  const ReferencePath best = FindBestPath(*fst.network, *fst.dictionary, scores);
+  const Ref<AcMod> model_ = LoadNeighbourModel("abcdef");
+  const UnitId silence_ = static_cast<UnitId>(model_->GetHeader().silenceState);
+  MatrixScores::Matrix scores_;
+};
+
+TEST_F(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
+  const auto ctx = MakeLexTree(
+      model_, {{{"fade", {"fade"}}, {"bed", {"bed"}}}, {"fade bed", "fade", "bed fade"}});
+  const UnitId boundary = ctx->GetHmmDict()[0].units()[0];
+  Say({boundary, boundary, silence_});
+  Say(*ctx, "fade");
+  Say({silence_, silence_});
+  Say(*ctx, "bed");
+
+  const LexTreeFst fst = WriteAsFst(*ctx, *model_, 7);
+  const ReferencePath best = FindBestPath(*fst.network, *fst.dictionary, scores_);
   EXPECT_EQ(best.cost, 2 * 7);
   const auto isSaid = [&](const ReferenceWord& word, const char* text, std::uint32_t begin,
                           std::uint32_t end) {
@@ -51,6 +55,26 @@ TEST(LexTreeBuilderTest, PausesBelongToTheWordsBeforeThem) {
   EXPECT_TRUE(isSaid(best.words[0], ".START", 0, 3));
   EXPECT_TRUE(isSaid(best.words[1], "fade", 3, 9));
   EXPECT_TRUE(isSaid(best.words[2], "bed", 9, 12));
+}
+
+TEST_F(LexTreeBuilderTest, OnlyLoopsTakePhraseAfterPhrase) {
+  GrammarSpec spec = {{{"fade", {"fade"}, 7}, {"bed", {"bed"}}}, {"fade", "bed"}};
+  const auto once = MakeLexTree(model_, spec);
+  spec.isLoop = true;
+  const auto loop = MakeLexTree(model_, spec);
+  for (const LexTreePhrase& phrase : PhrasesOfRule(*once, {"grammar", "phrases"})) {
+    ASSERT_EQ(phrase.size(), 1u);
+    EXPECT_EQ(phrase[0].userId, phrase[0].text == "fade" ? 7 : WordNetwork::kNoId);
+  }
+  const auto costOf = [this](LexTreeContext& ctx) {
+    const LexTreeFst fst = WriteAsFst(ctx, *model_);
+    return FindBestPath(*fst.network, *fst.dictionary, scores_).cost;
+  };
+  Say({once->GetHmmDict()[0].units()[0]});
+  EXPECT_EQ(costOf(*once), testing::kNoWay);  // silence is no sentence
+  for (const char* const word : {"fade", "bed", "fade"}) Say(*once, word);
+  EXPECT_GT(costOf(*once), 0);
+  EXPECT_EQ(costOf(*loop), 0);
 }
 
 }  // namespace

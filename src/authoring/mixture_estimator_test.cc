@@ -55,8 +55,8 @@ TEST(MixtureEstimatorTest, FindsTheKindsOfVectorsOfEachState) {
     for (const Vector& vector : many.vectors) estimator.Add(1, vector);
     for (const Vector& vector : some.vectors) estimator.Add(1, vector);
     for (const Vector& vector : few.vectors) estimator.Add(2, vector);
-    for (const Vector& vector : some.vectors) estimator.Add(3, vector);
-    estimator.Update();  // nobody has said state 0
+    for (const Vector& vector : some.vectors) estimator.Add(0, vector);
+    estimator.Update();  // nobody has said state 3
   };
   learn();
   estimator.Split(1, 3);
@@ -71,8 +71,9 @@ TEST(MixtureEstimatorTest, FindsTheKindsOfVectorsOfEachState) {
   estimator.FillIn(spec);
   EXPECT_EQ(Vector(spec.componentCounts.begin(), spec.componentCounts.end()), (Vector{1, 2, 1, 1}));
   EXPECT_EQ(Vector(spec.weights.begin(), spec.weights.end()), (Vector{0, 2, 8, 0, 0}));
-  std::size_t at = kDims;
-  for (const Kind* const kind : {&many, &some, &few, &some}) {
+  EXPECT_EQ(spec.means.back(), 128);
+  std::size_t at = 0;
+  for (const Kind* const kind : {&some, &many, &some, &few}) {
     for (std::size_t i = 0; i < kDims; ++i, ++at) {
       EXPECT_NEAR(spec.means[at], kind->means[i], 0.51) << at;
       EXPECT_EQ(spec.varianceCodes[at], VarianceCode(kind->variances[i])) << at;
