@@ -140,6 +140,11 @@ TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
   fields.ActivateField("F2", {}, FieldStatus::Open);
   EXPECT_FALSE(fields.CanActivateFrom("F1", "F2", "F3"));
   EXPECT_EQ(fields.CheckUserIds("F2", "F1", {unknown, 1}), 0u);
+  EXPECT_THROW(fields.SetFieldStatus("F2", FieldStatus::KnownIds), ArgError);
+  fields.ResetFields();
+  fields.ActivateField("F2", "F2", FieldStatus::KnownIds);
+  EXPECT_THROW(fields.SetFieldStatus("F3", FieldStatus::Open), ArgError) << "behind the last one";
+  EXPECT_THROW(fields.ActivateFieldFrom("F2", "F0", {unknown, 1}), ArgError) << "F1 is missing";
 }
 
 // The form may go on in one state behind values that follow different ones.
@@ -248,7 +253,8 @@ TEST_P(LayersTest, EverythingInRandomOrder) {
           break;
         }
         case 9: {
-          fields.ResetFields();
+          // After an update, too, there is nothing to reset.
+          if (hasActiveField || step % 2 == 0) fields.ResetFields();
           resetFields();
           if (random.Percent(20)) break;
           hasActiveField = true;
@@ -389,6 +395,8 @@ TEST_P(LayersTest, SlotsSayWhatTheyRefuse) {
   expected.slots["town"] = guestTexts;
   expected.slots["town"].insert(thirdTexts.begin(), thirdTexts.end());
   EXPECT_EQ(TextsOf(*host), expected.Phrases());
+  EXPECT_THROW(third->QueryInterface<ICtxGuestMerge>()->AddGuest(host, 0), ArgError)
+      << "it would have itself inside";
   EXPECT_THROW(
       slots.AddGuest("name", LoadGrammar(StoreGrammar(GrammarData(), Form::Compiled)), false),
       DataError);
@@ -405,6 +413,42 @@ TEST_P(LayersTest, SlotsCanAlwaysBeFilledAgain) {
     host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, guest, false);
     expected.slots[slot] = {"<tag>=0:1 rome=0:7"};
     ASSERT_EQ(TextsOf(*host), expected.Phrases()) << i;
+  }
+}
+
+// Then guests in slots and beside the grammar have only these, too.
+TEST_P(LayersTest, WordsMayHaveOnlyTextsOrOnlyIds) {
+  enum Kind { Both, Texts, Ids };
+  const auto wordsOf = [&](Kind kind) {
+    const auto strip = [kind](GrammarData data) {
+      if (kind == Texts) data.ids.clear();
+      if (kind == Ids) data.words = WordStrings();
+      return data;
+    };
+    const auto host = Make(strip(FullGrammar({{0, 1, 2, 0}})));
+    fst::TestRandom random(5);
+    const auto guest = LoadGrammar(StoreGrammar(strip(ListGrammar(random, "tag")), Form::Words));
+    for (const char* const slot : {"name", "town"}) {
+      host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, guest, false);
+    }
+    for (const std::uint32_t group : {0, 1}) {
+      host->QueryInterface<ICtxGuestMerge>()->AddGuest(guest, group);
+    }
+    std::set<std::vector<std::string>> all;
+    for (const Phrase& phrase : PhrasesOf(*host)) all.insert(phrase.words);
+    return all;
+  };
+  const auto all = wordsOf(Both);
+  for (const Kind kind : {Texts, Ids}) {
+    std::set<std::vector<std::string>> expected;
+    for (std::vector<std::string> words : all) {
+      for (std::string& word : words) {
+        const std::size_t id = std::min(word.find('='), word.size());
+        if (word[0] != '<') word = kind == Texts ? word.substr(0, id) : "-" + word.substr(id);
+      }
+      expected.insert(words);
+    }
+    EXPECT_EQ(wordsOf(kind), expected);
   }
 }
 
@@ -461,6 +505,11 @@ TEST_P(LayersTest, WeightsFollowTheFactor) {
   host->Config().SetParam(kLmFactor, 300);
   EXPECT_EQ(weight(), 300);
   EXPECT_EQ(guest->Config().GetParam(kLmFactor), 200u);
+  // So it is with the factor of first passes.
+  guest->Config().SetParam(kFollowLmFactor, 0);
+  host->Config().SetParam(kFirstPassLmFactor, 130);
+  EXPECT_EQ(guest->Config().GetParam(kFirstPassLmFactor), 130u);
+  EXPECT_THROW(guest->Config().SetParam(kFirstPassLmFactor, 140), StateError);
 }
 
 TEST_P(LayersTest, TheMainRuleIsWhereTheGrammarBegins) {
@@ -900,6 +949,11 @@ TEST(OnDemandTest, KeptStatesFollowChanges) {
   EXPECT_EQ(grammar->GetState(), kCtxStateFieldsActive);
   fields.ResetFields();
   EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 1u);
+  // It is switched on again only where it was on.
+  grammar->Config().SetParam(kKeepSearchStates, 0);
+  fields.ActivateField("F1", {}, FieldStatus::Open);
+  fields.ResetFields();
+  EXPECT_EQ(grammar->Config().GetParam(kKeepSearchStates), 0u);
 }
 
 // One that doesn't keep its states may stand in several that do.

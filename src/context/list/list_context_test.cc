@@ -302,6 +302,24 @@ TEST(ListContextEditingTest, BadPhrasesLeaveNothingBehind) {
   EXPECT_EQ(Heard(*list).size(), 1u);
 }
 
+// A person may have several names.
+TEST(ListContextEditingTest, FindsAllWordsWithAUserId) {
+  const auto list = MakeList();
+  const auto remove = [&](const char* name, bool hasSpelling) {
+    return WithEntries({{name, {0, 1}, {name}}}, hasSpelling, [&](const auto& entries) {
+      return list->RemoveEntries(entries, Match::Whole);
+    });
+  };
+  for (const char* const name : {"ann", "anna", "annabel"}) {
+    WithEntries({{name, {0, 1}, {name}}}, true,
+                [&](const auto& entries) { return list->AddEntries(entries); });
+  }
+  EXPECT_EQ(remove("ann", true), 1u);
+  EXPECT_TRUE(list->HasUserId({0, 1}));
+  EXPECT_EQ(remove("", false), 2u);
+  EXPECT_FALSE(list->HasUserId({0, 1}));
+}
+
 TEST(ListContextEditingTest, PhrasesForWhichMemoryIsShortLeaveNothingBehind) {
   const Ref<ListContext> list = MakeList();
   std::set<Sequence> phrases;
@@ -532,6 +550,15 @@ TEST(ListContextEditingTest, StoredPhrasesAreRemovedByTheIdsOfTheirTags) {
   EXPECT_EQ(remove(*loaded, inTag("ann", 2)), 1u);
   loaded->Commit();
   EXPECT_EQ(Heard(*loaded), Expect({inTag("ann", 1), inTag("eve", 1)}, ListIds::Both));
+
+  // Whoever has stored several tags of a name told them apart, whatever other names there are.
+  const Element other{"you", {0, 1}, {}};
+  add(*list, inTag("ann", 2));
+  add(*list, {other, {"ann", {0, 0}, {"ann"}}, other});
+  list->Commit();
+  sections = SectionsOf(Save(*list));
+  sections.erase(kSharedTags);
+  EXPECT_EQ(remove(*Load(Store(sections)), inTag("bob", 3)), 0u);
 }
 
 // In a slot of a grammar a list is as any other guest, but stays as it is.
@@ -564,7 +591,7 @@ TEST(ListContextEditingTest, ListsFillSlots) {
   host->UnloadFromRecognizer();
 }
 
-// Each list counts its tags from the same number.
+// Each list counts its tags from the same number, also where it stands in a grammar in the slot.
 TEST(ListContextEditingTest, ListsInSlotsKeepTheirTagsApart) {
   const auto host = LoadGrammar(StoreGrammar(FullGrammar({}), Form::Words));
   const Texts before = TextsOf(*host);
@@ -573,19 +600,28 @@ TEST(ListContextEditingTest, ListsInSlotsKeepTheirTagsApart) {
     const auto list = MakeList();
     for (const std::uint32_t id : {1u, 2u, 3u}) {
       const Element tag{slot + std::to_string(id), {0, id}, {}};
-      WithEntries({tag, {"x", {0, id}, {"x"}}, tag}, true,
+      // There are more tags than words.
+      WithEntries({tag, {"x", {0, 1}, {"x"}}, tag}, true,
                   [&](const auto& entries) { return list->AddEntries(entries); });
       const std::string marker = "<" + tag.spelling + ">=0:" + std::to_string(id);
-      const std::string phrase = marker + " x=0:" + std::to_string(id) + " " + marker;
+      const std::string phrase = marker + " x=0:1 " + marker;
       if (slot == "town") expected.insert("to " + phrase);
       if (slot == "town") continue;
       expected.insert("<greet> hello=0:100 " + phrase);
       expected.insert("<polite>=0:77 bye=0:101 " + phrase);
     }
     list->Commit();
+    GrammarData empty;
+    empty.AddWord("?");
+    empty.fst.AddState(0, fst::FSTFlagStateIsTagged);
+    empty.fst.SetInitialState(0);
+    const auto middle = LoadGrammar(StoreGrammar(std::move(empty), Form::Words));
+    middle->QueryInterface<ICtxGuestMerge>()->AddGuest(list, 0);
     host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, list, false);
+    EXPECT_EQ(TextsOf(*host), expected);
+    host->QueryInterface<ICtxHostSlots>()->AddGuest(slot, middle, false);
+    EXPECT_EQ(TextsOf(*host), expected);
   }
-  EXPECT_EQ(TextsOf(*host), expected);
 }
 
 // Their numbers may look like the labels of rules and tags.
@@ -795,6 +831,8 @@ TEST(ListContextEditingTest, StatesSayWhatCanBeDone) {
   list->Commit();
   EXPECT_EQ(list->GetState(), LISTCTX_STATE_COMPACT);
   EXPECT_FALSE(config.IsParamValueValid(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1));
+  EXPECT_TRUE(config.IsParamValueValid(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 2));
+  EXPECT_TRUE(config.IsParamValueValid(ZR_CTX_PRIVPARAM_SINGLEPASS, 1));
   EXPECT_THROW(config.SetParam(ZR_LISTCTX_PARAM_OPTIMIZATIONLEVEL, 1), NotSupportedError);
   EXPECT_THROW(add(*list), StateError);
   EXPECT_THROW(remove(), StateError);
@@ -879,6 +917,7 @@ TEST(ListContextEditingTest, TagsWithTheSameNameAreOneChoice) {
     }
     list->Commit();
     all.insert(PhrasesOf(*list));
+    all.insert(PhrasesOf(*Load(Save(*list))));
   }
   EXPECT_EQ(all.size(), 1u);
 }
