@@ -102,6 +102,8 @@ TEST_F(FuzzyMatchHostContextTest, TakesATableIntoItsSlots) {
   host_->Config().SetParam(ZR_CTX_PARAM_MAXNBEST, 7);
   host_->PrepareSearch();
   EXPECT_EQ(table_->Config().GetParam(ZR_CTX_PARAM_MAXNBEST), 7u);
+  host_->Config().ResetAllParamsToFactorySetting();
+  EXPECT_EQ(host_->Config().GetParam(ZR_CTX_PARAM_MAXDURATION), 0u);
 
   const Ref<TableContext> other = MakeTable();
   host_->AddGuest("<town>:<food>", other, false);
@@ -138,19 +140,32 @@ TEST_F(FuzzyMatchHostContextTest, TellsWhoseSlotItIs) {
              "Slot already filled with fst context.");
   checkFails(*other, "<dish>", "szSlotAssignments <<dish>> is invalid.",
              "szSlotAssignments is invalid!");
+  constexpr char kWrongModel[] =
+      "Cannot use objects together which do not use the same acoustic model object instance.";
+  const Ref<TableContext> bare = LoadTable(tableBytes_, nullptr);
+  checkFails(*bare, "<dish>:<food>", kWrongModel,
+             "Cannot use objects together which do not use the same acoustic model object "
+             "instance!");
   EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "refused guests change nothing";
   EXPECT_EQ(host_->GetNbrFilledSlots(), 2u);
 
   EXPECT_THROW(host_->RemoveGuest("twon"), ArgError);
-  host_->RemoveGuest("town");
-  EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "it isn't its slot";
+  host_->RemoveGuest("dish");
+  EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
   EXPECT_EQ(host_->GetNbrFilledSlots(), 1u);
+  host_->AddGuest("<dish>:<food>", table_, false);
+  for (int i = 0; i != 2; ++i) {
+    host_->RemoveGuest("town");
+    EXPECT_EQ(host_->BorrowGuest(0), table_.get()) << "it isn't its slot";
+    EXPECT_EQ(host_->GetNbrFilledSlots(), 1u);
+  }
   for (const std::optional<std::string_view> name :
        {std::optional<std::string_view>("dish"), std::optional<std::string_view>("<dish>:<food>"),
         std::optional<std::string_view>()}) {
     host_->RemoveGuest(name);
     EXPECT_EQ(host_->BorrowGuest(0), nullptr);
     EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
+    EXPECT_TRUE(host_->CheckGuest(*guest, "dish", OnProblem::Log)) << "its slot is free";
     host_->AddGuest("<dish>:<food>", table_, false);
   }
 }

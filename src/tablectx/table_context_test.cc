@@ -195,6 +195,7 @@ TEST(TableContextTest, EachParameterHasOneOwner) {
     std::pmr::vector<ParamId> ids = config.ListSupportedParams();
     std::ranges::sort(ids);
     EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
+    EXPECT_TRUE(std::ranges::binary_search(ids, kMaxRowsOfInterpretation));
   }
 }
 
@@ -424,6 +425,11 @@ TEST(TableContextTest, SaysWhatIsWrongWithAnExpression) {
       {"none=x", NoRow},
       {"zip=0x1", Done},
       {"zip=1x", SyntaxError},
+      {"zip=1x1", SyntaxError},
+      {"zip=0x", SyntaxError},
+      {"zip=031", NoRow},  // which isn't 1 either
+      {"zip=+1", Done},
+      {"zip=4294967295", Done},
       {"zip=-1", Done},
       {"zip=-4294967295", NoRow},  // which isn't 1
       {"zip=-", SyntaxError},
@@ -509,12 +515,22 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
                                  .bufferVersion = seed < 6 ? 26u : 21u,
                                  .hasTree = seed % 3 == 0};
     Make(seed, options);
+    const std::set<std::string> texts = AllTexts(whole_);
+    // What was asked before isn't the answer later.
+    const auto ask = [&] {
+      FuzzySearchContext& search = tables_[0]->BorrowFuzzySearchCtx();
+      search.GetNbrDomainValues();
+      for (const std::string& text : texts) {
+        if (const auto word = search.FindWord(text)) search.GetWordGroups(*word);
+      }
+    };
+    ask();
     tables_[0]->AddMergeCtx(tables_[1]);
+    ask();
     // Whoever has borrowed the rows finds those of later tables there, too.
     const IColumnSet* const main = tables_[0]->BorrowColumnSet("main");
     tables_[0]->AddMergeCtx(tables_[2]);
     EXPECT_EQ(main->GetNbrEntries(), whole_.rows.size());
-    const std::set<std::string> texts = AllTexts(whole_);
     ASSERT_EQ(AnswersOf(*tables_[0], texts), ExpectedAnswers(whole_, options));
     TestRandom random(seed);
     ActivateAtRandom(*tables_[0], whole_, random, 60);
@@ -534,8 +550,13 @@ TEST_F(MergedTablesTest, AnswerLikeOneTable) {
     for (int i = 0; i < 3; ++i) {
       ASSERT_EQ(AnswersOf(*tables_[i], texts), ExpectedAnswers(parts_[i], options)) << i;
     }
-    for (int i = 1; i < 3; ++i) tables_[0]->AddMergeCtx(tables_[i]);
-    ASSERT_EQ(AnswersOf(*tables_[0], texts), ExpectedAnswers(whole_, options));
+    // The last one comes first now.
+    PlainTable turned = parts_[0];
+    for (const int i : {2, 1}) {
+      tables_[0]->AddMergeCtx(tables_[i]);
+      turned.rows.insert(turned.rows.end(), parts_[i].rows.begin(), parts_[i].rows.end());
+    }
+    ASSERT_EQ(AnswersOf(*tables_[0], texts), ExpectedAnswers(turned, options));
   }
 }
 
@@ -730,14 +751,23 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
   EXPECT_FALSE(first.CheckMergeCompatible(*tables_[2])) << "it is being changed";
   tables_[2]->CommitUpdate();
   EXPECT_TRUE(first.CheckMergeCompatible(*tables_[2]));
-  tables_[2]->LoadOnRecognizer();
-  try {
-    first.AddMergeCtx(tables_[2]);
-    ADD_FAILURE();
-  } catch (const DataError& error) {
-    EXPECT_THAT(error.what(), ::testing::HasSubstr("a recogniser or a grammar has one"));
+  for (TableContext* const loaded : {&first, tables_[2].get()}) {
+    loaded->LoadOnRecognizer();
+    try {
+      first.AddMergeCtx(tables_[2]);
+      ADD_FAILURE();
+    } catch (const DataError& error) {
+      EXPECT_THAT(error.what(), ::testing::HasSubstr("a recogniser or a grammar has one"));
+    }
+    loaded->UnloadFromRecognizer();
   }
-  tables_[2]->UnloadFromRecognizer();
+  // An utterance that was broken off between its passes holds nobody.
+  first.LoadOnRecognizer();
+  TestRandom random(1);
+  first.BorrowFuzzySearchCtx().BorrowFirstPass().MatchResult(SpeakAbout(whole_, random),
+                                                             PassFlag::Table, CTXKIND_FST, nullptr);
+  EXPECT_THROW(first.ClearMerge(), StateError);
+  first.UnloadFromRecognizer();
   Ref<RefCounted> search = first.LeaseForSearch();
   EXPECT_THROW(first.ClearMerge(), StateError);
   search = nullptr;
@@ -749,6 +779,14 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
     const std::vector<std::byte> bytes = CompileTable(parts_[2], options);
     EXPECT_FALSE(
         first.CheckMergeCompatible(*LoadTable(bytes, options.hasTree ? TableModel() : nullptr)));
+  }
+  // Some have words to be said, some have the model for them.
+  const std::vector<std::byte> silent = CompileTable(parts_[1]);
+  const std::vector<std::byte> spoken = CompileTable(parts_[2], {.hasTree = true});
+  const Ref<TableContext> tables[] = {LoadTable(silent, TableModel()),
+                                      LoadTable(spoken, TableModel()), LoadTable(spoken, nullptr)};
+  for (const auto& one : tables) {
+    for (const auto& other : tables) EXPECT_FALSE(one->CheckMergeCompatible(*other));
   }
   PlainTable renamed = parts_[2];
   renamed.columns[2].name = "another";
