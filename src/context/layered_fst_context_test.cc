@@ -168,6 +168,17 @@ TEST_P(LayersTest, FieldsKeepWhatEarlierCallsHaveOpened) {
     EXPECT_EQ(TextsOf(*form), atOnce);
     fields.ResetFields();
   }
+  // After an update it has to be said anew, and all of it counts.
+  const fst::StateId greet = form->BorrowExtInfo()->FindActivatable(kGreet)->states[0];
+  const auto activate = [&] {
+    fields.ActivateField("F1", {}, FieldStatus::KnownIds);
+    fields.ActivateFieldFrom("F1", "F1", ids);
+    return TextsOf(*form);
+  };
+  const Texts before = activate();
+  const auto update = OneMoreWord(*form, greet, form->GetNbrStrings(), 500);
+  form->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(update), nullptr);
+  EXPECT_EQ(activate(), before);
 }
 
 TEST_P(LayersTest, EverythingInRandomOrder) {
