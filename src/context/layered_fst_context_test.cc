@@ -178,6 +178,7 @@ TEST_P(LayersTest, FieldsKeepWhatEarlierCallsHaveOpened) {
   const Texts before = activate();
   const auto update = OneMoreWord(*form, greet, form->GetNbrStrings(), 500);
   form->QueryInterface<IPatchable>()->ApplyUpdate(OpenBytes(update), nullptr);
+  EXPECT_EQ(form->GetState(), kCtxStateReady);
   EXPECT_EQ(activate(), before);
 }
 
