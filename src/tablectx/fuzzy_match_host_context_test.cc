@@ -140,6 +140,13 @@ TEST_F(FuzzyMatchHostContextTest, TellsWhoseSlotItIs) {
              "Slot already filled with fst context.");
   checkFails(*other, "<dish>", "szSlotAssignments <<dish>> is invalid.",
              "szSlotAssignments is invalid!");
+  // What is wrong with them is told first.
+  LineLog log;
+  host_->SetLogger(&log);
+  EXPECT_FALSE(host_->CheckGuest(*other, "<dish>:<drink>", OnProblem::Log));
+  host_->SetLogger(nullptr);
+  ASSERT_EQ(log.lines.size(), 2u);
+  EXPECT_EQ(log.lines[0], "szSlotAssignments: cannot find guest column 'drink'");
   constexpr char kWrongModel[] =
       "Cannot use objects together which do not use the same acoustic model object instance.";
   const Ref<TableContext> bare = LoadTable(tableBytes_, nullptr);
