@@ -48,6 +48,8 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   std::deque<Calls> utterances;
   AudioType type;
   std::uint32_t endsAtFrame = 0xFFFFFFFF;  // by itself
+  std::uint32_t lag = 0;                   // says then that it was over so many frames earlier
+  bool tellsEnd = true;
   std::optional<EndCode> endCode = EndCode::EndOfSpeech;
   bool isSlow = false;  // wants another call after each frame
 
@@ -66,8 +68,9 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     }
     PushResult result{.more = isSlow && !frame.empty()};
     if (hasEnded_) result.ended = endCode;
-    if (nbrFrames_ >= endsAtFrame) {
-      result.event = {kEventUtteranceEnd, type.Timing().FramesToMs(offset_ + nbrFrames_), this};
+    if (nbrFrames_ >= endsAtFrame && tellsEnd) {
+      const std::uint32_t end = offset_ + nbrFrames_ - lag;
+      result.event = {kEventUtteranceEnd, type.Timing().FramesToMs(end), this};
     }
     return result;
   }
@@ -731,6 +734,142 @@ TEST(SharedBlockTest, GivesTheConsumerAnotherChance) {
     EXPECT_EQ(second.stream[1], Text("frame", nbrWithdrawn + 16));
     EXPECT_EQ(second.stream.size(), 1u + 35 - 16 + 1);
   }
+}
+
+// A consumer that has ended too early hears the rest, from a little before its end, as long as
+// somebody speaks there. Compared with a search through all that was said.
+class SecondChances {
+ public:
+  explicit SecondChances(std::uint32_t seed) : random_(testing::Seed(seed)) {
+    first_ = Random(3) == 0 ? 0 : 1000 + Random(1000);
+    nbrFrames_ = 20 + Random(120);
+    nbrLive_ = Random(2) == 0 ? 0 : Random(20);
+    nbrWithdrawn_ = Random(3) == 0 ? Random(20) : 0;
+    nbrHeard_ = nbrWithdrawn_ + nbrLive_ + 1 + Random(30);
+    tellsEnd_ = Random(4) != 0;
+    lag_ = tellsEnd_ ? Random(std::min(nbrHeard_, 50u)) : 0;
+    for (std::uint32_t i = 0; i < nbrFrames_;) {
+      const bool isSpeech = Random(2) == 0;
+      const std::uint32_t end = std::min(nbrFrames_, i + 1 + Random(30));
+      constexpr int kSpeech[] = {2, 4, 7}, kOthers[] = {1, 3, 5, 6, 8};
+      const int state = isSpeech ? kSpeech[Random(3)] : kOthers[Random(5)];
+      if (isSpeech && Random(3) == 0) silences_.emplace_back(end, 1 + Random(end - i));
+      while (i < end) {
+        states_.push_back(static_cast<std::byte>(state));
+        ++i;
+      }
+    }
+  }
+
+  std::vector<Calls> Listen(Pair& pair) {
+    Recorder& consumer = pair.consumer;
+    consumer.utterances.clear();
+    consumer.endsAtFrame = nbrHeard_;
+    consumer.lag = lag_;
+    consumer.tellsEnd = tellsEnd_;
+    consumer.isSlow = Random(2) == 0;
+    if (pair.reader.GetState() != kReaderRunning) pair.reader.Start();
+    pair.writer.Start();
+    pair.writer.PassParam(1, 2);
+    for (std::uint32_t i = 0; i < nbrWithdrawn_; ++i) Push(pair, 0xFFFF, 4);
+    if (nbrWithdrawn_ != 0) pair.writer.Notify(Notice::Withdrawn, 0);
+    pair.writer.SetFrameOffset(first_);
+    auto silence = silences_.begin();
+    for (std::uint32_t i = 0; i < nbrFrames_; ++i) {
+      Push(pair, i, static_cast<int>(states_[i]));
+      for (; silence != silences_.end() && silence->first == i + 1; ++silence) {
+        pair.writer.ReportEvent(Observation::TrailingSilence, first_ + i + 1 - silence->second,
+                                silence->second << 16 | 1);
+      }
+      for (bool isIdle = i >= nbrLive_; !isIdle;) isIdle = pair.reader.Process().isIdle;
+    }
+    pair.writer.Notify(Notice::Ended, 0);
+    pair.writer.PushData({});
+    for (int i = 0; i < 10000 && pair.reader.GetState() == kReaderRunning; ++i) {
+      if (pair.reader.Process().isIdle && pair.reader.IsWaiting()) break;
+    }
+    return {consumer.utterances.begin(), consumer.utterances.end()};
+  }
+  // Nothing when the consumer ends again before the speech for which it began again: the silences
+  // before that are forgotten.
+  std::vector<Calls> Expect() const;
+
+ private:
+  std::uint32_t Random(std::uint32_t limit) {
+    return static_cast<std::uint32_t>(random_() % limit);
+  }
+  static void Push(Pair& pair, std::uint32_t number, int state) {
+    std::byte frame[5] = {};
+    std::memcpy(frame, &number, 4);
+    frame[4] = static_cast<std::byte>(state);
+    pair.writer.PushData(frame);
+  }
+
+  std::mt19937 random_;
+  std::uint32_t first_, nbrFrames_, nbrLive_, nbrWithdrawn_, nbrHeard_, lag_;
+  bool tellsEnd_;
+  std::vector<std::byte> states_;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> silences_;  // where they end, and how long
+};
+
+std::vector<Calls> SecondChances::Expect() const {
+  std::vector<Calls> result;
+  std::uint32_t begin = 0, nbrRead = 0, speech = 0;
+  while (true) {
+    Calls& calls = result.emplace_back();
+    calls.params = {"param1/2"};
+    if (result.size() == 1 && nbrWithdrawn_ != 0) calls.stream = {Text("notice", 2)};
+    calls.stream.push_back(Text("offset", first_ + begin));
+    if (result.size() != 1) calls.observations = {Text("confirmed", first_ + speech + 1)};
+    for (const auto& [end, length] : silences_) {
+      if (result.size() != 1 && end - length <= speech) continue;
+      calls.observations.push_back(Text("silence", first_ + end - length, length << 16 | 1));
+    }
+    const std::uint32_t stop = std::min(begin + nbrHeard_, nbrFrames_);
+    for (std::uint32_t i = begin; i < stop; ++i) calls.stream.push_back(Text("frame", i));
+    if (begin + nbrHeard_ > nbrFrames_) {
+      calls.stream.push_back(Text("notice", 3));
+      return result;
+    }
+    nbrRead = std::max(nbrRead, stop);
+    const std::uint32_t kept = nbrRead - std::min(nbrRead, 40u);
+    const std::uint32_t end = std::max(stop - lag_, kept);
+    if (end <= begin + 5) return result;
+    if (result.size() != 1 && end <= speech && !silences_.empty()) return {};
+    for (speech = end; speech < nbrFrames_; ++speech) {
+      const int state = static_cast<int>(states_[speech]);
+      const bool isSilent = std::ranges::any_of(silences_, [&](const auto& silence) {
+        return speech < silence.first && speech + silence.second >= silence.first;
+      });
+      if ((state == 2 || state == 4 || state == 7) && !isSilent) break;
+    }
+    if (speech == nbrFrames_) return result;
+    begin = std::max(end - 5, kept);
+  }
+}
+
+TEST(SharedBlockTest, LetsTheConsumerHearAllThatIsSaid) {
+  Pair pair(200);
+  pair.reader.SetParam(kReaderKeepsHistory, 1);
+  AudioTypeRecord record = MakeType(1).record();
+  record.components[1].kind = kDetectorState;
+  AudioType type;
+  type.SetRecord(record);
+  pair.writer.SetAudioType(type);
+  std::size_t nbrChances = 0;
+  for (std::uint32_t seed = 0; seed < 500; ++seed) {
+    SecondChances stream(seed);
+    const std::vector<Calls> heard = stream.Listen(pair), expected = stream.Expect();
+    if (expected.empty()) continue;
+    ASSERT_EQ(heard.size(), expected.size()) << seed;
+    for (std::size_t i = 0; i < heard.size(); ++i) {
+      ASSERT_EQ(heard[i].stream, expected[i].stream) << seed << " " << i;
+      ASSERT_EQ(heard[i].observations, expected[i].observations) << seed << " " << i;
+      ASSERT_EQ(heard[i].params, expected[i].params) << seed << " " << i;
+    }
+    nbrChances += heard.size() - 1;
+  }
+  EXPECT_GT(nbrChances, 300u);
 }
 
 // Frames come again when the notice is there already that all of them were withdrawn.
