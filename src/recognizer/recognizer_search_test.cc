@@ -484,6 +484,80 @@ TEST_F(RecognizerSearchTest, SearchesInBothDirectionsAtOnce) {
   }
 }
 
+// Whatever the others are: searched backward or twice, or ended by a shorter silence.
+TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
+  AddAnySpeech();
+  struct Kind {
+    bool isBackward;
+    ParamValue isSinglePass, silenceMs;
+  };
+  std::vector<Kind> kinds;
+  for (const bool isBackward : {false, true}) {
+    for (const ParamValue isSinglePass : {1u, 0u}) {
+      for (const ParamValue silenceMs : {100u, 150u, 1000u}) {
+        kinds.push_back({isBackward, isSinglePass, silenceMs});
+      }
+    }
+  }
+  const Frames frames = Say("##ttoo########kkaatt######");
+  const auto hear = [&](const std::vector<Kind>& wanted, ParamValue batchSize) {
+    const Ref<AcMod> model = authoring::LoadModel(spec_);
+    Recognizer recognizer(searches_);
+    recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
+    // Who listens longer would learn more.
+    recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
+    recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
+    for (const Kind& kind : wanted) {
+      const auto grammar = MakeTwoCatTall(model);
+      if (kind.isBackward) authoring::TurnRound(*grammar);
+      grammar->Config().SetParam(ZR_CTX_PRIVPARAM_SINGLEPASS, kind.isSinglePass);
+      grammar->Config().SetParam(ZR_CTX_PARAM_TSILENCE_FX, kind.silenceMs);
+      recognizer.AddCtx(grammar);
+    }
+    recognizer.Open();
+    recognizer.SetAudioType(type_);
+    std::vector<std::string> heard;
+    for (int utterance = 0; utterance < 2; ++utterance) {
+      recognizer.Start();
+      PushResult answer;
+      for (std::uint32_t frame = 0; !answer.ended; ++frame) {
+        if (frame > 20 && frame < 42) {
+          const std::uint32_t length = frame - 18;
+          recognizer.ReportEvent(Observation::TrailingSilence, 18, length << 16 | length);
+        }
+        if (frame == frames.size()) recognizer.Notify(Notice::Ended, 0);
+        answer = recognizer.PushData(frame < frames.size() ? std::span<const std::byte>(frames[frame])
+                                                           : std::span<const std::byte>());
+        for (; !answer.ended; answer = recognizer.PushData({})) {
+          if ((answer.event.bits & kEventResultReady) != 0) {
+            heard.push_back(std::to_string(utterance) +
+                            recognizer.FetchResult()->As<NBestResult>()->BorrowJSONString());
+          }
+          if (!answer.more) break;
+        }
+      }
+    }
+    std::ranges::sort(heard);
+    return heard;
+  };
+  std::mt19937 random(testing::Seed(1));
+  for (int i = 0; i < 60; ++i) {
+    const ParamValue batchSize = random() % 2 == 0 ? 1 : 4;
+    std::vector<Kind> together;
+    std::vector<std::string> expected;
+    std::string trace;
+    for (int k = 0; k < 3; ++k) {
+      together.push_back(kinds[random() % kinds.size()]);
+      const Kind& kind = together.back();
+      trace += std::to_string(kind.isBackward) + std::to_string(kind.isSinglePass) + " " +
+               std::to_string(kind.silenceMs) + ", ";
+      for (std::string& result : hear({kind}, batchSize)) expected.push_back(std::move(result));
+    }
+    std::ranges::sort(expected);
+    ASSERT_EQ(hear(together, batchSize), expected) << trace << batchSize;
+  }
+}
+
 // It may begin in any silence, in the hope that speech is over. When it isn't, that was in vain.
 TEST_F(RecognizerSearchTest, HearsTheSameWhenItSearchesBackwardEarly) {
   const Frames frames = Say("##ttoo########kkaatt##############");
