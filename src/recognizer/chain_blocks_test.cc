@@ -610,6 +610,10 @@ TEST_F(RecordPlaybackTapTest, PlaysWhatItRecorded) {
     for (int utterance = 0; utterance < 2; ++utterance) {  // the next one replaces it
       EXPECT_EQ(speak(), live);
       EXPECT_EQ(Play(), live);
+      tap.StartPlayback();
+      tap.PlaybackStep();
+      tap.StopPlayback();
+      EXPECT_EQ(consumer.Take(), "start p7/8 @100 e104/101 0-0 stop ");
       EXPECT_EQ(Play(), live);
     }
     recording.SelectRangeMs(1050, 1100);
@@ -618,6 +622,28 @@ TEST_F(RecordPlaybackTapTest, PlaysWhatItRecorded) {
   }
   EXPECT_EQ(speak(), live);
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
+}
+
+// Frames count from the start of their utterance, whatever the one before it was.
+TEST_F(RecordPlaybackTapTest, CountsAnewAfterARecordingWasCleared) {
+  tap.SetRecording(recording);
+  for (int utterance = 0; utterance < 2; ++utterance) {
+    tap.Start();
+    Push(tap, 0, 5);
+    recording.Clear();
+    Push(tap, 5, 10);
+    tap.Notify(Notice::Ended, 0);
+    Push(tap, 0, 0);
+    consumer.Take();
+    EXPECT_EQ(Play(), "start @5 5-9 n3/0 ");
+    tap.Start();
+    recording.Clear();
+    Push(tap, 0, 5);
+    tap.Notify(Notice::Ended, 0);
+    Push(tap, 0, 0);
+    consumer.Take();
+    EXPECT_EQ(Play(), "start @0 0-4 n3/0 ");
+  }
 }
 
 // Also while frames come.

@@ -102,6 +102,42 @@ TEST_F(RecPlusBackendFXTest, EndsWhenItIsToldSoAmongRepeatedFrames) {
   recognizer.ReleaseResultConsumer();
 }
 
+// Whether or not anybody had said by then that it is over.
+TEST_F(RecPlusBackendFXTest, KeepsNothingOfARepetitionThatWasStopped) {
+  RecordedAudio features;
+  authoring::ChainRecorder nobody;
+  RecordPlaybackTap tap;
+  tap.SetRecording(features);
+  tap.SetConsumer(nobody);
+  task_.Listen(tap, 1, *task_.MakeModel());
+  tap.ReleaseConsumer();
+  const auto hearAfter = [&](int nbrReplayed, bool isTold) {
+    RecPlusBackendFX recognizer(searches_, task_.tables);
+    recognizer.SetLogger(&logger_);
+    recognizer.SetResultConsumer(results_);
+    recognizer.AddCtx(task_.MakeGrammar(task_.MakeModel(), true));
+    tap.SetConsumer(recognizer);
+    tap.StartPlayback();
+    logger_.nbrReplayed = 0;
+    while (logger_.nbrReplayed < nbrReplayed) EXPECT_FALSE(tap.PlaybackStep().ended);
+    if (isTold) recognizer.Notify(Notice::SourceTimeout, 0);
+    tap.StopPlayback();
+    results_.Take();
+    tap.StartPlayback();
+    while (!tap.PlaybackStep().ended) {
+    }
+    tap.ReleaseConsumer();
+    recognizer.ReleaseResultConsumer();
+    return results_.Take();
+  };
+  const std::string expected = hearAfter(1, false);
+  EXPECT_NE(expected.find(":"), std::string::npos) << expected;
+  for (const int nbrReplayed : {1, 20, 50}) {
+    EXPECT_EQ(hearAfter(nbrReplayed, false), expected) << nbrReplayed;
+    EXPECT_EQ(hearAfter(nbrReplayed, true), expected) << nbrReplayed;
+  }
+}
+
 // A host has its answer in the middle of a call, and stops the chain. It may leave with an exception.
 TEST_F(RecPlusBackendFXTest, EndsWhenItsHostLeaves) {
   struct Left {};

@@ -526,8 +526,9 @@ TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
           recognizer.ReportEvent(Observation::TrailingSilence, 18, length << 16 | length);
         }
         if (frame == frames.size()) recognizer.Notify(Notice::Ended, 0);
-        answer = recognizer.PushData(frame < frames.size() ? std::span<const std::byte>(frames[frame])
-                                                           : std::span<const std::byte>());
+        answer =
+            recognizer.PushData(frame < frames.size() ? std::span<const std::byte>(frames[frame])
+                                                      : std::span<const std::byte>());
         for (; !answer.ended; answer = recognizer.PushData({})) {
           if ((answer.event.bits & kEventResultReady) != 0) {
             heard.push_back(std::to_string(utterance) +

@@ -154,6 +154,36 @@ TEST_F(UserWordTest, TellsWhichWordsSoundAlike) {
   }
 }
 
+// They leave the grammar as the host has set it, however narrow its search.
+TEST_F(UserWordTest, FindsWhatSoundsAlikeWhateverTheGrammarIsSetTo) {
+  authoring::GrammarSpec digits;
+  for (const auto& [text, way] : kDigits) {
+    digits.words.push_back({std::string(text), {std::string(way)}});
+    digits.phrases.emplace_back(text);
+  }
+  const Ref<UserWordResult> word = Learn(kDigits.begin()->first, 1);
+  ASSERT_TRUE(word);
+  const auto grammar = authoring::MakeGrammar(voices_->model, digits);
+  IConfig& config = grammar->Config();
+  const std::string expected = FetchConfusionResult(*word, grammar)->BorrowJSONString();
+  const std::pair<ParamId, ParamValue> narrow[] = {
+      {ZR_CTX_PARAM_MAXACTIVE, 2000},        {ZR_CTX_PARAM_MAXNBEST, 1},
+      {ZR_CTX_PARAM_MAXNBEST_SECONDPASS, 1}, {ZR_CTX_PARAM_BEAM, 200},
+      {ZR_CTX_PARAM_MAXDURATION, 200},       {ZR_CTX_PARAM_TSILENCE_FX, 100}};
+  const auto settings = [&] {
+    std::vector<ParamValue> values;
+    for (const auto& [id, value] : narrow) values.push_back(config.GetParam(id));
+    return values;
+  };
+  for (const auto& [id, value] : narrow) {
+    SCOPED_TRACE(id);
+    config.SetParam(id, value);
+    const auto before = settings();
+    EXPECT_EQ(FetchConfusionResult(*word, grammar)->BorrowJSONString(), expected);
+    EXPECT_EQ(settings(), before);
+  }
+}
+
 // All of the chain, as a host has it.
 struct Host {
   std::span<const std::byte> audio;

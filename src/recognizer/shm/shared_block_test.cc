@@ -16,6 +16,7 @@
 
 #include "tessal/authoring/chain_recorder.h"
 #include "tessal/platform/error.h"
+#include "tessal/platform/timing_events.h"
 #include "tessal/recognizer/shm/mthread_buf_reader.h"
 #include "tessal/recognizer/shm/mthread_buf_writer.h"
 #include "tessal/recognizer/singlethread/single_thread_rec.h"
@@ -50,6 +51,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
   std::uint32_t endsAtFrame = 0xFFFFFFFF;  // by itself
   std::uint32_t lag = 0;                   // says then that it was over so many frames earlier
   bool tellsEnd = true;
+  std::uint32_t moreEvents = 0;  // that it tells with the end
   std::optional<EndCode> endCode = EndCode::EndOfSpeech;
   bool isSlow = false;  // wants another call after each frame
 
@@ -70,7 +72,7 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     if (hasEnded_) result.ended = endCode;
     if (nbrFrames_ >= endsAtFrame && tellsEnd) {
       const std::uint32_t end = offset_ + nbrFrames_ - lag;
-      result.event = {kEventUtteranceEnd, type.Timing().FramesToMs(end), this};
+      result.event = {kEventUtteranceEnd | moreEvents, type.Timing().FramesToMs(end), this};
     }
     return result;
   }
@@ -686,6 +688,80 @@ TEST(SharedBlockTest, GoesOnBehindAnEnd) {
   const std::vector<std::string> expected = {"frame0/0", "frame1/0", "frame2/0", "notice0/2",
                                              "frame6/0", "frame7/0", "frame8/0", "frame9/0"};
   EXPECT_EQ(pair.consumer.utterances.at(0).stream, expected);
+}
+
+// Nor does a consumer that begins again behind the end hear anything from before it.
+TEST(SharedBlockTest, BeginsAgainBehindAnEnd) {
+  Pair pair(60);
+  pair.reader.SetParam(kReaderKeepsHistory, 1);
+  AudioTypeRecord record = MakeType(1).record();
+  record.components[1].kind = kDetectorState;
+  AudioType type;
+  type.SetRecord(record);
+  pair.writer.SetAudioType(type);
+  pair.writer.SetParam(kContinuesAfterEnd, 1);
+  pair.writer.Start();
+  for (std::uint32_t i = 0; i < 20; ++i) {
+    if (i == 12) {
+      pair.writer.Notify(Notice::EndOfSpeech, 9);
+      EXPECT_FALSE(pair.writer.PushData({}).ended);
+    }
+    std::byte frame[5] = {};
+    std::memcpy(frame, &i, 4);
+    frame[4] = std::byte{4};
+    pair.writer.PushData(frame);
+  }
+  pair.writer.Notify(Notice::Ended, 0);
+  pair.writer.PushData({});
+  pair.reader.Start();
+  for (int i = 0; i < 100 && !pair.reader.Process().ended; ++i) {
+  }
+  std::string heard;
+  for (const Calls& calls : pair.consumer.utterances) {
+    for (const std::string& call : calls.stream) heard += call + " ";
+    heard += "| ";
+  }
+  EXPECT_EQ(heard,
+            "frame0/0 frame1/0 frame2/0 frame3/0 frame4/0 frame5/0 frame6/0 frame7/0 frame8/0 "
+            "frame9/0 notice0/9 | offset12/0 frame12/0 frame13/0 frame14/0 frame15/0 frame16/0 "
+            "frame17/0 frame18/0 frame19/0 notice3/0 | ");
+}
+
+TEST(SharedBlockTest, TellsTheLoggerHowUtterancesEnd) {
+  struct Logger final : EventLogger {
+    std::string log;
+    void Log(std::string_view) override {}
+    void LogEvent(std::string_view, EventId, EventId event,
+                  std::span<const std::uint64_t> values) override {
+      log += std::map<EventId, std::string>{{kEventReaderStarts, "starts"},
+                                            {kEventReaderEnds, "ends"},
+                                            {kEventUtteranceEnded, "over"},
+                                            {kEventEndOfSpeechAt, "silence"},
+                                            {kEventSpeechEndedAt, "estimate"}}
+                 .at(event);
+      for (const std::uint64_t value : values) log += "@" + std::to_string(value);
+      log += " ";
+    }
+  } logger;
+  Pair pair(60);
+  pair.reader.SetLogger(&logger);
+  for (const std::uint32_t event : {+kEventEndOfSpeech, +kEventSpeechEndEstimate}) {
+    pair.consumer.endsAtFrame = 3;
+    pair.consumer.moreEvents = event | kEventRestarting;
+    pair.writer.Start();
+    for (int i = 0; i < 5; ++i) pair.writer.PushData(std::vector<std::byte>(5));
+    pair.reader.Start();
+    MThreadBufReader::Answer answer;
+    while (!answer.ended) answer = pair.reader.Process();
+    EXPECT_TRUE(pair.writer.PushData({}).ended);
+    EXPECT_EQ(answer.event.bits, event);
+    EXPECT_TRUE(answer.isIdle);
+  }
+  pair.reader.Start();
+  pair.reader.Stop();
+  EXPECT_EQ(logger.log,
+            "starts over@30 silence@30 ends starts over@30 estimate@30 ends starts ends ");
+  pair.reader.SetLogger(nullptr);
 }
 
 // The consumer ends at frame 20, but the mark in frame 23 says that speech goes on. Those before it
