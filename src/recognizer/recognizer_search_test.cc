@@ -500,13 +500,12 @@ TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
     }
   }
   const Frames frames = Say("##ttoo########kkaatt######");
-  const auto hear = [&](const std::vector<Kind>& wanted, ParamValue batchSize) {
+  const auto hear = [&](const std::vector<Kind>& wanted, ParamValue batchSize, bool learns) {
     const Ref<AcMod> model = authoring::LoadModel(spec_);
     Recognizer recognizer(searches_);
     recognizer.Config().SetParam(DISTCALC_PARAM_BATCHSIZE, batchSize);
-    // Who listens longer would learn more.
     recognizer.Config().SetParam(ZR_REC_PARAM_SPEAKER_ADAPTATION, ZR_REC_SPEAKER_PROFILE_DISABLE);
-    recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
+    if (!learns) recognizer.Config().SetParam(REC_PRIVPARAM_DISTCALC_MEANADAPTATION, 0);
     for (const Kind& kind : wanted) {
       const auto grammar = MakeTwoCatTall(model);
       if (kind.isBackward) authoring::TurnRound(*grammar);
@@ -517,7 +516,8 @@ TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
     recognizer.Open();
     recognizer.SetAudioType(type_);
     std::vector<std::string> heard;
-    for (int utterance = 0; utterance < 2; ++utterance) {
+    // Who listens longer learns more for the next one.
+    for (int utterance = 0; utterance < (learns ? 1 : 2); ++utterance) {
       recognizer.Start();
       PushResult answer;
       for (std::uint32_t frame = 0; !answer.ended; ++frame) {
@@ -544,18 +544,20 @@ TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
   std::mt19937 random(testing::Seed(1));
   for (int i = 0; i < 60; ++i) {
     const ParamValue batchSize = random() % 2 == 0 ? 1 : 4;
+    const bool learns = random() % 2 == 0;  // then none is searched backward
     std::vector<Kind> together;
     std::vector<std::string> expected;
     std::string trace;
     for (int k = 0; k < 3; ++k) {
-      together.push_back(kinds[random() % kinds.size()]);
+      together.push_back(kinds[random() % (learns ? kinds.size() / 2 : kinds.size())]);
       const Kind& kind = together.back();
       trace += std::to_string(kind.isBackward) + std::to_string(kind.isSinglePass) + " " +
                std::to_string(kind.silenceMs) + ", ";
-      for (std::string& result : hear({kind}, batchSize)) expected.push_back(std::move(result));
+      for (std::string& result : hear({kind}, batchSize, learns))
+        expected.push_back(std::move(result));
     }
     std::ranges::sort(expected);
-    ASSERT_EQ(hear(together, batchSize), expected) << trace << batchSize;
+    ASSERT_EQ(hear(together, batchSize, learns), expected) << trace << batchSize << learns;
   }
 }
 
