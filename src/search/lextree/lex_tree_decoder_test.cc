@@ -221,40 +221,46 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
 }
 
 // Behind each of many words another one might have begun in any frame. That is noted, and most of it
-// forgotten again; all that was said before the last word stays.
+// forgotten again; all that was said before the last word stays. In a loop that word is a single
+// one, which many others led to.
 TEST(LexTreeSearchTest, ForgetsNothingThatASentenceNeeds) {
   constexpr std::size_t kNbrSentences = 120;
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
-  GrammarSpec spec{.words = {{"last", {"c"}}}, .phrases = {}};
-  for (std::size_t i = 0; i != kNbrSentences; ++i) {
-    spec.words.push_back({std::to_string(i), {"a"}});
-    spec.phrases.push_back(spec.words.back().text + " last");
-  }
-  const auto ctx = authoring::MakeLexTree(model, spec);
-  ctx->Params().SetParam(kLexTreeFixedQuota, 1);
-  MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
-                                                 {6, {{'a', 20}}},
-                                                 {50, {{'.', 20}}},
-                                                 {6, {{'c', 20}}},
-                                                 {80, {{'.', 20}}}}));
-  LexTreeDP search(SetupFor(ctx, scores));
-  search.Start(0);
-  std::set<std::vector<std::uint32_t>> heard;  // the words of each sentence, and their beginnings
-  testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
-    search.ProcessFrame();
-    if (frame != 78 && frame != 150) return;
-    std::set<std::vector<std::uint32_t>> sentences;
-    for (const LexTreeSentence& sentence : search.FetchBest(kNbrSentences)) {
-      std::vector<std::uint32_t> words;
-      for (const LexTreeSentence::Word& word : sentence.words) {
-        words.insert(words.end(), {word.node, word.begin});
-      }
-      sentences.insert(words);
+  for (const bool isLoop : {false, true}) {
+    SCOPED_TRACE(isLoop);
+    GrammarSpec spec{.words = {{"last", {"c"}}}, .phrases = {}, .isLoop = isLoop};
+    if (isLoop) spec.phrases.push_back("last");
+    for (std::size_t i = 0; i != kNbrSentences; ++i) {
+      spec.words.push_back({std::to_string(i), {"a"}});
+      spec.phrases.push_back(spec.words.back().text + (isLoop ? "" : " last"));
     }
-    EXPECT_EQ(sentences.size(), kNbrSentences);
-    EXPECT_TRUE(heard.empty() || sentences == heard);
-    heard = std::move(sentences);
-  });
+    const auto ctx = authoring::MakeLexTree(model, spec);
+    ctx->Params().SetParam(kLexTreeFixedQuota, 1);
+    ctx->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, kNbrSentences);
+    MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
+                                                   {6, {{'a', 20}}},
+                                                   {50, {{'.', 20}}},
+                                                   {6, {{'c', 20}}},
+                                                   {80, {{'.', 20}}}}));
+    LexTreeDP search(SetupFor(ctx, scores));
+    search.Start(0);
+    std::set<std::vector<std::uint32_t>> heard;  // the words of each sentence, and their beginnings
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      search.ProcessFrame();
+      if (frame != 78 && frame != 150) return;
+      std::set<std::vector<std::uint32_t>> sentences;
+      for (const LexTreeSentence& sentence : search.FetchBest(kNbrSentences)) {
+        std::vector<std::uint32_t> words;
+        for (const LexTreeSentence::Word& word : sentence.words) {
+          words.insert(words.end(), {word.node, word.begin});
+        }
+        sentences.insert(words);
+      }
+      EXPECT_EQ(sentences.size(), kNbrSentences);
+      EXPECT_TRUE(heard.empty() || sentences == heard);
+      heard = std::move(sentences);
+    });
+  }
 }
 
 // Silence before the first word doesn't count, and between words it counts anew.
@@ -344,6 +350,88 @@ TEST(LexTreeSearchTest, HearsEachOfManyPhrasesThatBeginAlike) {
     ASSERT_FALSE(heard.empty()) << song;
     EXPECT_EQ(network.GetWordEnds(heard[0].words.back().node)[0],
               network.GetWordEnds(words[song])[0]);
+  }
+}
+
+// Behind that many words others begin at once, so that many sentences are found.
+TEST(LexTreeSearchTest, KeepsAsManyAlternativesAsItsSettingsSay) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  GrammarSpec spec{.words = {{"last", {"cd"}}}, .phrases = {}};
+  for (int i = 0; i != 100; ++i) {
+    spec.words.push_back({std::to_string(i), {"a"}});
+    spec.phrases.push_back(spec.words.back().text + " last");
+  }
+  const struct {
+    ParamValue nbrSentences, limit, even, odd;
+    std::size_t expected;
+  } kCases[] = {{5, 7, 0, 0, 7},   {5, 20, 0, 0, 20}, {5, 7, 40, 0, 40},
+                {5, 7, 0, 40, 40}, {5, 0, 0, 0, 30},  {50, 0, 0, 0, 50}};
+  for (const auto& c : kCases) {
+    const auto ctx = authoring::MakeLexTree(model, spec);
+    ctx->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, c.nbrSentences);
+    ctx->Params().SetParam(kLexTreeBucketLimit, c.limit);
+    ctx->Params().SetParam(kLexTreeEvenMinimum, c.even);
+    ctx->Params().SetParam(kLexTreeOddMinimum, c.odd);
+    MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
+                                                   {6, {{'a', 20}}},
+                                                   {6, {{'c', 20}}},
+                                                   {6, {{'d', 20}}},
+                                                   {5, {{'.', 20}}}}));
+    LexTreeDP search(SetupFor(ctx, scores));
+    testing::Decode(search, scores);
+    EXPECT_EQ(search.FetchBest(100).size(), c.expected) << &c - kCases;
+  }
+}
+
+// Within a word, what was said before it may cost a part of what the beam allows.
+TEST(LexTreeSearchTest, DropsWhatIsWorseWithinAWord) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcd");
+  const auto ctx =
+      authoring::MakeLexTree(model, {.words = {{"one", {"a"}}, {"two", {"b"}}, {"last", {"c"}}},
+                                     .phrases = {"one last", "two last"}});
+  MatrixScores scores(testing::ToScores(
+      *model,
+      {{10, {{'.', 20}}}, {6, {{'a', 20}, {'b', 30}}}, {6, {{'c', 20}}}, {5, {{'.', 20}}}}));
+  for (const ParamValue share : {100u, 50u, 0u}) {
+    ctx->Params().SetParam(kLexTreeGroupShare, share);
+    LexTreeDP search(SetupFor(ctx, scores));
+    testing::Decode(search, scores);
+    const std::vector<LexTreeSentence> heard = search.FetchBest(2);
+    ASSERT_FALSE(heard.empty());
+    EXPECT_EQ(heard[0].score, 27 * 20);
+    EXPECT_EQ(heard.size() == 2 && heard[1].score == 27 * 20 + 6 * 10, share != 0) << share;
+  }
+}
+
+// While nobody speaks, only the beginnings of words are searched, unless a word was begun: there are
+// pauses in words, too.
+TEST(LexTreeSearchTest, IsNarrowInPauses) {
+  const Ref<AcMod> model = testing::LoadNeighbourModel("abcdefgh");
+  std::mt19937 random(testing::Seed(1));
+  GrammarSpec spec;
+  while (spec.words.size() != 500) {
+    std::string word;
+    for (int i = 0; i != 6; ++i) word += static_cast<char>('a' + random() % 8);
+    spec.words.push_back({word, {word}});
+    spec.phrases.push_back(word);
+  }
+  const auto ctx = authoring::MakeLexTree(model, spec);
+  const std::uint32_t flag = model->GetHeader().featureDim * model->GetHeader().nnElementSize;
+  for (const auto& [isSpeech, isInWord] :
+       {std::pair(std::byte{0}, false), {std::byte{1}, false}, {std::byte{0}, true}}) {
+    MatrixScores scores(
+        testing::ToScores(*model, {{12, {{'.', static_cast<Score>(isInWord ? 250 : 60)}}}}));
+    FrameArray frames(flag + 1, std::pmr::new_delete_resource());
+    for (std::uint32_t i = 0; i != scores.nbrFrames(); ++i) frames.Append()[flag] = isSpeech;
+    DecoderSetup setup = SetupFor(ctx, scores);
+    setup.frames = &frames;
+    LexTreeDP search(setup);
+    testing::Decode(search, scores);
+    if (isSpeech == std::byte{0} && !isInWord) {
+      EXPECT_LE(search.GetNbrLive(), CountNodesInPause(ctx->GetTree().nodes()) + 10);
+    } else {
+      EXPECT_GT(search.GetNbrLive(), 500u);
+    }
   }
 }
 
