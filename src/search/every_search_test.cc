@@ -72,7 +72,15 @@ class EverySearchTest : public ::testing::Test {
     std::vector<Score> silence(nbrStates, 150);
     silence[model_->GetHeader().silenceState] = 10;
     matrix.insert(matrix.end(), 2 * (random_() % 10), silence);
+    sound_ = matrix;
     scores_ = MatrixScores(matrix, 1 + random_() % 3);
+  }
+  // The same sound behind another one, which nobody listens to.
+  void PutOffSound(std::uint32_t nbrFrames) {
+    MatrixScores::Matrix matrix(nbrFrames, std::vector<Score>(sound_[0].size(), 77));
+    matrix.insert(matrix.end(), sound_.begin(), sound_.end());
+    scores_ = MatrixScores(matrix);
+    firstFrame_ = nbrFrames;
   }
 
   void ChangeSettings(IConfig& config) {
@@ -90,7 +98,19 @@ class EverySearchTest : public ::testing::Test {
     const std::uint32_t kind = search.BorrowContext()->GetKind();
     const auto builder = SearchFactory().CreateResultBuilder(
         kind, kind == CTXKIND_TWOCTX ? ResultType::SpelledLetters : ResultType::NBest);
-    return builder ? builder->Build(search, 3, endOfSpeech_) : nullptr;
+    const Ref<IResult> result = builder ? builder->Build(search, 3, endOfSpeech_) : nullptr;
+    auto* const sentences = result ? result->As<NBestResult>() : nullptr;
+    // Phrases of lists and rows of tables are as sure as they are by themselves.
+    const bool isSentence = kind == CTXKIND_FST || kind == CTXKIND_WORDPAIR;
+    if (sentences != nullptr && isSentence) CheckList(*sentences);
+    return result;
+  }
+  // Down the list nothing gets surer.
+  static void CheckList(NBestResult& sentences) {
+    EXPECT_LE(sentences.GetNbrHypotheses(), 3u);
+    for (std::size_t n = 1; n < sentences.GetNbrHypotheses(); ++n) {
+      EXPECT_LE(sentences.BorrowHypothesis(n).conf, sentences.BorrowHypothesis(n - 1).conf);
+    }
   }
   std::unique_ptr<IDecoder> MakeSearch(const Ref<ICtx>& context) {
     return SearchFactory().CreateDecoder(testing::SetupFor(context, scores_));
@@ -106,12 +126,16 @@ class EverySearchTest : public ::testing::Test {
   template <class Step>
   void Run(IDecoder& search, const Step& step) {
     const bool isBackward = search.BorrowContext()->GetDecodingStrategy() != 0;
-    search.Start(0);
+    const std::uint32_t framesPerStep = search.GetNbrFramesPerStep();
+    search.Start(firstFrame_);
     step();
-    testing::ForEachStep(scores_, search.GetNbrFramesPerStep(), isBackward, [&](std::uint32_t) {
+    testing::ForEachStep(scores_, framesPerStep, isBackward, [&](std::uint32_t number) {
+      if (number * framesPerStep < firstFrame_) return;
       search.ProcessFrame();
       step();
     });
+    search.ProcessFrame();  // there are no more frames
+    step();
   }
 
   // All that others get to know of an utterance.
@@ -162,7 +186,9 @@ class EverySearchTest : public ::testing::Test {
   testing::MatcherHost host_;
   std::vector<std::pair<std::string, Ref<ICtx>>> grammars_;
   std::mt19937 random_{testing::Seed(1)};
+  MatrixScores::Matrix sound_;
   MatrixScores scores_{MatrixScores::Matrix(1, {0})};
+  std::uint32_t firstFrame_ = 0;
   std::uint32_t endOfSpeech_ = 20;
 };
 
@@ -191,6 +217,27 @@ TEST_F(EverySearchTest, TellsWhatANewOneTells) {
       heard.insert(expected);
     }
     EXPECT_GT(heard.size(), 25u) << name;
+  }
+}
+
+// In a stream with several utterances, times and scores are those of the utterance.
+TEST_F(EverySearchTest, TellsTheSameWhereverAnUtteranceBegins) {
+  for (const auto& [name, grammar] : grammars_) {
+    if (grammar->GetDecodingStrategy() != 0) continue;  // those begin where the sound ends
+    for (int utterance = 0; utterance != 5; ++utterance) {
+      SCOPED_TRACE(name + " " + std::to_string(utterance));
+      const auto hear = [&] {
+        const auto first = MakeSearch(grammar);
+        std::string text = Hear(*first, *grammar);
+        if (const auto second = MakeSecondSearch(*first)) text += Hear(*second, *grammar);
+        return text;
+      };
+      firstFrame_ = 0;
+      MakeSound();
+      const std::string expected = hear();
+      PutOffSound(2 + 2 * utterance);
+      ASSERT_EQ(hear(), expected);
+    }
   }
 }
 

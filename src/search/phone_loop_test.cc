@@ -91,11 +91,17 @@ TEST(PhoneLoopTest, ScoresTheBestSequenceOfChains) {
     // Whatever was said before costs nothing.
     scores = MatrixScores(MatrixScores::Matrix(3, std::vector<Score>(matrix[0].size())));
     testing::Decode(loop, scores);
-    scores = MatrixScores(matrix, 1, kShift);
-    loop.Start(0);
+    loop.Stop();
+    // So do the frames before the utterance, of which the search hears nothing.
+    const auto first = static_cast<std::uint32_t>(round % 3);
+    MatrixScores::Matrix stream(first, std::vector<Score>(matrix[0].size(), 9));
+    stream.insert(stream.end(), matrix.begin(), matrix.end());
+    scores = MatrixScores(stream, 1, kShift);
+    loop.Start(first);
+    EXPECT_FALSE(loop.IsStopped());
     EXPECT_EQ(loop.GetLoopScore(), 7u << kShift) << "no frames yet";
     std::uint32_t taken = 0;  // off the scores
-    for (std::uint32_t frame = 0; frame < matrix.size(); ++frame) {
+    for (std::uint32_t frame = first; frame < stream.size(); ++frame) {
       const auto value = static_cast<std::uint32_t>(random() % 50);
       taken += value;
       scores.SetFrameFeatures({.vectors = {}, .frameIndex = frame, .frameValue = value});

@@ -64,8 +64,9 @@ TEST(PluginDecoderTest, SendsEachUtteranceOnce) {
   PluginDP search(setup);
   for (const std::string said : {"abc", "", "de"}) {
     frames.Clear();
+    std::memset(frames.Append(), 'x', kFrameBytes);  // said before the utterance
     host.calls.clear();
-    search.Start(0);
+    search.Start(1);
     EXPECT_FALSE(search.IsStopped());
     search.ProcessFrame();  // nothing was said yet
     for (const char letter : said) {

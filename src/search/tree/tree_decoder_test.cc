@@ -271,11 +271,13 @@ TEST_F(TreeSearchTest, HearsAShortWordEachTime) {
       EXPECT_EQ(heard[i].begin, begins[i]) << pause;
       EXPECT_EQ(heard[i].end, begins[i] + 8) << pause;
     }
+    // Perhaps the other word was meant, but this one is there already.
+    for (std::size_t i = 2; i != heard.size(); ++i) EXPECT_EQ(heard[i].value, 8u) << pause;
   }
 }
 
 // While nobody speaks, only the beginnings of words are searched, unless a word was begun: there are
-// pauses in words, too.
+// pauses in words, too. What was before the utterance doesn't count.
 TEST_F(TreeSearchTest, IsNarrowInPauses) {
   const auto list = NewRef<ListDouble>(model_, Units{0});
   std::mt19937 random(testing::Seed(1));
@@ -288,16 +290,22 @@ TEST_F(TreeSearchTest, IsNarrowInPauses) {
   DecoderSetup setup = SetupFor(list, scores);
   for (const auto& [isSpeech, isInWord] :
        {std::pair(std::byte{0}, false), {std::byte{1}, false}, {std::byte{0}, true}}) {
-    Matrix matrix(8, std::vector<Score>(kNbrStates, 100));
+    constexpr std::uint32_t kFirst = 8;
+    Matrix matrix(kFirst + 8, std::vector<Score>(kNbrStates, 100));
     for (auto& row : matrix) row[0] = isInWord ? 200 : 10;
     scores = MatrixScores(matrix);
     // Behind the features stands whether somebody speaks.
     const std::uint32_t flag = model_->GetHeader().featureDim * model_->GetHeader().nnElementSize;
     FrameArray frames(flag + 1, std::pmr::new_delete_resource());
-    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) frames.Append()[flag] = isSpeech;
+    for (std::uint32_t i = 0; i < scores.nbrFrames(); ++i) {
+      frames.Append()[flag] = i < kFirst ? isSpeech ^ std::byte{1} : isSpeech;
+    }
     setup.frames = &frames;
     TreeDP search(setup);
-    testing::Decode(search, scores);
+    search.Start(kFirst);
+    testing::ForEachStep(scores, 1, false, [&](std::uint32_t frame) {
+      if (frame >= kFirst) search.ProcessFrame();
+    });
     const std::size_t nbrBeginnings = 1 + 9 + 81;
     if (isSpeech == std::byte{0} && !isInWord) {
       EXPECT_LE(search.GetNbrLive(), nbrBeginnings + 10);

@@ -105,10 +105,12 @@ class UserWordDecoderTest : public ::testing::Test {
   authoring::ModelSpec spec_;
 };
 
-// Frames come one by one, as they are spoken.
+// Frames come one by one, as they are spoken. Before the word others were, which don't count.
 void Hear(UswDP& decoder, const FrameArray& said, FrameArray& frames) {
   frames.Clear();
-  decoder.Start(0);
+  for (int i = 0; i != 7; ++i) std::fill_n(frames.Append(), said.itemSize(), std::byte{200});
+  decoder.Start(7);
+  EXPECT_FALSE(decoder.IsStopped());
   for (std::uint32_t frame = 0; frame < said.size(); ++frame) {
     std::copy_n(said.ItemN(frame), said.itemSize(), frames.Append());
     decoder.ProcessFrame();
@@ -132,6 +134,7 @@ TEST_F(UserWordDecoderTest, TakesTheUnitsThatFitBest) {
       if (i % 2 == 0) {
         Hear(decoder, said, frames);
         EXPECT_EQ(model->GetState(), ACMOD_STATE_INUSE);
+        decoder.Stop();
         decoder.Finish();
         EXPECT_NE(model->GetState(), ACMOD_STATE_INUSE);
       }
