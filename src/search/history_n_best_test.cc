@@ -106,6 +106,22 @@ TEST(HistoryNBestTest, FindsTheBestPathsOfAGraph) {
   }
 }
 
+TEST(HistoryNBestTest, TellsPathsThatCostTheSameInTheirOrder) {
+  WordHistory history;
+  const WordHistory::NodeId node = history.Add(1, {3, WordHistory::kNone, {0, 0, 0}});
+  history.AddWay(node, {3, WordHistory::kNone, {1, 0, 0}});
+  std::vector<Way> ends;
+  for (std::uint32_t word = 2; word != 9; ++word) ends.push_back({5, node, {word, 0, 0}});
+  std::vector<std::uint32_t> first, last;
+  HistoryNBest nBest(history, ends, 2);
+  for (const HistoryPath& path : nBest.Fetch(2 * ends.size())) {
+    first.push_back(path.elements.front().place.word);
+    last.push_back(path.elements.back().place.word);
+  }
+  EXPECT_EQ(first, (std::vector<std::uint32_t>{0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(last, (std::vector<std::uint32_t>{2, 3, 4, 5, 6, 7, 8, 2, 3, 4, 5, 6, 7, 8}));
+}
+
 // Far more steps could be taken than there are paths to find.
 TEST(HistoryNBestTest, FindsAsManyPathsAsAreAskedFor) {
   std::mt19937 random(testing::Seed(1));

@@ -32,14 +32,18 @@ class MatrixScores final : public ScoreSource {
   std::uint32_t nbrFrames() const noexcept { return static_cast<std::uint32_t>(matrix_.size()); }
   FrameArray& frames() noexcept { return frames_; }
 
+  // As with mixtures: frames of a step have rows of their own, and the first states, those of
+  // groups, only a score in the current frame.
+  void ScoreGroups(std::uint32_t nbrGroupStates) noexcept { nbrGroupStates_ = nbrGroupStates; }
+
   bool SetFrameFeatures(const FrameFeatures& frame) override {
     frame_ = frame.frameIndex;
     frameValue_ = frame.frameValue;
     hasFrame_ = true;
     isBackward_ = (frame.flags & kFrameBackward) != 0;
-    block_.backward = isBackward_ && frame.framesPerStep == 1;
+    block_.frameDivisor = nbrGroupStates_ != 0 ? 1 : frame.framesPerStep;
+    block_.backward = isBackward_ && block_.frameDivisor == 1;
     block_.anchorFrame = frame_;
-    block_.frameDivisor = frame.framesPerStep;
     block_.currentRow = block_.Row(frame_);
     if (window_ == 0) {
       std::ranges::copy(matrix_[frame_], block_.currentRow);
@@ -49,7 +53,8 @@ class MatrixScores final : public ScoreSource {
     return true;
   }
   void ComputeStateScore(std::uint32_t stateId) noexcept override {
-    for (std::uint32_t i = 0; i < window_; ++i) {
+    const bool isGroup = StateIndex(stateId) < nbrGroupStates_;
+    for (std::uint32_t i = 0; i < (isGroup ? 1 : window_); ++i) {
       const std::uint32_t ahead = i * block_.frameDivisor;
       const std::uint32_t frame = isBackward_ ? frame_ - ahead : frame_ + ahead;
       if (frame >= matrix_.size()) continue;
@@ -75,6 +80,7 @@ class MatrixScores final : public ScoreSource {
   FrameArray frames_{1, std::pmr::new_delete_resource()};
   std::uint32_t window_;
   std::uint32_t scoreShift_;
+  std::uint32_t nbrGroupStates_ = 0;
   std::vector<Score> ring_;
   std::uint32_t frame_ = 0;
   std::uint32_t frameValue_ = 0;  // taken off the scores already

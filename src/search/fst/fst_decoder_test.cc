@@ -564,7 +564,8 @@ TEST_F(FstSearchTest, HearsTheSameInBothDirections) {
   EXPECT_LT(nbrOthers, 10);
 }
 
-// With two frames a step, both are in the row of their step.
+// With two frames a step, both are in the row of their step, or the second one has no scores of
+// groups.
 TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
   constexpr std::uint32_t kNbrFrames = 12;
   std::mt19937 random(testing::Seed(1));
@@ -575,11 +576,12 @@ TEST_F(FstSearchTest, AddsUpTheSameInBothDirections) {
     matrix.insert(matrix.end(), 2, row);
   }
   for (const std::uint32_t framesPerStep : {1u, 2u}) {
-    for (const std::uint32_t window : {1u, 3u}) {
+    for (const auto& [window, nbrGroupStates] : {std::pair(1u, 0u), {3, 0}, {3, 3}}) {
       UnitTotals totals[2] = {UnitTotals(model_->GetHeader()), UnitTotals(model_->GetHeader())};
       for (const bool isBackward : {false, true}) {
         totals[isBackward].Start(isBackward);
         MatrixScores scores(matrix, window);
+        scores.ScoreGroups(nbrGroupStates);
         testing::ForEachStep(scores, framesPerStep, isBackward, [&](std::uint32_t step) {
           totals[isBackward].AddStep(scores, step * framesPerStep, framesPerStep);
         });

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "tessal/search/fst/lattice_fst.h"
 #include "tessal/testing/seed.h"
 
 namespace tessal {
@@ -102,6 +103,35 @@ TEST(SearchLatticeTest, KeepsOneWayToSayTheSame) {
       labels.push_back(lattice.arc(id).output);
     }
     EXPECT_EQ(labels, (keepsTimes ? Labels{7, 0} : Labels{7}));
+  }
+}
+
+// Whichever way the search went, and whatever it gave up before.
+TEST(SearchLatticeTest, ShowsTheUnitsOfAWordInTheOrderOfTime) {
+  constexpr std::uint32_t kFlags = fst::FSTFlagStateIsTagged;
+  for (const bool isBackward : {false, true}) {
+    SearchLattice lattice;
+    lattice.SetOptions({.beam = 1000});
+    const auto start = lattice.AddState(kFlags);
+    lattice.BeginStep(2);
+    const auto lost = lattice.AddState(kFlags);
+    lattice.SetAlignment(lattice.AddArc(lost, start, 1, 8, 0, 10), {9, 9});
+    lattice.BeginStep(3);
+    const auto end = lattice.AddState(kFlags);
+    lattice.SetAlignment(lattice.AddArc(end, start, 1, 7, 0, 10), {5, 6, 6});
+    lattice.BeginSweep(true);
+    lattice.Keep(end);
+    ASSERT_TRUE(lattice.Close());
+    lattice.Sweep();
+    const SearchLatticeView view(lattice, isBackward);
+    using Units = std::vector<std::uint16_t>;
+    std::vector<Units> found;
+    for (fst::StateId state = 0; state <= lattice.nbrStates(); ++state) {
+      for (const ISearchLattice::Arc& arc : view.FetchArcs(state)) {
+        if (fst::IsWordLabel(arc.label)) found.push_back(arc.alignment);
+      }
+    }
+    EXPECT_EQ(found, (std::vector<Units>{isBackward ? Units{6, 6, 5} : Units{5, 6, 6}}));
   }
 }
 

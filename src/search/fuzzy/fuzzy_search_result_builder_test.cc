@@ -404,7 +404,7 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
         {"road", 30, 40},
         {"lane", 31, 40},  // another street
         {"count", 40, 40, kGrammar, ItemKind::Tag},
-        {"twenty", 40, 50, kGrammar},
+        {"twenty", 37, 50, kGrammar},  // which ends the street early
         {"two", 50, 60, kGrammar},
         {"count", 60, 60, kGrammar, ItemKind::Tag},
         {"please", 60, 70, kGrammar},
@@ -418,6 +418,9 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
   EXPECT_EQ(Show(found),
             "1: street/high/road(high,road,) town=bath() number=4() id=#9() g#main(go,please,) "
             "count(twenty,two,) when(now,) none()");
+  constexpr double kStreetFrames = 17, kGapFrames = 19;
+  EXPECT_NEAR(found.speechCoverage,
+              10000 * kStreetFrames / (1.5 * (kGapFrames + 40) + kStreetFrames), 1);
   const auto when = std::ranges::find(found.slots, "when", &FMSlot::name);
   EXPECT_EQ(when->userId, (CtxUserId{3, 4}));
   EXPECT_EQ(when->items.at(0).userId, (CtxUserId{1, 5}));

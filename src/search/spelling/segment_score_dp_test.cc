@@ -138,6 +138,30 @@ TEST_F(SegmentScoreTest, FindsTheBestLettersAndHowLikelyTheOthersAre) {
   }
 }
 
+// It counts anew behind each letter, and in each utterance.
+TEST_F(SegmentScoreTest, EndsAfterEnoughSilence) {
+  for (const auto& [phone, nbrFrames] : {std::pair(1, 6), {0, 4}, {2, 6}, {0, 9}}) {
+    std::vector<Score> row(model_->GetHeader().NbrStates(), Score{150});
+    for (const UnitId state : StatesOf(static_cast<PhoneId>(phone))) row[state] = 20;
+    matrix_.insert(matrix_.end(), static_cast<std::size_t>(nbrFrames), row);
+  }
+  scores_ = std::make_unique<MatrixScores>(matrix_);
+  const auto letters =
+      NewRef<LetterDouble>(model_, std::vector<PhoneId>{1, 2}, ResultType::SpelledLetters);
+  letters->Config().SetParam(ZR_CTX_PARAM_MAXDURATION, 50);
+  SegmentScoreDP search(testing::SetupFor(letters, *scores_));
+  for (int utterance = 0; utterance != 2; ++utterance) {
+    search.Start(0);
+    EXPECT_FALSE(search.IsFinished());
+    std::uint32_t nbrFrames = 0;
+    testing::ForEachStep(*scores_, 1, false, [&](std::uint32_t) {
+      nbrFrames += search.IsFinished() ? 0 : 1;
+      search.ProcessFrame();
+    });
+    EXPECT_EQ(nbrFrames, 16u + 5);
+  }
+}
+
 TEST_F(SegmentScoreTest, RefusesOtherResults) {
   scores_ = std::make_unique<MatrixScores>(MatrixScores::Matrix(1, {0}));
   EXPECT_THROW(MakeSearch(ResultType::Lattice), NotSupportedError);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "tessal/authoring/lex_tree_builder.h"
+#include "tessal/distance/utterance/confidence.h"
 #include "tessal/platform/error.h"
 #include "tessal/search/search_factory.h"
 #include "tessal/search/spelling/wrapped_lex_tree_context.h"
@@ -104,9 +105,34 @@ TEST(TwoCtxDPTest, IsAsSureWhateverWordsCost) {
   std::set<std::pair<std::uint32_t, std::uint32_t>> found;
   for (const std::uint16_t wordPenalty : {0, 200}) {
     const Ref<AcMod> model = testing::LoadNeighbourModel("abcd", wordPenalty);
-    MatrixScores scores(testing::ToScores(
-        *model, {{10, {{'.', 20}}}, {40, {{'b', 120}}}, {40, {{'a', 130}}}, {10, {{'.', 20}}}}));
+    const MatrixScores::Matrix matrix = testing::ToScores(
+        *model, {{10, {{'.', 20}}}, {40, {{'b', 120}}}, {40, {{'a', 130}}}, {10, {{'.', 20}}}});
+    MatrixScores scores(matrix);
     const Ref<SpelledLettersResult> result = Hear(*MakeLetters(model), scores);
+    // In the place of the first letter, silence scores as badly as the other letters. Where words
+    // cost nothing, they are compared in more places.
+    ASSERT_EQ(result->BorrowSegments().size(), 2u);
+    std::vector<std::uint32_t> letterScores, costs;
+    for (const SpelledLetter& letter : result->BorrowSegments()[0].letters) {
+      letterScores.push_back(letter.score);
+      costs.push_back(letter.normalizedScore);
+    }
+    EXPECT_TRUE(wordPenalty == 0 || costs == LetterCosts(letterScores, 40 * 150));
+    // The silence before the first letter isn't a part of them. Its last frame counts for nothing.
+    const AcModHeader& header = model->GetHeader();
+    std::vector<std::uint32_t> silence = {0}, garbage = {0};
+    for (const std::vector<Score>& row : matrix) {
+      silence.push_back(silence.back() + row[header.silenceState]);
+      garbage.push_back(garbage.back() + row[header.garbageState]);
+    }
+    EXPECT_EQ(result->GetInfo(),
+              Confidence_OfWordInContext({.score = result->GetScore(),
+                                          .frames = 100,
+                                          .garbage = garbage[100],
+                                          .before = 10,
+                                          .outerScore = 9 * 20},
+                                         header.scoreShift, header.confidenceScale, silence,
+                                         garbage, 100));
     found.emplace(result->GetInfo(), result->GetScore());
   }
   EXPECT_EQ(found.size(), 1u);

@@ -606,6 +606,8 @@ TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
   EXPECT_NEAR(nbrActive, 1000, 200);
   for (std::uint32_t frame = 0; frame < 200; ++frame) control.Adapt(5, 200 + frame);
   EXPECT_EQ(control.beam(), 2500);
+  control.Adapt(50000, 400);
+  EXPECT_EQ(control.beam(), 2500 / 3) << "not less at once";
 
   // For each utterance it begins anew.
   BeamControl other;
@@ -616,6 +618,12 @@ TEST(BeamControlTest, MovesTheBeamTowardsTheTarget) {
     control.Adapt(nbrLive, frame);
     other.Adapt(nbrLive, frame);
     EXPECT_EQ(control.beam(), other.beam()) << frame;
+  }
+  // It waits a while, unless many live from the start.
+  for (const std::uint32_t nbrLive : {25u, 500u}) {
+    control.Start(2500, 100);
+    for (std::uint32_t frame = 0; frame < 5; ++frame) control.Adapt(nbrLive, frame);
+    EXPECT_EQ(control.beam() == 2500, nbrLive == 25);
   }
 }
 
