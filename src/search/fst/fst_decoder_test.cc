@@ -853,6 +853,34 @@ TEST_F(FstSearchTest, HearsWhatAGrammarHasBecome) {
   }
 }
 
+// With the pause before it, the second word has eight states. The first one has seven, and the last
+// one is short.
+TEST_F(FstSearchTest, TellsHowSureLongWordsAre) {
+  const auto grammar = authoring::MakeGrammar(
+      model_, {.words = {{"six", {"tonesa"}}, {"seven", {"lakesto"}}, {"two", {"on"}}},
+               .phrases = {"six seven two"}});
+  MatrixScores::Matrix matrix = Say("#tonesa#lakesto#on#", 4);
+  for (std::size_t frame = 0; frame != matrix.size(); ++frame) {
+    for (std::size_t i = 0; i != matrix[frame].size(); ++i) {
+      if (i < model_->GetHeader().nbrGroupStates) {
+        matrix[frame][i] = kGood + 5;
+      } else if (frame < 4 * 7 || frame >= 4 * 16) {
+        matrix[frame][i] = static_cast<Score>(matrix[frame][i] + 3);
+      }
+    }
+  }
+  const auto result = Recognise(*grammar, matrix);
+  ASSERT_TRUE(result);
+  const NBestHypothesis& best = result->BorrowHypothesis(0);
+  ASSERT_EQ(best.items.size(), 3u);
+  EXPECT_EQ(best.items[0].states.size(), 7u);
+  EXPECT_EQ(best.items[1].states.size(), 8u);
+  EXPECT_LT(best.items[0].conf, best.items[1].conf);
+  EXPECT_LT(best.items[2].conf, best.items[1].conf);
+  EXPECT_LT(best.items[1].conf, 10000u);
+  EXPECT_EQ(best.minLongWordConf, best.items[1].conf);
+}
+
 // A tag is worth what its words are, also when it stands in another one and comes more than once:
 //
 //   <dish> <name> hot </name> </dish> <dish> <name> milk </name> </dish>
@@ -889,10 +917,30 @@ TEST_F(FstSearchTest, JudgesTagsByTheirWords) {
   ASSERT_TRUE(result);
   const std::vector<NBestItem>& items = result->BorrowHypothesis(0).items;
   ASSERT_EQ(items.size(), 10u);
+  // Where speech between the words doesn't count, the silence round them does.
+  grammar->Config().SetParam(kMarksSpeech, 0);
+  const auto other = Recognise(*grammar, matrix);
+  ASSERT_TRUE(other);
+  const std::vector<NBestItem>& otherItems = other->BorrowHypothesis(0).items;
+  ASSERT_EQ(otherItems.size(), 10u);
+  const std::vector<std::uint32_t>& totals =
+      result->FindFrameScores(RESULT_FRAMESCORES_GARBAGE)->scores;
+  const auto nbrFrames = static_cast<std::uint32_t>(matrix.size());
   for (const std::size_t word : {2, 7}) {
     EXPECT_LT(items[word].conf, 10000u);
+    const std::uint32_t begin = items[word].beginFrame, end = items[word].endFrame;
+    const std::uint32_t conf = Confidence_OfWord(
+        {.score = items[word].score,
+         .first = begin,
+         .end = end,
+         .frames = end - begin,
+         .before = begin - (word == 2 ? 0 : items[2].endFrame),
+         .after = (word == 2 ? items[7].beginFrame : nbrFrames) - end,
+         .garbage = totals[end] - totals[begin]},
+        model_->GetHeader().scoreShift, model_->GetHeader().confidenceScale, totals, totals);
     for (std::size_t i = word - 2; i <= word + 2; ++i) {
       SCOPED_TRACE(i);
+      EXPECT_TRUE(i == word || otherItems[i].conf == conf) << otherItems[i].conf << ' ' << conf;
       EXPECT_EQ(items[i].conf, items[word].conf);
       EXPECT_EQ(items[i].score, items[word].score);
       EXPECT_EQ(items[i].beginFrame, i <= word ? items[word].beginFrame : items[word].endFrame);
