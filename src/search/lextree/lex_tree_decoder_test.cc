@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <random>
 #include <set>
+#include <span>
 #include <string>
 
 #include "tessal/authoring/lex_tree_builder.h"
@@ -221,20 +222,27 @@ TEST(LexTreeSearchTest, StartsAgainAfterMemoryRanOut) {
 }
 
 // Behind each of many words another one might have begun in any frame. That is noted, and most of it
-// forgotten again; all that was said before the last word stays. In a loop that word is a single
-// one, which many others led to.
+// forgotten again; all that was said before the last word stays. That may be a single word for all
+// sentences, as behind a rule.
 TEST(LexTreeSearchTest, ForgetsNothingThatASentenceNeeds) {
   constexpr std::size_t kNbrSentences = 120;
   const Ref<AcMod> model = testing::LoadNeighbourModel("abc");
-  for (const bool isLoop : {false, true}) {
-    SCOPED_TRACE(isLoop);
-    GrammarSpec spec{.words = {{"last", {"c"}}}, .phrases = {}, .isLoop = isLoop};
-    if (isLoop) spec.phrases.push_back("last");
+  for (const bool isShared : {false, true}) {
+    SCOPED_TRACE(isShared);
+    GrammarSpec spec{.words = {{"last", {"c"}}}, .phrases = {}};
+    if (isShared) spec.phrases.push_back("last");
     for (std::size_t i = 0; i != kNbrSentences; ++i) {
       spec.words.push_back({std::to_string(i), {"a"}});
-      spec.phrases.push_back(spec.words.back().text + (isLoop ? "" : " last"));
+      spec.phrases.push_back(spec.words.back().text + (isShared ? "" : " last"));
     }
     const auto ctx = authoring::MakeLexTree(model, spec);
+    if (isShared) {
+      auto& network = const_cast<WordNetwork&>(ctx->GetNetwork());
+      std::vector<WordNetwork::NodeId> words;
+      NetworkWalk(network).FetchAllFollowers(network.GetStartNode(), words);
+      ASSERT_EQ(words.size(), kNbrSentences + 1);
+      for (const auto word : std::span(words).subspan(1)) network.AddFollower(word, words[0]);
+    }
     ctx->Params().SetParam(kLexTreeFixedQuota, 1);
     ctx->Config().SetParam(ZR_CTX_PARAM_MAXNBEST_SECONDPASS, kNbrSentences);
     MatrixScores scores(testing::ToScores(*model, {{10, {{'.', 20}}},
