@@ -206,7 +206,12 @@ TEST_F(CbMatcherTest, BuildsWhatTheHostSaysAndNothingElse) {
     EXPECT_EQ(prepared->Config().GetParam(ZR_CTX_PARAM_BEAM), 2345u);
     EXPECT_EQ(prepared->Config().GetParam(ZR_CTX_PARAM_MAXACTIVE), 777u);
     const auto heard = static_cast<FstContext&>(*commands).GetResult();
-    const NBestItem& play = dynamic_cast<NBestResult&>(*heard).BorrowHypothesis(0).items.at(0);
+    const NBestHypothesis& sentence = dynamic_cast<NBestResult&>(*heard).BorrowHypothesis(0);
+    std::uint32_t weight = 0;
+    for (const NBestItem& item : sentence.items) weight += item.lmScore;
+    EXPECT_EQ(sentence.lmScore, weight);
+    EXPECT_GT(weight, 0u);
+    const NBestItem& play = sentence.items.at(0);
     EXPECT_EQ(play.beginFrame, 4u);
     EXPECT_EQ(play.endFrame, 20u);
     EXPECT_EQ(play.userId.low, 1u);
@@ -441,7 +446,11 @@ TEST_F(CbMatcherTest, FillsAllSlotsOfASentence) {
   const auto names = LoadNames();
   slots->AddGuest("who", names, false);
   slots->AddGuest("what", matcher, false);
-  host_.matches = {{{"Anna", {"ana"}, 70}}, {{"Bob", {"bob"}, 71}}};
+  // Each question has an answer of its own.
+  host_.onQuestion = [&] {
+    host_.matches = {{{"Anna", {"ana"}, 70}}};
+    if (host_.heard.size() == 2) host_.matches = {{{"Bob", {"bob"}, 71}}};
+  };
   const std::string said = ".play.ana.now.call.zoe.play.bob.now.";
   const Ref<ICtx> prepared = Prepare(*commands, said);
   EXPECT_THAT(host_.heard, ElementsAre("play [a n a ]now call zoe play b o b now ",
