@@ -170,6 +170,7 @@ class EverySearchTest : public ::testing::Test {
         if (++nbrSteps < 15) second->ProcessFrame();
       });
       EXPECT_EQ(Hear(*second, grammar), heard);
+      second->ReleaseSearchData();
       text += heard;
     }
     text += host_.spelled;
@@ -239,6 +240,31 @@ TEST_F(EverySearchTest, TellsTheSameWhereverAnUtteranceBegins) {
       ASSERT_EQ(hear(), expected);
     }
   }
+}
+
+// Between two utterances it may lose those that others brought along, but not while it is searched.
+TEST_F(EverySearchTest, HearsTheRowsThatATableHasNow) {
+  const PlainTable names{{{"name", ZR_FUZZYMATCHCTXCPL_COLUMN_SPEAKABLE}}, {{{"cb"}}, {{"bad"}}}};
+  const std::vector<std::byte> stored = CompileTable(names, {.hasTree = true});
+  const auto table = LoadTable(table_, model_);
+  const auto other = LoadTable(stored, model_);
+  MakeSound();
+  table->AddMergeCtx(other);
+  const auto used = MakeSearch(table);
+  std::set<std::string> heard;
+  for (int utterance = 0; utterance != 3; ++utterance) {
+    SCOPED_TRACE(utterance);
+    used->Start(0);
+    if (table->GetNbrMergedCtx() != 0) {
+      EXPECT_THROW(table->ClearMerge(), StateError);
+    }
+    used->ReleaseSearchData();
+    if (utterance == 1) table->ClearMerge();
+    const std::string expected = HearTwice(*MakeSearch(table), *table);
+    EXPECT_EQ(HearTwice(*used, *table), expected);
+    heard.insert(expected);
+  }
+  EXPECT_EQ(heard.size(), 2u);
 }
 
 TEST_F(EverySearchTest, ResultsTellHowItEnded) {
