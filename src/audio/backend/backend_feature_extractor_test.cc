@@ -353,6 +353,59 @@ TEST_F(BackendFeatureExtractorTest, HearsAnUtteranceAgain) {
   backEnd.ReleaseConsumer();
 }
 
+// One after the other, models of all rates get the features that a new back end makes for them.
+TEST_F(BackendFeatureExtractorTest, WorksForModelsOfOtherRates) {
+  static constexpr authoring::FxConfigSpec kAllRates[] = {{.rate = FxRate::Hz8000},
+                                                          {.rate = FxRate::Hz16000}};
+  const Ref<RandomReader> tables = fst::MakeBufferReader(authoring::BuildFxConfig(kAllRates));
+  const auto hear = [](BackendFeatureExtractor& backEnd, std::uint32_t hz) {
+    const std::uint32_t nbrCepstra = FactsOf(*RateOf(hz)).nbrCepstra;
+    authoring::ModelSpec spec;
+    spec.featureDim = 12;
+    spec.frontEnd.samplingFrequency = hz;
+    spec.frontEnd.frameShift = hz / 1000 * 12;
+    spec.frontEnd.lda.emplace();
+    spec.frontEnd.lda->nbrOutputs = 12;
+    spec.frontEnd.lda->firstShift = 8;
+    for (std::uint32_t i = 0; i < 12 * (3 * nbrCepstra + 1); ++i) {
+      spec.frontEnd.lda->weights.push_back(static_cast<std::int16_t>(i * i % 121) - 60);
+    }
+    const Ref<AcMod> model = authoring::LoadModel(spec);
+    ChainRecorder consumer;
+    backEnd.SetConsumer(consumer);
+    backEnd.Open();
+    backEnd.AttachAcMod(model);
+    AudioTypeRecord record = AudioType().record();
+    record.samplingFrequency = hz;
+    record.frameShift = hz / 1000 * 12;
+    record.components[0] = {kCepstrum, 2, static_cast<std::uint16_t>(nbrCepstra), 0};
+    AudioType type;
+    type.SetRecord(record);
+    backEnd.SetAudioType(type);
+    backEnd.Start();
+    std::mt19937 random(testing::Seed(4));
+    for (int i = 0; i < 60; ++i) {
+      std::vector<std::byte> frame(type.GetFrameSizeBytes());
+      for (std::size_t k = 0; k < frame.size(); k += 2) {
+        StoreLe(&frame[k], static_cast<std::int16_t>(random() % 2000));
+      }
+      PushResult answer = backEnd.PushData(frame);
+      while (answer.more && !answer.ended) answer = backEnd.PushData({});
+    }
+    backEnd.Stop();
+    backEnd.Close();
+    backEnd.ReleaseConsumer();
+    backEnd.DetachAcMod();
+    EXPECT_GT(consumer.frames.size(), 40u);
+    return consumer.frames;
+  };
+  BackendFeatureExtractor used(tables);
+  for (const std::uint32_t hz : {16000u, 8000u, 8000u, 16000u}) {
+    BackendFeatureExtractor fresh(tables);
+    EXPECT_EQ(hear(used, hz), hear(fresh, hz)) << hz;
+  }
+}
+
 // What is learnt of a speaker goes from utterance to utterance with the model, whoever works for it.
 TEST_F(BackendFeatureExtractorTest, LearnsForItsModel) {
   const Input input = MakeInput();
@@ -645,6 +698,45 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
       EXPECT_TRUE(all.insert(*heard.begin()).second) << "the settings don't matter";
     }
   }
+}
+
+// Its network looks at three frames at a time, `spacing` frames apart, unless it needn't wait.
+TEST_F(AnyModelTest, WaitsForItsNetworkAsItIsTold) {
+  constexpr std::size_t kWaiting = 2;        // frames of a batch behind the first
+  constexpr std::size_t kPromptFrames = 35;  // of 40: the others are ahead of what is computed
+  const struct {
+    ParamValue isPrompt;
+    std::vector<std::pair<ParamId, ParamValue>> settings;
+    std::size_t spacing;
+  } kRows[] = {{0, {}, 4},
+               {1, {}, 0},
+               {0, {{kFxBatches, 0}}, 0},
+               {0, {{kFxAdaptiveStep, 0}}, 2},
+               {0, {{kFxAdaptiveStep, 0}, {kFxFrameStep, 1}}, 1},
+               {0, {{kFxFrameStep, 1}}, 2},
+               {0, {}, 4}};
+  BackendFeatureExtractor backEnd(tables_);
+  backEnd.AttachAcMod(Make({2, false, false, true, 0}));
+  ChainRecorder consumer;
+  backEnd.SetConsumer(consumer);
+  backEnd.Open();
+  AudioTypeRecord record = type_.record();
+  record.components[0] = {kCepstrum, 2, 34, 0};
+  AudioType type;
+  type.SetRecord(record);
+  backEnd.SetAudioType(type);
+  const std::vector<std::byte> frame(type.GetFrameSizeBytes(), std::byte{1});
+  for (const auto& row : kRows) {
+    backEnd.SetParam(kBackEndIsPrompt, row.isPrompt);
+    consumer.frames.clear();
+    backEnd.Start();
+    for (const auto& [id, value] : row.settings) backEnd.PassParam(id, value);
+    for (int i = 0; i < 40; ++i) backEnd.PushData(frame);
+    backEnd.Stop();
+    EXPECT_EQ(consumer.frames.size(), kPromptFrames - kWaiting * row.spacing) << &row - kRows;
+  }
+  backEnd.Close();
+  backEnd.ReleaseConsumer();
 }
 
 TEST_F(AnyModelTest, GetsItsFeaturesOrAReason) {

@@ -1031,6 +1031,42 @@ TEST_F(FxTest, TellsWhatIsWrongWithTheSignal) {
   EXPECT_GT(fx_->GetRequestedGain(), gain);
 }
 
+// By a host that does as it is told. Hosts may want it to move further.
+TEST_F(FxTest, KeepsAGainThatHasSettled) {
+  constexpr int kFirstGain = 16384;
+  const std::size_t shift = type_.GetFrameShift();
+  int farthest[2] = {};
+  for (const ParamValue isLoose : {0, 1}) {
+    Make(16000);
+    fx_->SetParam(kFxGainIsLoose, isLoose);
+    fx_->SetParam(kFxGain, kFirstGain);
+    fx_->Start();
+    int gain = kFirstGain, settled = 0;
+    // Words of 60 frames, and then much softer ones.
+    for (int i = 0; i < 5000; ++i) {
+      if (i == 3000) settled = gain;
+      const double loudness = (i % 100 < 60 ? 4000 : 40) * (i < 3000 ? 1 : 0.1) * gain / kFirstGain;
+      std::vector<std::int16_t> frame(shift);
+      for (std::size_t k = 0; k < shift; ++k) {
+        frame[k] = static_cast<std::int16_t>(k % 16 < 8 ? loudness : -loudness);
+      }
+      bool isAsked = false;
+      PushResult answer = fx_->PushData(std::as_bytes(std::span(frame)));
+      for (;; answer = fx_->PushData({})) {
+        isAsked |= (answer.event.bits & kEventGainRequested) != 0;
+        if (!answer.more) break;
+      }
+      if (!isAsked) continue;
+      gain = fx_->GetRequestedGain();
+      fx_->SetGain(static_cast<std::uint16_t>(gain));
+    }
+    fx_->Stop();
+    farthest[isLoose] = gain - settled;
+  }
+  EXPECT_EQ(farthest[0], 7864);
+  EXPECT_EQ(farthest[1], 13107);
+}
+
 TEST_F(FxTest, KeepsACopyOfTheSpeech) {
   fx_->SetParam(kFxEndpointing, 1);
   fx_->SetParam(kFxEndSilenceMs, 1000);
