@@ -213,16 +213,14 @@ TEST(FxLevelTrackerTest, AGainThatHasSettledChangesLittle) {
     host.Speak(20000, -10);
     EXPECT_EQ(host.gain, settled + (isLoose ? 13107 : 7864));
     // Until the speaker or the host's wishes change.
-    for (const bool isReset : {false, true}) {
+    for (const int way : {0, 1, 2}) {
       SteeredHost free(isLoose);
       free.Speak(20000, 0);
-      if (isReset) {
-        free.tracker.module.Reset();
-      } else {
-        free.tracker.module.SetGainTracking(16384, !isLoose);
-      }
+      if (way == 0) free.tracker.module.Reset();
+      if (way == 1) free.tracker.module.SetGainTracking(16384, !isLoose);
+      if (way == 2) free.tracker.module.SetGainTracking(free.gain = 17000, isLoose);
       free.Speak(20000, -10);
-      EXPECT_GT(free.gain, settled + 20000) << isReset;
+      EXPECT_GT(free.gain, settled + 20000) << way;
     }
   }
 }
@@ -243,6 +241,34 @@ TEST(FxLevelTrackerTest, AsksOnceUntilTheHostAnswers) {
       if (nbrRequests != 0 && i - asked == delay) tracker.module.AcknowledgeGain(16384);
     }
     EXPECT_EQ(nbrRequests == 1, delay > 5000) << delay;
+  }
+}
+
+// The level of speech is told anew twice in each sentence. The first time behind an answer shows what
+// the answer has done, unless that took the host too long; then the next request may come.
+TEST(FxLevelTrackerTest, AsksAgainWhenItHasHeardEnough) {
+  constexpr double kTarget = 0x35666666 / kOne - 8 * kDecibel;
+  for (const int delay : {1, 30, 49, 50, 60, 120}) {
+    Tracker tracker;
+    std::uint16_t gain = 16384;
+    tracker.module.SetGainTracking(gain, true);
+    int nbrRequests = 0, asked = 0, nbrTold = 0;
+    for (int i = 0; i < 2000; ++i) {
+      const double level = kTarget - 12 * kDecibel - (i % 100 < 60 ? 0 : kSpeech - kNoise);
+      tracker.Run(level + 2 * std::log(gain / 16384.0));
+      nbrTold += i % 100 == 59 || i % 100 == 98;
+      if (const auto& report = tracker.module.report()) {
+        EXPECT_FALSE(report->isAtLimit);
+        EXPECT_TRUE(i < 400 || nbrTold == (delay < 50 ? 2 : 1)) << delay << ' ' << i;
+        ++nbrRequests;
+        asked = i;
+        gain = report->gain;
+      }
+      if (i - asked != delay) continue;
+      tracker.module.AcknowledgeGain(gain);
+      nbrTold = 0;
+    }
+    EXPECT_GT(nbrRequests, 8) << delay;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 #include <string>
 #include <vector>
@@ -154,6 +155,47 @@ TEST(FxNeuralNetTest, SparesWorkWhereNothingChanges) {
   m.module.Restart();
   m.module.EndBefore(11);
   EXPECT_EQ(m.Run(values).size(), 11u);
+}
+
+// Of the four outputs in a batch, one pair of neighbours must differ by much, or two by less.
+TEST(FxNeuralNetTest, LooksCloserWhereMuchChanges) {
+  constexpr std::size_t kBatch = 4, kFrames = 30;
+  constexpr int kScale = 3, kMuchMore = 5000;
+  Model model(kBatch);
+  model.spec.network->scale = kScale;
+  Module m;
+  m.Load(model);
+  std::mt19937 random(testing::Seed(2));
+  int nbrCloser = 0, nbrTrials = 0;
+  for (int trial = 0; trial < 2000; ++trial) {
+    std::vector<std::uint8_t> values(kFrames);
+    const std::uint32_t range = trial % 5 == 0 ? 250 : 12;
+    for (std::uint8_t& value : values) value = static_cast<std::uint8_t>(random() % range);
+    NetworkOptions options;
+    options.step = 1;
+    options.isCoarse = true;
+    options.threshold = static_cast<std::int32_t>(random() % 30);
+    m.module.SetOptions(options);
+    int nbrChanged = 0;
+    bool isCloser = false;
+    for (std::size_t t = 2; t < 2 * kBatch; t += 2) {
+      const auto a = ExpectedOutput(values, t - 2, 1), b = ExpectedOutput(values, t, 1);
+      const double distance = std::hypot(a[0] - b[0], a[1] - b[1]) / kScale;
+      const long change = std::lround(distance * distance);
+      nbrChanged += change >= options.threshold;
+      isCloser |= change >= options.threshold + kMuchMore;
+    }
+    isCloser |= nbrChanged >= 2;
+    nbrCloser += isCloser;
+    ++nbrTrials;
+    const auto output = m.Run(values);
+    ASSERT_EQ(output.size(), kFrames);
+    for (std::size_t t = 0; t < 2 * kBatch; ++t) {
+      ASSERT_EQ(output[t], ExpectedOutput(values, t, isCloser ? 1 : 2)) << trial << ' ' << t;
+    }
+  }
+  EXPECT_GT(nbrCloser, nbrTrials / 5);
+  EXPECT_LT(nbrCloser, nbrTrials * 4 / 5);
 }
 
 TEST(FxNeuralNetTest, TakesExtraBytesAndSaturatesOutputs) {

@@ -2,12 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <numeric>
+#include <random>
 #include <vector>
 
 #include "tessal/authoring/fx_config_builder.h"
 #include "tessal/platform/error.h"
 #include "tessal/testing/allocation_counter.h"
 #include "tessal/testing/module_harness.h"
+#include "tessal/testing/seed.h"
 
 namespace tessal {
 namespace {
@@ -122,6 +128,66 @@ TEST(FxWarpSelectorScoreTest, ChoosesTheLowestSum) {
     EXPECT_EQ(m.Run(1, 0), std::vector<std::uint32_t>{static_cast<std::uint32_t>(c.layout)})
         << c.nbrFrames;
   }
+}
+
+// Spectra are compared without the mean of the last speech, which the judge takes from a list.
+TEST(FxWarpSelectorScoreTest, LeavesOutTheMeanOfTheLastSpeech) {
+  constexpr std::size_t kBlock = 20;
+  for (const bool hasLongHistory : {true, false}) {
+    authoring::WarpSelectorSpec tables = MakeTables();
+    tables.initialMean.assign(kDimension, 300);
+    Module m(2, tables);
+    m.module.SetMode(6, hasLongHistory);
+    std::mt19937 random(testing::Seed(3));
+    std::vector<int> heard(kBlock, 300);
+    std::array<int, 3> sums{};  // of the classes
+    std::size_t current = 0, nbrCounted = 0, nbrChanges = 0;
+    int value = 0;
+    for (int i = 0; i < 20000; ++i) {
+      if (random() % 70 == 0) {  // against the present class
+        value = static_cast<int>(random() % 3000) * (current == 1 ? -1 : 1);
+      }
+      heard.push_back(value);
+      const std::size_t inBlock = (heard.size() - 1) % kBlock + 1;
+      const std::size_t size =
+          std::min(heard.size(), (hasLongHistory ? 200 : 120) - kBlock + inBlock);
+      const int mean =
+          std::accumulate(heard.end() - static_cast<std::ptrdiff_t>(size), heard.end(), 0) /
+          static_cast<int>(size);
+      Layouts expected;
+      // Nearer to one of the spectra than to the middle between them.
+      if (std::abs(value - mean) > 500) {
+        ++nbrCounted;
+        sums[0] += 100;
+        sums[value > mean ? 2 : 1] += 200;
+        std::array<int, 3> sorted = sums;
+        std::ranges::sort(sorted);
+        const int rival = current == 0 ? sorted[1] : sums[current];
+        if (nbrCounted >= 10 && sorted[0] + 400 < rival) {
+          current = static_cast<std::size_t>(std::ranges::find(sums, sorted[0]) - sums.begin());
+          expected = {static_cast<std::uint32_t>(current)};
+          ++nbrChanges;
+        }
+      }
+      ASSERT_EQ(m.Run(1, static_cast<std::int16_t>(value)), expected) << i;
+      if (i % 1000 == 500) m.module.SetModel(kPlainFeatures, nullptr);  // the same tables again
+      if (i % 1000 != 999) continue;
+      // Another speaker in the same room.
+      m.module.Forget();
+      for (const std::uint32_t layout : m.module.TakeChanges()) current = layout;
+      heard.assign(kBlock, mean);
+      sums = {};
+    }
+    EXPECT_GT(nbrChanges, 10u);
+  }
+}
+
+TEST(FxWarpSelectorMemoryTest, ChoosesNothingForFixedFeatures) {
+  Module m;
+  m.module.SetModel(kFixedFeatures, nullptr);
+  m.module.SetSwitching(true, 0);
+  m.module.TakeChanges();
+  EXPECT_EQ(m.Run(50, 1000), Layouts{});
 }
 
 TEST(FxWarpSelectorMemoryTest, KeepsTheSpeakerOverAShortNoise) {
