@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <boost/json/parse.hpp>
+#include <boost/json/serialize.hpp>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -511,6 +512,28 @@ TEST(RecordedAudioTest, PlaysTheChosenFrames) {
   recording.Reset();
   recording.AppendData(std::vector<std::byte>(320, std::byte{7}));
   EXPECT_FALSE(recording.ReadNextFrame().empty());
+}
+
+// The picture of a chain, from which reports are made, has only those who belong to it.
+TEST(ChainBlockTest, BlocksForgetTheirConsumers) {
+  AudioType type;
+  type.SetPCM16(16000, 10);
+  SubSampler sampler, next, other;
+  Splitter splitter(2, Splitter::EndMode::GoOn);
+  const auto show = [](AudioConsumer& block) {
+    return boost::json::serialize(block.BorrowProcessingNode()->ToJSON());
+  };
+  const std::string alone = show(sampler), splitterAlone = show(splitter);
+  for (int i = 0; i < 2; ++i) {
+    sampler.SetConsumer(next);
+    splitter.AddConsumer(other);
+    EXPECT_NE(show(sampler), alone);
+    EXPECT_NE(show(splitter), splitterAlone);
+    splitter.RemoveAllConsumers();
+    sampler.ReleaseConsumer();
+    EXPECT_EQ(show(sampler), alone);
+    EXPECT_EQ(show(splitter), splitterAlone);
+  }
 }
 
 // Whichever call of a consumer fails: its error arrives as it is, all are stopped, and the next

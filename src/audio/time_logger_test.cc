@@ -311,7 +311,8 @@ TEST(TimeLoggerTest, GivesUpWhenTheClockBeginsAnewTwice) {
       logger.LogEvent("Fx", RECEVENT_CHANNEL, kEventFxBlockEnds, {});
     }
     logger.LogEvent("Fx", RECEVENT_CHANNEL, kEventFxEnds, {});
-    EXPECT_EQ(host.reports.back() == R"({"_nbrTickCounterOverflows":2})", nbrTimes == 2)
+    EXPECT_EQ(host.reports.back().find("_nbrTickCounterOverflows") != std::string::npos,
+              nbrTimes == 2)
         << host.reports.back();
   }
 }

@@ -225,6 +225,7 @@ TEST_F(BackendFeatureExtractorTest, TellsEverythingBehindTheLastFrame) {
        "Start Offset1000 - - - F F F F F F Notice0/1006+ -+ -+ -+ -+ -+"},
       {"nothing said", "e--", "Start - Notice3/7+ -+"},
       {"stopped before its end was told", "FFFFFFFFex", "Start - - - F F F F F Stop"},
+      {"stopped while its consumer was busy", "FFFFx", "Start - - - F+ Stop", {{}, {}, {}, kMore}},
       {"withdrawn", "oFFFFewoFFFFFFFFe------",
        "Start Offset1000 - - - F Notice2/8 Offset1000 - - - F F F F F F+ F+ F Notice3/7+ -+ -+ -+"},
       {"notices that mean nothing here", "FFtcrn", "Start - - Notice1/9 Notice7/0 Notice13/0"},

@@ -300,6 +300,42 @@ TEST(BackEndGraphTest, ChoosesTheCepstrumThatFitsTheSpeaker) {
   EXPECT_NE(second, expected);
 }
 
+// A second pass takes the other cepstrum, and what was learnt by then: it learns nothing itself.
+TEST(BackEndGraphTest, HearsTheOtherCepstrumAgain) {
+  for (const Network kind : {Network::None, Network::Plain}) {
+    const Model model(kind);
+    std::mt19937 random(testing::Seed(1));
+    std::normal_distribution<double> normal(0, 500);
+    Frames chosen(60, std::vector<std::byte>(68)), other = chosen, both;
+    for (std::size_t at = 0; at < chosen.size(); ++at) {
+      for (std::size_t i = 0; i < 68; i += 2) {
+        StoreLe<std::int16_t>(&chosen[at][i], static_cast<std::int16_t>(normal(random)));
+        StoreLe<std::int16_t>(&other[at][i], static_cast<std::int16_t>(300 + 2 * normal(random)));
+      }
+      both.push_back(other[at]);
+      both.back().insert(both.back().end(), chosen[at].begin(), chosen[at].end());
+      both.back().push_back(std::byte{0x41});
+    }
+    BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));
+    graph.Configure(testing::ReadModelSections(model.spec));
+    graph.SetInput({.components = {{11, 68}}, .stage = Stage::Cepstrum});
+    graph.Start();
+    const Frames first = RunBackEnd(graph, chosen);
+    graph.StartSecondPass();
+    const Frames second = RunBackEnd(graph, other);
+    EXPECT_EQ(second.size(), 60u);
+    graph.StartSecondPass();
+    EXPECT_EQ(RunBackEnd(graph, other), second);
+    graph.Stop();
+    graph.LoadState({}, 0);
+    graph.SetInput({.components = {{7, 68}, {9, 68}, {5, 1}}, .stage = Stage::Cepstra});
+    graph.Start();
+    EXPECT_EQ(RunBackEnd(graph, both), first);
+    graph.StartSecondPass();
+    EXPECT_EQ(RunBackEnd(graph, both), second);
+  }
+}
+
 TEST(BackEndGraphTest, RefusesWhatDoesNotFit) {
   const Model model(Network::None);
   BackEndGraph graph(kRate, authoring::MakeFxConfigData({.rate = kRate}));

@@ -96,14 +96,15 @@ TEST(FxPitchCandidatesTest, TheBestCandidateIsThePeriod) {
 // Runs a module over frames of candidates until it is empty, and returns its output.
 template <class T>
 std::vector<std::vector<T>> RunAll(FxModule& module,
-                                   const std::vector<std::vector<std::uint32_t>>& frames) {
+                                   const std::vector<std::vector<std::uint32_t>>& frames,
+                                   std::int16_t clearness = 2000, std::uint8_t speech = 255) {
   ModuleHarness harness(module);
   for (std::size_t i = 0; i < frames.size() + 20; ++i) {
     if (i < frames.size()) {
       harness.Push<std::uint32_t>(0, frames[i]);
-      if (module.nbrInputs() > 1) {  // clear speech
-        harness.Push<std::int16_t>(1, {2000});
-        harness.Push<std::uint8_t>(2, {255});
+      if (module.nbrInputs() > 1) {
+        harness.Push<std::int16_t>(1, {clearness});
+        harness.Push<std::uint8_t>(2, {speech});
       }
     }
     if (i + 1 == frames.size()) harness.End();
@@ -197,6 +198,10 @@ double CostOf(const PitchCandidate& candidate) {
 
 // The first output is that of the best path through the eight frames known by then.
 TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
+  // What no pitch costs beside the best candidate, by how clear the sound is.
+  constexpr std::pair<std::int16_t, double> kCosts[] = {{-1000, 1.3}, {499, 1.3},  {500, 1.2},
+                                                        {1499, 1.1},  {1999, 1.0}, {2000, 0.9},
+                                                        {2999, 0.9},  {3000, 0.8}, {9000, 0.8}};
   std::mt19937 random(testing::Seed(13));
   int nbrVoiced = 0;
   for (int trial = 0; trial < 60; ++trial) {
@@ -204,7 +209,11 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
     std::vector<std::vector<std::uint32_t>> frames;
     for (const Candidates& candidates : lattice) frames.push_back(MakeFrame(candidates));
     FxPitchTracker tracker(FxRate::Hz8000);
-    const auto output = RunAll<std::uint8_t>(tracker, frames);
+    const auto& [clearness, unvoicedCost] =
+        kCosts[static_cast<std::size_t>(trial) % std::size(kCosts)];
+    const auto output = RunAll<std::uint8_t>(tracker, frames, clearness, 138);
+    tracker.Restart();
+    EXPECT_EQ(RunAll<std::uint8_t>(tracker, frames, clearness, 137)[0][0], 0) << "no speech";
 
     double least = std::numeric_limits<double>::max(), second = least;
     std::uint32_t first = 0;
@@ -215,9 +224,8 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
           for (std::size_t i = 0; i < path.size(); ++i) {
             const Candidates& candidates = lattice[i];
             const bool isVoiced = path[i] > 0;
-            cost += isVoiced
-                        ? CostOf(candidates[path[i] - 1])
-                        : std::min(std::exp(candidates[0].value / kOne) + 29491 / 32768.0, 2.0);
+            cost += isVoiced ? CostOf(candidates[path[i] - 1])
+                             : std::min(std::exp(candidates[0].value / kOne) + unvoicedCost, 2.0);
             if (i == 0) continue;
             const bool wasVoiced = path[i - 1] > 0;
             if (isVoiced != wasVoiced) cost += 0.5;
