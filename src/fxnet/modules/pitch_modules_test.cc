@@ -205,7 +205,12 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
   std::mt19937 random(testing::Seed(13));
   int nbrVoiced = 0;
   for (int trial = 0; trial < 60; ++trial) {
-    const std::vector<Candidates> lattice = MakeLattice(8, 2, random);
+    std::vector<Candidates> lattice = MakeLattice(8, 2, random);
+    // Down to voices so weak that no pitch costs less.
+    const auto weaker = static_cast<std::int32_t>(random() % 33000000);
+    for (Candidates& candidates : lattice) {
+      for (PitchCandidate& candidate : candidates) candidate.value -= weaker;
+    }
     std::vector<std::vector<std::uint32_t>> frames;
     for (const Candidates& candidates : lattice) frames.push_back(MakeFrame(candidates));
     FxPitchTracker tracker(FxRate::Hz8000);
@@ -248,6 +253,7 @@ TEST(FxPitchTrackerTest, FindsTheBestOfAllPaths) {
     nbrVoiced += first != 0;
   }
   EXPECT_GT(nbrVoiced, 20);
+  EXPECT_LT(nbrVoiced, 55);
 }
 
 // The pitch of a frame in the middle of a block lies on the parabola through the best path.
