@@ -481,6 +481,7 @@ class AnyModelTest : public BackendFeatureExtractorTest {
     frontEnd.frameShift = 192;
     frontEnd.featureKinds = kind.features;
     frontEnd.extraOutput = kind.extra;
+    frontEnd.acceptsLargerFrameShift = true;
     std::uint16_t size = 102;
     NNLayer layer;
     if (kind.hasNetwork) {
@@ -683,6 +684,7 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
         try {
           fx.Start();
           EXPECT_TRUE(IsTakenBy(*model, consumer.type));
+          EXPECT_EQ(consumer.type.record().largerFrameShiftAccepted, 1u);
           authoring::PushAll(fx, type_, samples_);
           heard.insert(consumer.frames);
           ++nbrServed;
