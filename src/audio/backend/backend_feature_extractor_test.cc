@@ -356,9 +356,8 @@ TEST_F(BackendFeatureExtractorTest, HearsAnUtteranceAgain) {
 
 // One after the other, models of all rates get the features that a new back end makes for them.
 TEST_F(BackendFeatureExtractorTest, WorksForModelsOfOtherRates) {
-  static constexpr authoring::FxConfigSpec kAllRates[] = {{.rate = FxRate::Hz8000},
-                                                          {.rate = FxRate::Hz16000}};
-  const Ref<RandomReader> tables = fst::MakeBufferReader(authoring::BuildFxConfig(kAllRates));
+  const authoring::FxConfigSpec allRates[] = {{.rate = FxRate::Hz8000}, {.rate = FxRate::Hz16000}};
+  const Ref<RandomReader> tables = fst::MakeBufferReader(authoring::BuildFxConfig(allRates));
   const auto hear = [](BackendFeatureExtractor& backEnd, std::uint32_t hz) {
     const std::uint32_t nbrCepstra = FactsOf(*RateOf(hz)).nbrCepstra;
     authoring::ModelSpec spec;
