@@ -230,7 +230,11 @@ TEST_F(EverySearchTest, TellsTheSameWhereverAnUtteranceBegins) {
       const auto hear = [&] {
         const auto first = MakeSearch(grammar);
         std::string text = Hear(*first, *grammar);
-        if (const auto second = MakeSecondSearch(*first)) text += Hear(*second, *grammar);
+        if (const auto second = MakeSecondSearch(*first)) {
+          text += Hear(*second, *grammar);
+          second->ReleaseSearchData();
+        }
+        first->ReleaseSearchData();
         return text;
       };
       firstFrame_ = 0;
@@ -306,6 +310,8 @@ TEST_F(EverySearchTest, ResultsTellHowItEnded) {
       if (isStopped) second->Stop();
       second->Finish();
       nbrChecked += check(*second, isStopped);
+      second->ReleaseSearchData();
+      first->ReleaseSearchData();
     }
   }
   EXPECT_EQ(nbrChecked, 2 * (6 * 2 + 2 + 1 + 0 + 2 + 1));
