@@ -51,8 +51,12 @@ class StoppedSplitterTest : public ::testing::Test {
   Splitter splitter_{3, Splitter::EndMode::GoOn};
 };
 
-TEST_F(StoppedSplitterTest, StopsAllWhenTheHostTakesOneOff) {
+TEST_F(StoppedSplitterTest, StopsEachOnceWhateverTheHostTakesOffOrAdds) {
   consumers_[0].onStop = [&] { splitter_.RemoveConsumer(consumers_[0]); };
+  consumers_[1].onStop = [&] {
+    splitter_.RemoveConsumer(consumers_[1]);
+    if (consumers_[1].log == "Start Stop") splitter_.AddConsumer(consumers_[1]);
+  };
   splitter_.Stop();
   for (authoring::ChainRecorder& consumer : consumers_) EXPECT_EQ(consumer.log, "Start Stop");
 }

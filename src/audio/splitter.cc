@@ -42,7 +42,7 @@ void Splitter::AddConsumer(AudioConsumer& consumer) {
     consumer.Close();
     throw;
   }
-  consumers_.push_back({&consumer});
+  consumers_.push_back({.block = &consumer, .hasEnded = true});  // until the next start
 }
 
 void Splitter::RemoveConsumer(AudioConsumer& consumer) {
