@@ -27,7 +27,8 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
  public:
   std::string log;
   int nbrLateCalls = 0;
-  bool isSlow = false;  // wants another call after each frame
+  bool isSlow = false;         // wants another call after each frame
+  bool refusesOffset = false;  // once
   std::function<void(int)> onFrame = [](int) {};
   std::uint32_t event = 0;  // its bits, with the end
   AudioType type;
@@ -59,7 +60,10 @@ class Recorder final : public AudioConsumer, public AudioEventSource {
     Flush();
     log += "stop ";
   }
-  void SetFrameOffset(std::uint32_t frames) override { log += "@" + std::to_string(frames) + " "; }
+  void SetFrameOffset(std::uint32_t frames) override {
+    if (std::exchange(refusesOffset, false)) throw DataError("Not now");
+    log += "@" + std::to_string(frames) + " ";
+  }
   void Open() override {}
   void Close() override {}
   void Notify(Notice notice, std::uint32_t value) override {
@@ -568,6 +572,20 @@ TEST(JumpbackBufferTest, EndsBehindWhatItHeld) {
   EXPECT_EQ(Push(buffer, 0, 0), "");
   EXPECT_EQ(Push(buffer, 0, 0), "ended 1");
   EXPECT_EQ(consumer.Take(), "start e12/10 @3 3-12 n0/12 ");
+}
+
+TEST(JumpbackBufferTest, LosesNoFrameWhenTheOffsetIsRefused) {
+  JumpbackBuffer buffer(true);
+  Recorder consumer;
+  buffer.SetParam(JB_PARAM_DURATION, 30);
+  buffer.SetConsumer(consumer);
+  buffer.Open();
+  buffer.SetAudioType(MakeType());
+  buffer.Start();
+  consumer.refusesOffset = true;
+  EXPECT_THROW(Push(buffer, 0, 3), DataError);
+  Push(buffer, 3, 8);
+  EXPECT_EQ(consumer.Take(), "start 0-7 ");
 }
 
 class RecordPlaybackTapTest : public ::testing::Test {

@@ -140,6 +140,7 @@ PushResult JumpbackBuffer::Push(std::span<const std::byte> frame) {
   } else if (mode_ == Mode::Replaying && ring_.size() != 0) {
     result = consumer_->PushData(ring_.GetFrame(ring_.GetFirstKept()));
     ring_.DropOldest();
+    if (!frame.empty()) ring_.Append(frame);  // what comes now would overtake the others
   } else {
     if (!frame.empty()) ring_.SetBase(ring_.GetFirstKept() + 1);  // it goes on counting
     result = consumer_->PushData(frame);
