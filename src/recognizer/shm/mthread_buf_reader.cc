@@ -529,8 +529,8 @@ void MThreadBufReader::RestartConsumer(std::uint32_t next) {
   const auto firstLater = std::ranges::find_if(savedSilences_, [next](const auto& silence) {
     return static_cast<std::int32_t>(silence.first) >= static_cast<std::int32_t>(next);
   });
-  savedSilences_.erase(savedSilences_.begin(), firstLater);
-  for (const auto& [a, b] : savedSilences_) {
+  // The earlier ones stay saved: the consumer may end again before it comes to this speech.
+  for (const auto& [a, b] : std::span(firstLater, savedSilences_.end())) {
     consumer_->ReportEvent(Observation::TrailingSilence, a, b);
   }
   wantsMore_ = false;

@@ -866,8 +866,6 @@ class SecondChances {
     }
     return {consumer.utterances.begin(), consumer.utterances.end()};
   }
-  // Nothing when the consumer ends again before the speech for which it began again: the silences
-  // before that are forgotten.
   std::vector<Calls> Expect() const;
 
  private:
@@ -911,7 +909,6 @@ std::vector<Calls> SecondChances::Expect() const {
     const std::uint32_t kept = nbrRead - std::min(nbrRead, 40u);
     const std::uint32_t end = std::max(stop - lag_, kept);
     if (end <= begin + 5) return result;
-    if (result.size() != 1 && end <= speech && !silences_.empty()) return {};
     for (speech = end; speech < nbrFrames_; ++speech) {
       const int state = static_cast<int>(states_[speech]);
       const bool isSilent = std::ranges::any_of(silences_, [&](const auto& silence) {
@@ -936,7 +933,6 @@ TEST(SharedBlockTest, LetsTheConsumerHearAllThatIsSaid) {
   for (std::uint32_t seed = 0; seed < 500; ++seed) {
     SecondChances stream(seed);
     const std::vector<Calls> heard = stream.Listen(pair), expected = stream.Expect();
-    if (expected.empty()) continue;
     ASSERT_EQ(heard.size(), expected.size()) << seed;
     for (std::size_t i = 0; i < heard.size(); ++i) {
       ASSERT_EQ(heard[i].stream, expected[i].stream) << seed << " " << i;
