@@ -304,12 +304,13 @@ class Recognizer final : public AudioConsumer,
   Utterance utterance_;
   SearchNodeList nodes_;
   std::vector<Ref<SearchNode>> extraNodes_;  // those made during the utterance, until they report
-  std::vector<std::pair<Ref<IResult>, std::uint32_t>> collected_;  // with the index of the grammar
   std::deque<Ref<IResult>> ready_;
   std::vector<Ref<NBestResult>> kept_;  // those that a host may name in ReturnResult
   std::optional<Choice> choice_;        // from which the model will learn
   std::deque<AudioEvent> events_;
-  bool areOthersEnded_ = false;  // within one collection
+  // Within one collection.
+  std::vector<std::pair<Ref<IResult>, std::uint32_t>> collected_;  // with the index of the grammar
+  bool areOthersEnded_ = false;
 
   ParamValue autoRestart_ = 0;
   ParamValue phoneLoopMode_ = 0;

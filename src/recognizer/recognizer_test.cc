@@ -983,6 +983,31 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
   }
 }
 
+// A host may go on to the end of the utterance when its logger fails, say on a full disk.
+TEST(RecognizerTest, LeavesNoResultForTheNextUtteranceWhenTheLoggerFails) {
+  struct FailingLogger final : EventLogger {
+    int nbrResults = 0;
+    void Log(std::string_view) override {}
+    void LogEvent(std::string_view, EventId, EventId id, std::span<const std::uint64_t>) override {
+      if (id == RECEVENT_RESULTTIMES && ++nbrResults == 2) throw DataError("disk full");
+    }
+  } logger;
+  for (const ParamValue restarts : {0, 1}) {
+    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 3}}});
+    driver.recognizer->Config().SetParam(REC_PARAM_AUTORESTART, restarts);
+    driver.recognizer->SetLogger(&logger);
+    logger.nbrResults = 0;
+    driver.recognizer->Start();
+    EXPECT_THROW(driver.Push(3), DataError);
+    driver.Push(0);
+    if (restarts == 0) driver.recognizer->Start();
+    std::string heard;
+    driver.onResult = [&](NBestResult& result) { heard += *result.FetchHypothesisText(0); };
+    driver.Push(3);
+    EXPECT_EQ(heard, "ab");
+  }
+}
+
 TEST(RecognizerTest, TellsAllThatIsKnownWhenAskedOnceTheResultIsReady) {
   Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}});
   driver.stopsIn = RECSTATE_RESULTREADY;

@@ -191,7 +191,6 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
   }
   extraNodes_.clear();
   network_->reports.clear();
-  collected_.clear();
   ready_.clear();
   kept_.clear();
   choice_.reset();

@@ -22,13 +22,16 @@ void Recognizer::CollectReports() {
   // Handling a report adds no further ones: only nodes do, when they are stepped. None is handled
   // twice: after a failure the utterance can only be stopped.
   struct ClearAtEnd {
-    NodeReports& reports;
-    ~ClearAtEnd() { reports.clear(); }
-  } const clearAtEnd{network_->reports};
+    Recognizer& owner;
+    ~ClearAtEnd() {
+      owner.network_->reports.clear();
+      owner.collected_.clear();
+    }
+  } const clearAtEnd{*this};
   for (const NodeReport& report : network_->reports) {
     std::visit([&](const auto& what) { Handle(report, what); }, report.what);
   }
-  for (auto& [result, index] : std::exchange(collected_, {})) TakeResult(result, index);
+  for (const auto& [result, index] : collected_) TakeResult(result, index);
 
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
   const std::uint32_t nbrContexts = NbrContexts();
