@@ -563,7 +563,7 @@ TEST_F(RecognizerSearchTest, GivesEachGrammarTheAnswerThatItGetsAlone) {
 
 // It may begin in any silence, in the hope that speech is over. When it isn't, that was in vain.
 TEST_F(RecognizerSearchTest, HearsTheSameWhenItSearchesBackwardEarly) {
-  const Frames frames = Say("##ttoo########kkaatt##############");
+  const Frames frames = Say("##ttoo########kkaattttaall##############");
   const auto hear = [&](ParamValue earlyMs, ParamValue silenceMs) {
     const auto grammar = MakeTwoCatTall(model_);
     authoring::TurnRound(*grammar);
@@ -577,9 +577,9 @@ TEST_F(RecognizerSearchTest, HearsTheSameWhenItSearchesBackwardEarly) {
     for (int utterance = 0; utterance < 2; ++utterance) {
       std::uint32_t frame = 0;
       const auto onFrame = [&] {
-        // Speech lasts from frame 6 to 18, and from 42 to 60.
+        // Speech lasts from frame 6 to 18, and from 42 to 78.
         ++frame;
-        const std::uint32_t silence = frame < 42 ? 18 : 60;
+        const std::uint32_t silence = frame < 42 ? 18 : 78;
         if (frame >= silence + 4 && frame < silence + 30 && frame != 42) {
           const std::uint32_t length = frame - silence;
           recognizer.ReportEvent(Observation::TrailingSilence, silence, length << 16 | length);

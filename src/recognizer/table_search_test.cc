@@ -349,7 +349,11 @@ TEST_F(TableSearchTest, ResultsMayGoToAnotherThread) {
 
 // "no" is also heard inside of names and towns, and people don't pause between words.
 TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
-  const Rows rows = {{"kala", "oslo"}, {"tanok", "oslo"}, {"kala", "tenosa"}, {"tanok", "tenosa"}};
+  const Rows rows = {{"kala", "oslo"},
+                     {"tanok", "oslo"},
+                     {"kala", "tenosa"},
+                     {"tanok", "tenosa"},
+                     {"tanok", "alket"}};
   for (const bool isNetwork : {false, true}) {
     SCOPED_TRACE(isNetwork ? "network" : "mixtures");
     if (isNetwork) BecomeNetwork();
@@ -363,7 +367,7 @@ TEST_F(TableSearchTest, FindsRowsThatHaveTheWordsOfTheGrammarInside) {
     for (const std::vector<std::string>& row : rows) {
       EXPECT_EQ(hear("lo" + row[0] + "no" + row[1]), row[0] + " " + row[1] + " (1)");
     }
-    EXPECT_EQ(hear("lotanokoslo"), "");  // that inside of the name doesn't do for one of its own
+    EXPECT_EQ(hear("lotanokalket"), "");  // that inside of the name doesn't do for one of its own
   }
 }
 

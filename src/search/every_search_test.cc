@@ -16,6 +16,7 @@
 #include "tessal/search/spelling/wrapped_lex_tree_context.h"
 #include "tessal/testing/compiled_table.h"
 #include "tessal/testing/decoder_setup.h"
+#include "tessal/testing/hear.h"
 #include "tessal/testing/matcher_host.h"
 #include "tessal/testing/matrix_scores.h"
 #include "tessal/testing/seed.h"
@@ -69,6 +70,7 @@ class EverySearchTest : public ::testing::Test {
     for (auto& row : matrix) {
       while (row.size() != nbrStates) row.push_back(static_cast<Score>(random_() % 200));
     }
+    matrix.insert(matrix.end(), 14, matrix.back());  // no letter is shorter
     std::vector<Score> silence(nbrStates, 150);
     silence[model_->GetHeader().silenceState] = 10;
     matrix.insert(matrix.end(), 2 * (random_() % 10), silence);
@@ -252,7 +254,7 @@ TEST_F(EverySearchTest, HearsTheRowsThatATableHasNow) {
   const std::vector<std::byte> stored = CompileTable(names, {.hasTree = true});
   const auto table = LoadTable(table_, model_);
   const auto other = LoadTable(stored, model_);
-  MakeSound();
+  scores_ = MatrixScores(testing::Say(*model_, "#" + PronunciationOf("cb") + "#"));
   table->AddMergeCtx(other);
   const auto used = MakeSearch(table);
   std::set<std::string> heard;

@@ -40,9 +40,11 @@ class TreeWriter {
 
 }  // namespace
 
-Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalty) {
+Ref<AcMod> LoadNeighbourModel(std::string_view letters, std::uint16_t wordPenalty,
+                              std::uint16_t scoreShift) {
   authoring::ModelSpec spec;
   spec.wordPenalty = spec.secondWordPenalty = wordPenalty;
+  spec.scoreShift = scoreShift;
   spec.phones = {"."};
   for (const char letter : letters) spec.phones.emplace_back(1, letter);
   spec.phones.emplace_back("#");

@@ -655,6 +655,7 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
   using Settings = std::vector<std::pair<ParamId, ParamValue>>;
   const Settings allSettings[] = {
       {}, {{kFxFrameStep, 1}}, {{kFxAdaptiveStep, 0}}, {{kFxStepThreshold, 1000000}}};
+  std::size_t nbrDifferent = 0;
   for (std::size_t number = 0; number < std::size(kinds); ++number) {
     const auto& [kind, nbrWays] = kinds[number];
     const Ref<AcMod> model = Make(kind);
@@ -697,9 +698,11 @@ TEST_F(AnyModelTest, GetsTheSameFeaturesOnEveryWay) {
       }
       EXPECT_EQ(nbrServed, nbrWays) << number;
       EXPECT_EQ(heard.size(), 1u) << number << " " << &settings - allSettings;
-      EXPECT_TRUE(all.insert(*heard.begin()).second) << "the settings don't matter";
+      nbrDifferent += all.insert(*heard.begin()).second;
     }
   }
+  // Of 23. To a random network one of the settings may not matter, but to all of them it does.
+  EXPECT_GT(nbrDifferent, 19u);
 }
 
 // Its network looks at three frames at a time, `spacing` frames apart, unless it needn't wait.

@@ -107,10 +107,13 @@ TEST_F(FxTest, WithoutEndpointingEveryFrameBecomesFeatures) {
   EXPECT_EQ(heard.frames.size(), 83u);
 }
 
+// Usual noise is taken for speech now and then when it begins, until that is withdrawn.
+constexpr double kFaintNoise = 5;
+
 // A phrase with pauses round it, in whole frames of all lengths that tests use.
 std::vector<std::int16_t> SayPhrase(std::uint32_t hz, std::size_t phrase, std::uint32_t seed = 1,
-                                    std::uint32_t pauseMs = 700) {
-  TestSound sound(hz, seed);
+                                    std::uint32_t pauseMs = 700, double noise = 20) {
+  TestSound sound(hz, seed, noise);
   sound.Pause(pauseMs);
   sound.Phrase(phrase);
   sound.Pause(1500);
@@ -475,7 +478,7 @@ class Decider final : public AudioConsumer {
 // A search may say where the utterance ended, or only that it did. The next one begins where it would
 // have begun anyway.
 TEST_F(FxTest, ListensOnBehindASearchThatEndsByItself) {
-  TestSound sound(16000, 1);
+  TestSound sound(16000, 1, kFaintNoise);
   for (const std::uint32_t pauseMs : {1000u, 500u, 1000u}) {
     sound.Pause(pauseMs);
     sound.Vowel(400, 120);
@@ -558,7 +561,7 @@ TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
 
 TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   fx_->SetParam(kFxEndpointing, 1);
-  TestSound sound(16000, 1);
+  TestSound sound(16000, 1, kFaintNoise);
   sound.Pause(700);
   sound.Vowel(10, 120);  // a click
   sound.Pause(1200);
@@ -843,7 +846,7 @@ TEST_F(FxTest, BeginsAnotherUtteranceForASearch) {
 // All features of the sound until now come at once, but for those that need frames to come.
 TEST_F(FxTest, IsNeverLate) {
   fx_->SetParam(kFxEndpointing, 1);
-  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17, 1, 700, kFaintNoise);
   fx_->Start();
   consumer_.frames.clear();
   std::set<std::size_t> delays;
@@ -1224,6 +1227,11 @@ TEST_F(FxTest, HearsWhatItsSettingsSay) {
     EXPECT_TRUE(listen(0, 1) == usual[0]);
     EXPECT_TRUE(listen(kFeatures, nbrTimes) == usual[1]);
   }
+  // Noise is left in all layouts of the bands.
+  constexpr ParamValue kOtherLayouts = 14 << 7;
+  const auto clean = listen(kOtherLayouts, 1).frames;
+  fx_->SetParam(kFxSuppressesNoise, 0);
+  EXPECT_NE(listen(kOtherLayouts, 1).frames, clean);
   // Unless the host says how far the band reaches, the type of the audio does.
   fx_->SetParam(kFxHighestHz, 2000);
   const Heard narrow = listen(kFeatures, 1);
@@ -1384,7 +1392,7 @@ TEST_F(FxTest, LeavesOutALeadInOfConstantSamples) {
   };
   fx_->SetParam(ZR_FX_PARAM_ENABLEFETCHPCMAUDIO, 1);
   TestSound sound(16000, 1);
-  sound.Vowel(960, 120);
+  sound.Vowel(960, 120, 180);  // behind silence, a steady one would be the room
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);
     fx_->SetParam(kFxKeepsLeadIn, row.isKept);

@@ -153,7 +153,7 @@ TEST(FSTCompilerTest, NetworkIsTheGrammarSpelledOut) {
     const auto compiler = NewRef<FSTCompiler>(grammar, spellings, penalty);
     const auto expected =
         WithoutRepeats(SpelledPaths(*grammar, *spellings, penalty, maxLength).paths());
-    EXPECT_EQ(WithoutRepeats(ListPaths(*compiler, maxLength)), expected);
+    EXPECT_EQ(WithoutRepeats(ListPaths(*compiler, maxLength, SIZE_MAX)), expected);
     nbrPaths += expected.size();
 
     const FSTCounts counts = FSTCount(*compiler);

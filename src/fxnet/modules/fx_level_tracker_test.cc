@@ -88,7 +88,7 @@ TEST(FxLevelTrackerTest, TheThresholdFollowsNoiseAndSpread) {
       spread = std::max(spread, 0.46);
     }
     all.push_back(level);
-    ASSERT_NEAR(threshold, noise + 1.5 * spread, 0.1) << frame;
+    ASSERT_NEAR(threshold, noise + 1.5 * spread, kBin) << frame;
   }
 }
 

@@ -286,9 +286,12 @@ TEST(FxNoiseEstimatorTest, WarnsOfQuietAndOfNoisySpeech) {
     testing::ModuleHarness harness(estimator);
     estimator.Restart();
     Bands bands(34, 6);
-    for (int frame = 0; frame < 160; ++frame) {
-      std::vector<std::int32_t> x = bands.Next(frame, frame >= 100 ? c.above : 0);
-      for (std::int32_t& band : x) band += static_cast<std::int32_t>(c.gain * kOne / 2);
+    for (int frame = 0; frame < 320; ++frame) {
+      // Loud speech comes first: it doesn't count for what follows.
+      const auto [above, gain] = frame < 160 ? std::pair(25., 8.) : std::pair(c.above, c.gain);
+      if (frame == 160) estimator.EndSpeech();
+      std::vector<std::int32_t> x = bands.Next(frame, frame % 160 >= 100 ? above : 0);
+      for (std::int32_t& band : x) band += static_cast<std::int32_t>(gain * kOne / 2);
       harness.Push<std::int32_t>(0, std::span<const std::int32_t>(x));
       harness.Push<std::uint8_t>(1, {0});
       harness.Run();

@@ -683,7 +683,8 @@ TEST_F(FstSearchTest, LeavesTheGrammarToItsHost) {
     }
     search->ReleaseSearchData();
     search->Finish();
-    EXPECT_NO_THROW(grammar->SetFst(nullptr));
+    grammar->SetSyntaxFst(nullptr, nullptr);
+    EXPECT_THROW(grammar->FetchSearchFst(), StateError) << "nothing is left of the old one";
   }
 }
 

@@ -410,14 +410,16 @@ TEST_F(FuzzySearchResultBuilderTest, WordsOfAGrammarStandInItsTags) {
         {"please", 60, 70, kGrammar},
         {"now", 70, 80, kGrammar}},
        host.get());
-  const auto result = FillSemResult(*search_, 1, kNoFrame);
+  const auto result = FillSemResult(*search_, 2, kNoFrame);
   EXPECT_EQ(result->BorrowCtx(), host.get());
   EXPECT_EQ(*result->GetStartRule(), "g#main");
-  ASSERT_EQ(result->GetNbrInterpretations(), 1u);
+  ASSERT_EQ(result->GetNbrInterpretations(), 2u);
   const FMInterpretation& found = result->BorrowInterpretation(0);
   EXPECT_EQ(Show(found),
             "1: street/high/road(high,road,) town=bath() number=4() id=#9() g#main(go,please,) "
             "count(twenty,two,) when(now,) none()");
+  EXPECT_EQ(Show(result->BorrowInterpretation(1)),
+            "3: street/long/lane(lane,) g#main(go,please,) count(twenty,two,) when(now,) none()");
   constexpr double kStreetFrames = 17, kGapFrames = 19;
   EXPECT_NEAR(found.speechCoverage,
               10000 * kStreetFrames / (1.5 * (kGapFrames + 40) + kStreetFrames), 1);

@@ -102,9 +102,10 @@ TEST(TwoCtxDPTest, DecidesEachLetterOfASpelling) {
 }
 
 TEST(TwoCtxDPTest, IsAsSureWhateverWordsCost) {
+  constexpr std::uint16_t kShift = 1;  // of scores in results
   std::set<std::pair<std::uint32_t, std::uint32_t>> found;
   for (const std::uint16_t wordPenalty : {0, 200}) {
-    const Ref<AcMod> model = testing::LoadNeighbourModel("abcd", wordPenalty);
+    const Ref<AcMod> model = testing::LoadNeighbourModel("abcd", wordPenalty, kShift);
     const MatrixScores::Matrix matrix = testing::ToScores(
         *model, {{10, {{'.', 20}}}, {40, {{'b', 120}}}, {40, {{'a', 130}}}, {10, {{'.', 20}}}});
     MatrixScores scores(matrix);
@@ -117,7 +118,7 @@ TEST(TwoCtxDPTest, IsAsSureWhateverWordsCost) {
       letterScores.push_back(letter.score);
       costs.push_back(letter.normalizedScore);
     }
-    EXPECT_TRUE(wordPenalty == 0 || costs == LetterCosts(letterScores, 40 * 150));
+    EXPECT_TRUE(wordPenalty == 0 || costs == LetterCosts(letterScores, 40 * 150 << kShift));
     // The silence before the first letter isn't a part of them. Its last frame counts for nothing.
     const AcModHeader& header = model->GetHeader();
     std::vector<std::uint32_t> silence = {0}, garbage = {0};
