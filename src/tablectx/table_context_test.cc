@@ -747,19 +747,18 @@ TEST_F(MergedTablesTest, RefuseWhatDoesntFit) {
   EXPECT_EQ(first.QueryInterface<ICtxGuestMerge>(), nullptr) << "that is how grammars are joined";
   EXPECT_FALSE(tables_[2]->CheckMergeCompatible(first)) << "it has taken others";
   EXPECT_FALSE(tables_[1]->CheckMergeCompatible(*tables_[2])) << "it was taken by another";
-  tables_[2]->BeginUpdate();
-  EXPECT_FALSE(first.CheckMergeCompatible(*tables_[2])) << "it is being changed";
-  tables_[2]->CommitUpdate();
-  EXPECT_TRUE(first.CheckMergeCompatible(*tables_[2]));
-  for (TableContext* const loaded : {&first, tables_[2].get()}) {
-    loaded->LoadOnRecognizer();
-    try {
-      first.AddMergeCtx(tables_[2]);
-      ADD_FAILURE();
-    } catch (const DataError& error) {
-      EXPECT_THAT(error.what(), ::testing::HasSubstr("a recogniser or a grammar has one"));
+  for (TableContext* const used : {&first, tables_[2].get()}) {
+    for (const bool isInSlots : {false, true}) {
+      isInSlots ? used->BeginUpdate() : used->LoadOnRecognizer();
+      try {
+        first.AddMergeCtx(tables_[2]);
+        ADD_FAILURE();
+      } catch (const DataError& error) {
+        EXPECT_THAT(error.what(), ::testing::HasSubstr("a recogniser or a grammar has one"));
+      }
+      isInSlots ? used->CommitUpdate() : used->UnloadFromRecognizer();
+      EXPECT_TRUE(first.CheckMergeCompatible(*tables_[2]));
     }
-    loaded->UnloadFromRecognizer();
   }
   // An utterance that was broken off between its passes holds nobody.
   first.LoadOnRecognizer();

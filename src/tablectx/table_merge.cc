@@ -51,7 +51,8 @@ bool TableContext::CheckMergeCompatible(ICtx& candidate) {
 void TableContext::AddMergeCtx(Ref<ICtx> candidate) {
   const Ref<TableContext> other(dynamic_cast<TableContext*>(candidate.get()));
   if (!other || !CheckMergeCompatible(*other)) {
-    const bool isInUse = IsLoadedOnRecognizer() || (other && other->IsLoadedOnRecognizer());
+    const bool isInUse =
+        GetState() != TABLECTX_STATE_READY || (other && other->GetState() != TABLECTX_STATE_READY);
     throw DataError(isInUse ? "Buffers are not merge compatible: a recogniser or a grammar has one"
                             : "Buffers are not merge compatible");
   }
