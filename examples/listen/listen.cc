@@ -1,11 +1,15 @@
-// Listens for commands, and prints each that it hears.
+// Listens for commands, and prints each that it hears: "anna", or "anna?" where a device should ask
+// again. It says nothing about talk.
 //
 //     arecord -f S16_LE -r 16000 | listen MODEL WORDS ...
 //
 // It tells first which rate the model wants: some want 8000. MODEL and MODEL.fx come from
 // train_model, WORDS has the commands: a word a line, and its phones. Each such file is a grammar of
 // its own, as hosts have one for the names of people and one for songs.
-// Five of each can be said at a time; one that was heard leaves, and the next takes its place.
+//
+// A recording needs some silence before the first word, as adelay puts there:
+//
+//     ffmpeg -i some.wav -af adelay=200 -ac 1 -ar 16000 -f s16le - | listen MODEL WORDS ...
 #include <poll.h>
 
 #include <cctype>
@@ -13,6 +17,7 @@
 #include <exception>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -26,6 +31,9 @@
 
 namespace {
 
+// How sure the engine must be: below the first it was talk, below the second ask again (HOSTS.md).
+constexpr std::uint32_t kTalkConf = 3500, kSureConf = 4600;
+
 using tessal::Ref;
 Ref<tessal::RandomReader> Open(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -33,7 +41,13 @@ Ref<tessal::RandomReader> Open(const std::string& path) {
   std::ostringstream bytes;
   bytes << file.rdbuf();
   const auto view = std::as_bytes(std::span(bytes.view()));
-  return tessal::fst::MakeBufferReader({view.begin(), view.end()});
+  const auto reader = tessal::fst::MakeBufferReader({view.begin(), view.end()});
+  try {
+    tessal::BlockStreamReader(reader, std::pmr::new_delete_resource());
+  } catch (const tessal::Error& error) {
+    throw std::runtime_error(path + ": " + error.what());
+  }
+  return reader;
 }
 
 // What the engine asks of us, and what it tells.
@@ -70,48 +84,28 @@ constexpr tessal::SingleThreadRecAudioCallbacks kAudio = {
     .pfreturndata = [](void*, const void*) -> std::uint32_t { return 0; },
 };
 
-// Some words of a file, as a grammar.
-class Commands {
- public:
-  Commands(const Ref<tessal::AcMod>& model, const std::string& path)
-      : grammar_(tessal::NewRef<tessal::ListContext>(model, tessal::ListIds::Spellings, 32)),
-        words_(path) {
-    if (!words_) throw std::runtime_error("can't read " + path);
-    if (words_.peek() == 0xEF) words_.ignore(3);  // a mark that some editors write
-    for (int i = 0; i != 5; ++i) AddNextWord();
-    grammar_->Commit();
-  }
-
-  const Ref<tessal::ListContext>& grammar() const { return grammar_; }
-
-  // Not while a recogniser has the grammar.
-  void Replace(const std::string& word) {
-    grammar_->RemoveEntries({{{.spelling = word, .userId = {}, .items = {}}}},
-                            tessal::fst::FSTIncrementalMinimization::Match::Whole);
-    AddNextWord();
-    grammar_->Commit();
-  }
-
- private:
-  void AddNextWord() {
-    const std::string last = word_;  // other ways to say it are left out here
-    std::string phones;
-    do {
-      if (!(words_ >> word_) || !std::getline(words_, phones)) return;
-    } while (word_ == last);
+// The words of a file. One that has several lines can be said in several ways.
+Ref<tessal::ICtx> MakeGrammar(const Ref<tessal::AcMod>& model, const std::string& path) {
+  std::ifstream file(path);
+  if (file.peek() == 0xEF) file.ignore(3);  // a mark that some editors write
+  std::map<std::string, std::vector<std::string>> words;
+  for (std::string word; file >> word;) {
+    std::string& phones = words[word].emplace_back();
+    std::getline(file, phones);
     std::erase_if(phones, [](unsigned char c) { return std::isspace(c) != 0; });
-    const tessal::TranscriptionItem item{tessal::TranscriptionType::Text, phones, {}};
-    if (!grammar_->AddEntries({{{.spelling = word_, .userId = {}, .items = {&item, 1}}}})
-             .complete) {
-      throw std::runtime_error("the model doesn't know the phones of " + word_);
-    }
-    std::printf("You can say %s.\n", word_.c_str());
   }
-
-  Ref<tessal::ListContext> grammar_;
-  std::ifstream words_;
-  std::string word_;
-};
+  if (words.empty()) throw std::runtime_error("can't read words from " + path);
+  const auto grammar = tessal::NewRef<tessal::ListContext>(model, tessal::ListIds::Spellings, 32u);
+  for (const auto& [word, ways] : words) {
+    std::vector<tessal::TranscriptionItem> items;
+    for (const std::string& way : ways) items.push_back({tessal::TranscriptionType::Text, way, {}});
+    if (!grammar->AddEntries({{{.spelling = word, .userId = {}, .items = items}}}).complete) {
+      throw std::runtime_error("the model doesn't know the phones of " + word);
+    }
+  }
+  grammar->Commit();
+  return grammar;
+}
 
 // Each grammar answers whatever was said, also what is in another one. The surest answer counts;
 // null: there is none.
@@ -133,8 +127,6 @@ void Listen(const std::string& modelPath, const std::vector<std::string>& wordsP
   const std::uint32_t hz = model->BorrowFeatureInfo().samplingFrequency;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);  // a program that reads them gets each line at once
   std::printf("The model wants %u samples a second: arecord -f S16_LE -r %u\n", hz, hz);
-  std::vector<Commands> lists;
-  for (const std::string& path : wordsPaths) lists.emplace_back(model, path);
 
   std::setvbuf(stdin, nullptr, _IONBF, 0);  // what lies in a buffer, poll() doesn't see
   Host host;
@@ -144,7 +136,7 @@ void Listen(const std::string& modelPath, const std::vector<std::string>& wordsP
                                       .events = {.pfevent = Host::OnEvent, .pfadvance = nullptr},
                                       .user = &host});
   host.recognizer = &recognizer;
-  for (const Commands& list : lists) recognizer.AddCtx(list.grammar());
+  for (const std::string& path : wordsPaths) recognizer.AddCtx(MakeGrammar(model, path));
   tessal::AudioType type;
   type.SetPCM16(hz, model->BorrowFeatureInfo().frameShiftMs);
   recognizer.SetAudioType(type);
@@ -155,15 +147,10 @@ void Listen(const std::string& modelPath, const std::vector<std::string>& wordsP
     host.results.clear();
     recognizer.ProcessAudio(kAudio, &host);
     const tessal::NBestResult* const best = FindBest(host.results);
-    if (best == nullptr) continue;
-    const std::string heard = best->FetchHypothesisText(0).value_or("");
-    std::printf("%s\n", heard.c_str());
-    for (Commands& list : lists) {
-      if (list.grammar().get() != best->BorrowCtx()) continue;
-      recognizer.RemoveCtx(*list.grammar());
-      list.Replace(heard);
-      recognizer.AddCtx(list.grammar());
-    }
+    const std::uint32_t conf = best != nullptr ? best->BorrowHypothesis(0).conf : 0;
+    if (conf < kTalkConf) continue;
+    std::printf("%s%s\n", best->FetchHypothesisText(0).value_or("").c_str(),
+                conf < kSureConf ? "?" : "");
   }
 }
 
