@@ -33,8 +33,15 @@ class Engine {
     }
   }
 
+  // What another of these programs has written.
   static tessal::Ref<tessal::RandomReader> Open(const std::string& path) {
-    return tessal::fst::MakeBufferReader(ReadFile(path));
+    const auto file = tessal::fst::MakeBufferReader(ReadFile(path));
+    try {
+      tessal::BlockStreamReader(file, std::pmr::new_delete_resource());
+    } catch (const tessal::Error& error) {
+      throw std::runtime_error(path + " can't be used: " + error.what());
+    }
+    return file;
   }
 
   struct Heard {

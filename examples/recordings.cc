@@ -19,6 +19,7 @@
 #include "tessal/fst/stored_reader.h"
 #include "tessal/platform/bytes.h"
 #include "tessal/platform/system.h"
+#include "tessal/platform/utf8.h"
 
 namespace {
 
@@ -33,6 +34,13 @@ bool HasOneChannelOf16Bits(std::span<const std::byte> format) {
   constexpr int kSamples = 1, kLongForm = 0xFFFE;
   const bool isLong = at(0) == kLongForm;
   return at(isLong ? 24 : 0) == kSamples && at(2) == 1 && at(14) == 16 && (!isLong || at(18) == 16);
+}
+
+void Write(const std::string& path, const std::vector<std::byte>& bytes) {
+  std::ofstream file(PathOf(path), std::ios::binary);
+  file.write(reinterpret_cast<const char*>(bytes.data()),
+             static_cast<std::streamsize>(bytes.size()));
+  if (!file.flush()) throw std::runtime_error("can't write " + path);
 }
 
 }  // namespace
@@ -62,11 +70,24 @@ std::vector<std::byte> ReadFile(const std::string& path) {
   return bytes;
 }
 
+NewFile::NewFile(const std::string& path) : path_(PathOf(path)), new_(PathOf(path + ".new")) {}
+
+// Whatever was written goes when this fails, since the other constructor is done by then.
+NewFile::NewFile(const std::string& path, const std::vector<std::byte>& bytes) : NewFile(path) {
+  Write(path + ".new", bytes);
+}
+
+NewFile::~NewFile() {
+  std::error_code isPlaced;
+  std::filesystem::remove(new_, isPlaced);
+}
+
+void NewFile::Place() { std::filesystem::rename(new_, path_); }
+
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes) {
-  std::ofstream file(PathOf(path), std::ios::binary);
-  file.write(reinterpret_cast<const char*>(bytes.data()),
-             static_cast<std::streamsize>(bytes.size()));
-  if (!file.flush()) throw std::runtime_error("can't write " + path);
+  const auto old = std::filesystem::symlink_status(PathOf(path));
+  if (exists(old) && !is_regular_file(old)) return Write(path, bytes);  // into a pipe, say
+  NewFile(path, bytes).Place();
 }
 
 std::vector<std::string> ReadLines(const std::string& path) {
@@ -81,6 +102,9 @@ std::vector<std::string> ReadLines(const std::string& path) {
     if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
     if (line.ends_with('\r')) line.pop_back();
     lines.push_back(std::move(line));
+    if (!tessal::IsUtf8(lines.back())) {
+      throw std::runtime_error(path + ", line " + std::to_string(lines.size()) + ": no UTF-8");
+    }
   }
   return lines;
 }

@@ -16,7 +16,22 @@
 // On Windows, a path that is made of a plain std::string would be another one.
 std::filesystem::path PathOf(const std::string& name);
 std::vector<std::byte> ReadFile(const std::string& path);
+// What was there before stays until all is written.
 void WriteFile(const std::string& path, const std::vector<std::byte>& bytes);
+// The same for files that belong together: until Place() is called, the bytes stand beside `path`.
+class NewFile {
+ public:
+  NewFile(const std::string& path, const std::vector<std::byte>& bytes);
+  ~NewFile();
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+  void Place();
+
+ private:
+  explicit NewFile(const std::string& path);
+
+  std::filesystem::path path_, new_;
+};
 // The lines of a list, without the marks that other systems put at its start and behind each line.
 std::vector<std::string> ReadLines(const std::string& path);
 std::vector<std::string> SplitIntoWords(const std::string& line);

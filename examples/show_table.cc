@@ -8,9 +8,8 @@
 #include <exception>
 #include <stdexcept>
 
-#include "examples/recordings.h"
+#include "examples/engine.h"
 #include "tessal/distance/model/asr_stream_info.h"
-#include "tessal/fst/stored_reader.h"
 #include "tessal/tablectx/int64_text.h"
 #include "tessal/tablectx/row_selection.h"
 #include "tessal/tablectx/table.h"
@@ -75,8 +74,7 @@ void Print(const Lines& lines) {
 }
 
 void Show(const std::string& path, const char* expression) {
-  const tessal::BlockStreamReader stream(tessal::fst::MakeBufferReader(ReadFile(path)),
-                                         std::pmr::new_delete_resource());
+  const tessal::BlockStreamReader stream(Engine::Open(path), std::pmr::new_delete_resource());
   if (stream.Type() != tessal::BINBLOCKTABLECONTEXT_TYPE) {
     throw std::runtime_error(path + " is no table");
   }

@@ -12,7 +12,6 @@
 #include <cmath>
 #include <cstdio>
 #include <exception>
-#include <filesystem>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -138,6 +137,7 @@ std::vector<std::byte> MeasureTables(std::uint32_t hz, const std::vector<Samples
   for (std::size_t i = 0; i < recordings.size(); i += 1 + recordings.size() / 500) {
     statistics.Add(AddQuiet(hz, recordings[i]));
   }
+  if (statistics.nbrFrames() == 0) throw std::runtime_error("the recordings have no speech");
   return tessal::authoring::BuildFxConfig({{{.rate = rate, .priors = statistics.Finish()}}});
 }
 
@@ -320,8 +320,7 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
   ModelSpec model = tessal::authoring::MakeUntrainedModel(hz);
   const std::vector<std::byte> tables = MeasureTables(hz, recordings);
   // What was there before stays until all is done: the two files belong together.
-  const std::string newModel = modelPath + ".new", newTables = modelPath + ".fx.new";
-  WriteFile(newTables, tables);
+  NewFile newTables(modelPath + ".fx", tables);
   PhoneTrainer trainer(phones);
   std::vector<Run> runs = MakeRuns(transcripts);
   std::atomic<std::size_t> nbrHeard = 0;
@@ -355,9 +354,9 @@ void Train(const std::string& modelPath, const std::string& wordsPath,
                                model.means.size());
   model.identity =
       "trained from recordings " + std::to_string(std::hash<std::string_view>()(means));
-  WriteFile(newModel, tessal::authoring::BuildModel(model));
-  std::filesystem::rename(PathOf(newTables), PathOf(modelPath + ".fx"));
-  std::filesystem::rename(PathOf(newModel), PathOf(modelPath));
+  NewFile newModel(modelPath, tessal::authoring::BuildModel(model));
+  newTables.Place();
+  newModel.Place();
   std::printf("Trained %zu phones from %zu recordings, %.1f minutes, at %u Hz.\n", phones.size(),
               recordings.size(), seconds / 60, hz);
 }
