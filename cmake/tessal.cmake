@@ -31,13 +31,13 @@ if(TESSAL_SANITIZE)
   add_link_options(-fsanitize=${TESSAL_SANITIZE})
 endif()
 
-# tessal_library(NAME LINKS...): the library of src/NAME, from all its sources but the tests.
+# tessal_library(NAME LINKS...): the library of tessal/NAME, from all its sources but the tests.
 #
 # A library is seen only by those that link it: its headers are reached through a folder of its
-# own, which holds nothing but a link to src/NAME, as "tessal/NAME". So "tessal/fst/state.h" can't be
-# included by a library that does not link fst.
+# own, which holds nothing but a link to tessal/NAME. So "tessal/fst/state.h" can't be included by a
+# library that does not link fst.
 function(tessal_library name)
-  set(dir ${PROJECT_SOURCE_DIR}/src/${name})
+  set(dir ${PROJECT_SOURCE_DIR}/tessal/${name})
   set(root ${PROJECT_BINARY_DIR}/headers/${name})
   file(MAKE_DIRECTORY ${root}/tessal)
   file(CREATE_LINK ${dir} ${root}/tessal/${name} SYMBOLIC)
@@ -65,9 +65,9 @@ function(tessal_library name)
   endif()
 endfunction()
 
-# tessal_tests(NAME LINKS...): the program NAME_test with all *_test.cc files of src/NAME.
+# tessal_tests(NAME LINKS...): the program NAME_test with all *_test.cc files of tessal/NAME.
 function(tessal_tests name)
-  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${name}/*_test.cc)
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tessal/${name}/*_test.cc)
   if(NOT tests)
     return()
   endif()

@@ -75,7 +75,7 @@ using LimitError = ErrorOf<ErrorKind::Limit>;
 using NotSupportedError = ErrorOf<ErrorKind::NotSupported>;
 
 // `site` names the place in the code; places share one only where they refuse the same thing. A new
-// place takes the number after the last one that `grep -rho '0x7d10....' src | sort` lists.
+// place takes the number after the last one that `grep -rho '0x7d10....' tessal | sort` lists.
 class InternalError : public Error {
  public:
   explicit InternalError(std::uint32_t site, const char* message = "Internal error") noexcept
