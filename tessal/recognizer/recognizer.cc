@@ -296,6 +296,7 @@ void Recognizer::ReleaseNetwork() {
   EndUse();
   nodes_ = SearchNodeList();
   extraNodes_.clear();
+  utterance_ = Utterance();
   network_ = nullptr;
 }
 
@@ -331,7 +332,6 @@ void Recognizer::Start() {
     waitsForConfirmedSpeech_ = wantsAllDoneEvent_ = false;
     frameOffset_ = earlierFrames_ = 0;
     startTimeMs_ = kOpenEnd;
-    utterance_ = Utterance();
     StartUtterance();
     if (network_->proxy) {
       network_->proxy->BeginUse();

@@ -204,6 +204,7 @@ class Recognizer final : public AudioConsumer,
     bool hasHostChosen = false;
     bool isConsumerFinished = false;
     bool isLastDelivered = false;
+    std::vector<std::pair<Ref<IResult>, std::uint32_t>> collected;  // with the index of the grammar
   };
 
   // Who may call functions of the host right now.
@@ -308,9 +309,7 @@ class Recognizer final : public AudioConsumer,
   std::vector<Ref<NBestResult>> kept_;  // those that a host may name in ReturnResult
   std::optional<Choice> choice_;        // from which the model will learn
   std::deque<AudioEvent> events_;
-  // Within one collection.
-  std::vector<std::pair<Ref<IResult>, std::uint32_t>> collected_;  // with the index of the grammar
-  bool areOthersEnded_ = false;
+  bool areOthersEnded_ = false;  // within one collection
 
   ParamValue autoRestart_ = 0;
   ParamValue phoneLoopMode_ = 0;

@@ -983,7 +983,8 @@ TEST(RecognizerTest, HearsEachUtteranceAsIfItWereItsFirst) {
   }
 }
 
-// A host may go on to the end of the utterance when its logger fails, say on a full disk.
+// A host may go on when its logger fails, say on a full disk. What was found before that comes with
+// the next result of the utterance, or never.
 TEST(RecognizerTest, LeavesNoResultForTheNextUtteranceWhenTheLoggerFails) {
   struct FailingLogger final : EventLogger {
     int nbrResults = 0;
@@ -992,19 +993,27 @@ TEST(RecognizerTest, LeavesNoResultForTheNextUtteranceWhenTheLoggerFails) {
       if (id == RECEVENT_RESULTTIMES && ++nbrResults == 2) throw DataError("disk full");
     }
   } logger;
-  for (const ParamValue restarts : {0, 1}) {
-    Driver driver(Driver::Scripts{{"a", {.finishesAt = 3}}, {"b", {.finishesAt = 3}}});
-    driver.recognizer->Config().SetParam(REC_PARAM_AUTORESTART, restarts);
+  struct Case {
+    ParamValue restarts;
+    std::uint32_t lastResultAt;
+    const char* heard;
+  };
+  for (const Case& c : {Case{0, 3, ""}, {1, 3, ""}, {0, 5, "ac"}}) {
+    Driver driver(Driver::Scripts{
+        {"a", {.finishesAt = 3}}, {"b", {.finishesAt = 3}}, {"c", {.finishesAt = c.lastResultAt}}});
+    driver.recognizer->Config().SetParam(REC_PARAM_AUTORESTART, c.restarts);
     driver.recognizer->SetLogger(&logger);
+    std::string heard;
+    driver.onResult = [&](NBestResult& result) { heard += *result.FetchHypothesisText(0); };
     logger.nbrResults = 0;
     driver.recognizer->Start();
     EXPECT_THROW(driver.Push(3), DataError);
     driver.Push(0);
-    if (restarts == 0) driver.recognizer->Start();
-    std::string heard;
-    driver.onResult = [&](NBestResult& result) { heard += *result.FetchHypothesisText(0); };
-    driver.Push(3);
-    EXPECT_EQ(heard, "ab");
+    if (c.lastResultAt != 3) driver.Push(2);
+    EXPECT_EQ(std::exchange(heard, ""), c.heard);
+    if (c.restarts == 0) driver.recognizer->Start();
+    driver.Push(static_cast<int>(c.lastResultAt));
+    EXPECT_EQ(heard, "abc");
   }
 }
 

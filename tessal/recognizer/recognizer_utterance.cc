@@ -191,6 +191,7 @@ void Recognizer::EndUtteranceNow(EndUtterance command) {
   }
   extraNodes_.clear();
   network_->reports.clear();
+  utterance_.collected.clear();
   ready_.clear();
   kept_.clear();
   choice_.reset();

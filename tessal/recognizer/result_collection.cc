@@ -22,16 +22,13 @@ void Recognizer::CollectReports() {
   // Handling a report adds no further ones: only nodes do, when they are stepped. None is handled
   // twice: after a failure the utterance can only be stopped.
   struct ClearAtEnd {
-    Recognizer& owner;
-    ~ClearAtEnd() {
-      owner.network_->reports.clear();
-      owner.collected_.clear();
-    }
-  } const clearAtEnd{*this};
+    NodeReports& reports;
+    ~ClearAtEnd() { reports.clear(); }
+  } const clearAtEnd{network_->reports};
   for (const NodeReport& report : network_->reports) {
     std::visit([&](const auto& what) { Handle(report, what); }, report.what);
   }
-  for (const auto& [result, index] : collected_) TakeResult(result, index);
+  for (auto& [result, index] : std::exchange(utterance_.collected, {})) TakeResult(result, index);
 
   if (utterance_.nbrEndReports == nbrEndsBefore) return;
   const std::uint32_t nbrContexts = NbrContexts();
@@ -181,7 +178,7 @@ void Recognizer::Handle(const NodeReport& report, const ResultReported& what) {
   }
   notifier_.ResultTimes(sender.index(), times.beginMs, times.endMs);
   utterance_.resultFrame = report.frame;
-  collected_.emplace_back(std::move(result), sender.index());
+  utterance_.collected.emplace_back(std::move(result), sender.index());
 }
 
 void Recognizer::TakeResult(Ref<IResult> result, std::uint32_t index) {
