@@ -9,8 +9,7 @@
 namespace tessal {
 
 // Runs what was registered, and what `registerMore` registers. Says in one line what is missing.
-inline int RunBenchmarks(
-    int argc, char** argv, void (*registerMore)() = [] {}) {
+inline int RunBenchmarks(int argc, char** argv, void (*registerMore)() = [] {}) {
   try {
     benchmark::Initialize(&argc, argv);
     registerMore();

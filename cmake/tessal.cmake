@@ -6,14 +6,16 @@ target_compile_options(tessal_flags INTERFACE -Wall -Wextra -Wshadow)
 if(NOT PROJECT_IS_TOP_LEVEL)
   # A host's project may ask for warnings that we don't heed.
   target_compile_options(tessal_flags INTERFACE -Wno-error)
-elseif(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")  # others may warn of more
+elseif(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+  # Newer ones, and others, may warn of more.
   target_compile_options(tessal_flags INTERFACE -Werror)
 endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  # GCC 12 reports overflows that are not there in inlined standard containers.
+  # GCC 12 reports overflows that are not there in inlined standard containers, GCC 14 references
+  # into temporaries that only point to what stays.
   target_compile_options(tessal_flags INTERFACE
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-stringop-overflow -Wno-array-bounds -Wno-stringop-overread
-                              -Wno-restrict -Wno-maybe-uninitialized>)
+                              -Wno-restrict -Wno-maybe-uninitialized -Wno-dangling-reference>)
 else()
   # Neither attributes that tell GCC how to optimise nor what GCC's library calls are faults here.
   target_compile_options(tessal_flags INTERFACE -Wno-unknown-attributes

@@ -244,9 +244,8 @@ TEST(WordStringsTest, FollowAnOwnerWhoCountsItsWords) {
   Host host;
   host.texts = {"old", "used by others", "also used"};
   const Dependency dependency{BINBLOCKCTX_SECTIONID_STRINGPOOL, "host"};
-  const Stream stream([&](BlockStreamWriter& writer) {
-    writer.WriteDependencies({&dependency, 1});
-  });
+  const Stream stream(
+      [&](BlockStreamWriter& writer) { writer.WriteDependencies({&dependency, 1}); });
   WordStrings strings(stream.Read(), std::make_shared<HostStringPool>(Host::Functions(), &host));
   // The host has no room for another text, and they still are.
   EXPECT_THROW(strings.AllOrNothing([&] { strings.AddNext(101, "new"); }), CallbackError);

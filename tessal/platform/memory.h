@@ -42,10 +42,13 @@ class Owned : public std::unique_ptr<T, ResourceDelete> {
   Owned(T* object, ResourceDelete deleter) : Base(object, deleter) {}
   // REQUIRES: T has a virtual destructor, or U is T.
   template <class U>
-  requires std::is_convertible_v<U*, T*> Owned(Owned<U>&& other)
-  noexcept : Base(nullptr, other.get_deleter()) { this->reset(other.release()); }
+    requires std::is_convertible_v<U*, T*>
+  Owned(Owned<U>&& other) noexcept : Base(nullptr, other.get_deleter()) {
+    this->reset(other.release());
+  }
   template <class U>
-  requires std::is_convertible_v<U*, T*> Owned& operator=(Owned<U>&& other) noexcept {
+    requires std::is_convertible_v<U*, T*>
+  Owned& operator=(Owned<U>&& other) noexcept {
     this->reset();
     this->get_deleter() = other.get_deleter();
     Base::reset(other.release());
@@ -105,11 +108,15 @@ class Buffer {
 
   // The bytes as whole values of T; a rest that is no whole value is left out.
   template <class T>
-  requires(std::is_trivially_copyable_v<T> && alignof(T) <= kAlignment) std::span<const T> as()
-  const noexcept { return {reinterpret_cast<const T*>(data_), size_ / sizeof(T)}; }
+    requires(std::is_trivially_copyable_v<T> && alignof(T) <= kAlignment)
+  std::span<const T> as() const noexcept {
+    return {reinterpret_cast<const T*>(data_), size_ / sizeof(T)};
+  }
   template <class T>
-  requires(std::is_trivially_copyable_v<T> && alignof(T) <= kAlignment) std::span<T> as()
-  noexcept { return {reinterpret_cast<T*>(data_), size_ / sizeof(T)}; }
+    requires(std::is_trivially_copyable_v<T> && alignof(T) <= kAlignment)
+  std::span<T> as() noexcept {
+    return {reinterpret_cast<T*>(data_), size_ / sizeof(T)};
+  }
 
  private:
   MemoryResource* resource_ = nullptr;

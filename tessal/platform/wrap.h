@@ -32,8 +32,8 @@ constexpr std::int32_t ShiftRightArithmetic(std::int32_t value, std::uint32_t co
 
 // The nearest value that To can hold.
 template <class To, class From>
-requires(std::is_integral_v<To>&& std::is_integral_v<From>) constexpr To
-    Saturate(From value) noexcept {
+  requires(std::is_integral_v<To> && std::is_integral_v<From>)
+constexpr To Saturate(From value) noexcept {
   using Limits = std::numeric_limits<To>;
   if (std::cmp_less(value, Limits::min())) return Limits::min();
   if (std::cmp_greater(value, Limits::max())) return Limits::max();

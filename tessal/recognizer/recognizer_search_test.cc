@@ -961,8 +961,7 @@ TEST_F(RecognizerSearchTest, RefusesWhatItsModelHasNot) {
   Open(recognizer, MakeTwoCatTall(model_));
   const Frames frames = Say("##ttoo##");
   const auto neverLearns = [&] { EXPECT_NE(recognizer.GetState(), RECSTATE_ADAPTING); };
-  EXPECT_TRUE(Recognise(
-      recognizer, frames, [] {}, [](NBestResult&) {}, neverLearns));
+  EXPECT_TRUE(Recognise(recognizer, frames, [] {}, [](NBestResult&) {}, neverLearns));
   recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 1);
   EXPECT_THROW(recognizer.Start(), NotSupportedError);
   recognizer.Config().SetParam(ZR_REC_PARAM_EXTRAEVENT_ENABLE, 0);
@@ -1105,8 +1104,7 @@ TEST_F(RecognizerSearchTest, LearnsFromTheHypothesisOfTheHost) {
       ASSERT_GT(result.GetNbrHypotheses(), choice);
       recognizer.ReturnResult(&result, choice);
     };
-    Recognise(
-        recognizer, Say("##ttalll##"), [] {}, choose);
+    Recognise(recognizer, Say("##ttalll##"), [] {}, choose);
     learnt.push_back(model_->GetSpeakerProfileDataSize());
   }
   EXPECT_GT(learnt[0], learnt[1]);

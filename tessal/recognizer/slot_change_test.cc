@@ -57,8 +57,8 @@ class SlotChangeTest : public ::testing::Test, protected testing::SpokenPhones {
   template <class OnCall>
   std::string Hear(OnCall onCall) {
     std::size_t call = 0;
-    const Ref<NBestResult> result = Recognise(
-        recognizer_, said_, [] {}, [](NBestResult&) {}, [&] { onCall(call++); });
+    const Ref<NBestResult> result =
+        Recognise(recognizer_, said_, [] {}, [](NBestResult&) {}, [&] { onCall(call++); });
     const bool isHeard = result && result->GetNbrHypotheses() != 0;
     return isHeard ? result->FetchHypothesisText(0).value_or("no texts") : "nothing";
   }

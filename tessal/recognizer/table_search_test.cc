@@ -425,8 +425,7 @@ TEST_F(TableSearchTest, TheGrammarStaysUntilTheRowsAreFound) {
       } catch (const StateError&) {
       }
     };
-    Recognise(
-        *recognizer_, said, [] {}, [](NBestResult&) {}, change);
+    Recognise(*recognizer_, said, [] {}, [](NBestResult&) {}, change);
     const std::string heard(result_->As<FMSemResult>()->BorrowJSONString());
     if (expected.empty()) expected = heard;
     ASSERT_EQ(heard, expected) << changedAt;
@@ -715,8 +714,7 @@ TEST_F(TableSearchTest, LetsMergedTablesGoWhileItIsLoaded) {
       ++nbrRefused;
     }
   };
-  Recognise(
-      *recognizer_, SayWords("oslo tost"), [] {}, [](NBestResult&) {}, tryToClear);
+  Recognise(*recognizer_, SayWords("oslo tost"), [] {}, [](NBestResult&) {}, tryToClear);
   EXPECT_EQ(RowsOf(*result_), "tost oslo (1)");
   EXPECT_GT(nbrRefused, SayWords("oslo tost").size());
   merge.ClearMerge();

@@ -13,7 +13,7 @@ distance_computation_setfeaturematrix"
 case $library in
   *.dll) found=$("$tool" -p "$library" | awk '/^\[Ordinal\/Name Pointer\]/ {on = 1; next}
                                               !NF {on = 0}
-                                              on {print $NF}' | LC_ALL=C sort) ;;
+                                              on && $1 ~ /^\[/ {print $NF}' | LC_ALL=C sort) ;;
   *) found=$("$tool" -D --defined-only "$library" | awk '{print $NF}' | LC_ALL=C sort) ;;
 esac
 diff <(echo "$expected") <(echo "$found") && exit

@@ -389,23 +389,11 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
        }},
       {"filler state", [](ModelSpec& spec) { spec.silenceState = 1; }},
       {"scored state", [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kHeader, 40, 5, 0x10100); }},
-      {"empty filler group",
-       [](ModelSpec& spec) {
-         spec.groups = {{}, {1}};
-       }},
+      {"empty filler group", [](ModelSpec& spec) { spec.groups = {{}, {1}}; }},
       {"no filler group", [](ModelSpec& spec) { spec.groupStates = {{}}; }},
-      {"member is a group state",
-       [](ModelSpec& spec) {
-         spec.groups = {{1, 0}};
-       }},
-      {"member is no state",
-       [](ModelSpec& spec) {
-         spec.groups = {{1, 5}};
-       }},
-      {"no such group",
-       [](ModelSpec& spec) {
-         spec.groupStates = {{{0}, {1}}};
-       }},
+      {"member is a group state", [](ModelSpec& spec) { spec.groups = {{1, 0}}; }},
+      {"member is no state", [](ModelSpec& spec) { spec.groups = {{1, 5}}; }},
+      {"no such group", [](ModelSpec& spec) { spec.groupStates = {{{0}, {1}}}; }},
       {"group offsets descend", [](ModelSpec& s) { Patch<std::uint16_t>(s, id::kGroups, 2, 1); }},
       {"a later group offset descends",
        [](ModelSpec& spec) {
@@ -473,9 +461,7 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          Resize(spec, id::kAdaptedStates, -1);
        }},
       {"no transform sets",
-       [](ModelSpec& spec) {
-         spec.rawSections = {{id::kSpaClasses, 0x10000, {}}};
-       }},
+       [](ModelSpec& spec) { spec.rawSections = {{id::kSpaClasses, 0x10000, {}}}; }},
       {"leaf", [](ModelSpec& s) { Patch<std::uint16_t>(s, id::kTreeNodes, 2, 5, 0x10100); }},
       {"rules cut",
        [](ModelSpec& spec) {
@@ -483,10 +469,7 @@ TEST(AcModLoaderTest, TablesThatDoNotFitAreRefused) {
          Resize(spec, id::kRewriteRules, -1);
        }},
       {"symbols cut", [](ModelSpec& spec) { Resize(spec, id::kPhoneSymbols, -1); }},
-      {"no tree",
-       [](ModelSpec& spec) {
-         spec.rawSections = {{id::kTreeHeader, 0x10100, {}}};
-       }},
+      {"no tree", [](ModelSpec& spec) { spec.rawSections = {{id::kTreeHeader, 0x10100, {}}}; }},
       {"phone loop", [](ModelSpec& s) { Patch<std::uint32_t>(s, id::kPhoneLoop, 32, 0xFFFFFFFF); }},
       {"network maps cut",
        [](ModelSpec& spec) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "tessal/distance/frontend/fxnn_sections.h"
@@ -218,9 +219,9 @@ TEST(AudioTypeTest, TellsWhyFeaturesDontSuitAModel) {
   EXPECT_NE(check([](auto& type, auto&) { type.samplingFrequency = 8000; }).find("frequency"),
             std::string::npos);
   for (const auto& change : std::vector<void (*)(AudioTypeRecord&, FxNNConfig&)>{
-           [](AudioTypeRecord&type, FxNNConfig&) { type.components[1].kind = 0; },
-           [](AudioTypeRecord&, FxNNConfig&m) { m.featureKinds = kRangedFeatures; },
-           [](AudioTypeRecord&, FxNNConfig&m) { m.extraOutput = 1; }}) {
+           [](AudioTypeRecord& type, FxNNConfig&) { type.components[1].kind = 0; },
+           [](AudioTypeRecord&, FxNNConfig& m) { m.featureKinds = kRangedFeatures; },
+           [](AudioTypeRecord&, FxNNConfig& m) { m.extraOutput = 1; }}) {
     EXPECT_NE(check(change).find("It expected features"), std::string::npos);
   }
   EXPECT_NE(check([](auto&, auto& m) { m.frameShift = 200; }).find("frame-shift"),

@@ -20,10 +20,8 @@ Ref<FSTPacked3> FSTPacked3::FromFST(FST& source, std::uint32_t options) {
 }
 
 FSTPacked3::FSTPacked3(StoredFST from, Ref<FSTStatePool> pool)
-    : FSTStored(std::move(from), std::move(pool)), sections_{stored(), 0,
-                                                             0,        {},
-                                                             {},       kNoState,
-                                                             kNoState, kMaxStoredArcs} {
+    : FSTStored(std::move(from), std::move(pool)),
+      sections_{stored(), 0, 0, {}, {}, kNoState, kNoState, kMaxStoredArcs} {
   properties().Set(kPropertyStored, true);
   LoadSections();
 }

@@ -217,8 +217,7 @@ std::vector<Subject> MakeSubjects() {
         m.Restart();
       },
       FillLevels);
-  add(
-      "level", std::make_unique<FxLevelTracker>(kRate), [](auto& m) { m.Reset(); }, FillLevels);
+  add("level", std::make_unique<FxLevelTracker>(kRate), [](auto& m) { m.Reset(); }, FillLevels);
   add("relative pitch", std::make_unique<FxRelativePitch>(), [](FxRelativePitch& m) {
     m.ResetState();
     m.Restart();

@@ -17,7 +17,7 @@ namespace tessal {
 template <class Record>
 struct NumberField {
   std::string_view key;
-  std::uint32_t Record::*field;
+  std::uint32_t Record::* field;
 };
 
 // In the order of the list.

@@ -354,7 +354,7 @@ class SentenceAligner::Tracer {
     std::uint32_t next = rowWord != nullptr ? host_.FindNext(state, rowWord->place)
                                             : host_.taken[from.way].firstNext;
     for (; next != host_.states[state].endNext; ++next) {
-      const auto valueIn = [&](std::vector<std::int64_t> Values::*values) {
+      const auto valueIn = [&](std::vector<std::int64_t> Values::* values) {
         const std::int64_t value = (aligner_.withRow_.*values)[next];
         return from.needsRow ? value : std::max(value, (aligner_.withoutRow_.*values)[next]);
       };

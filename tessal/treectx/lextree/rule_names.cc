@@ -11,8 +11,8 @@ namespace {
 constexpr std::uint32_t kRuleNamesFormat = 0x20000;
 
 template <class Grammars, class Rules>
-auto FindIn(const Grammars& grammars, const RuleDef& def, Rules RuleNames::Grammar::*rules) -> const
-    typename Rules::value_type* {
+auto FindIn(const Grammars& grammars, const RuleDef& def, Rules RuleNames::Grammar::* rules)
+    -> const typename Rules::value_type* {
   for (const RuleNames::Grammar& grammar : grammars) {
     if (grammar.name != def.grammar) continue;
     for (const auto& rule : grammar.*rules) {

@@ -291,9 +291,7 @@ TEST_F(SpellTreeSearchTest, TellsWhichLetterIsNone) {
             "letters in penalty map: byte 195 at 1");
   search.SetSpellTree(MakeTree({"anna"}));
   const SpellTreeSearch::Position heard = {{10, "a"}, {20, "n"}, {30, "\xC3"}, {40, "b"}};
-  EXPECT_EQ(refusalOf([&] {
-              search.AddLetterHypotheses({&heard, 1});
-            }),
+  EXPECT_EQ(refusalOf([&] { search.AddLetterHypotheses({&heard, 1}); }),
             "spell letter: byte 195 at 2");
 }
 

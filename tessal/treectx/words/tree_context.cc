@@ -67,7 +67,8 @@ TreeContextParts MakeEmptyTreeParts(const AcMod& model, std::uint32_t options,
   if ((*dictionary)[root].units().empty()) {
     throw DataError("The root of a word tree has no units");
   }
-  return {std::move(dictionary), WordTree(root, type.mode, maxWords), {}, {{}}};
+  return {
+      std::move(dictionary), WordTree(root, type.mode, maxWords), {}, std::vector<std::uint32_t>()};
 }
 
 TreeContext::TreeContext(Ref<AcMod> model, std::uint32_t options, std::uint32_t treeType,
