@@ -7,7 +7,7 @@
 // train_model, WORDS has the commands: a word a line, and its phones. Each such file is a grammar of
 // its own, as hosts have one for the names of people and one for songs.
 //
-// A recording needs some silence before the first word, as adelay puts there:
+// A recording that begins with speech needs some silence first, as adelay puts there:
 //
 //     ffmpeg -i some.wav -af adelay=200 -ac 1 -ar 16000 -f s16le - | listen MODEL WORDS ...
 #include <poll.h>

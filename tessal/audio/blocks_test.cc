@@ -140,6 +140,10 @@ TEST(AudioSourceTest, ReportsTheTimeOfAnUtterance) {
   source.SetLogger(&logger);
   source.SetConsumer(recorder);
   source.SetAudioType(type);
+  // A run that couldn't be stopped properly hides no later one.
+  recorder.onStop = [] { throw ChainRecorder::Failure(); };
+  source.Start();
+  EXPECT_THROW(source.Stop(), ChainRecorder::Failure);
   const std::vector<std::int16_t> samples(16000);
   RunSource(source, std::as_bytes(std::span(samples)), 1);
   const boost::json::value report = boost::json::parse(host.report);

@@ -340,6 +340,7 @@ TEST(TimeLoggerTest, ShowsTheNodesOfAllHeads) {
   EXPECT_EQ(report.at("elapsedTimeMs"), 60);
   EXPECT_EQ(report.at("realTimeFactor"), 12);
   EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
+  EXPECT_EQ(source.GetNowMs(), 0u) << "they may live longer than the host's clock";
 }
 
 // One stream of audio with several utterances for the searches: the source ends last.
@@ -362,7 +363,9 @@ TEST(TimeLoggerTest, WaitsForAHeadThatBeginsAgain) {
     EXPECT_EQ(report.at("audioChainBlocks").as_array().size(), 2u);
     // Of a head that went in the middle of an utterance nobody will hear any more.
     logger.StartHead(RECEVENT_CHANNEL, kEventReaderStarts, reader);
+    host.ms = 5;
     logger.RemoveHead(reader);
+    EXPECT_EQ(reader.GetNowMs(), 0u);
   }
 }
 

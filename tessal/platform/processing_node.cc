@@ -51,7 +51,7 @@ void ProcessingNode::Reset() noexcept {
 
 void ProcessingNode::AttachClock(const Clock& clock) noexcept {
   clock_ = clock;
-  state_ = TimerState::Idle;
+  state_ = clock.now != nullptr ? TimerState::Idle : TimerState::NoClock;
   for (const auto& nodes : links_) {
     for (ProcessingNode* const node : nodes) node->AttachClock(clock);
   }

@@ -692,6 +692,12 @@ TEST_F(RecordPlaybackTapTest, LeavesTheRecordingToItsOwner) {
   EXPECT_EQ(tap.GetState(), RecordPlaybackTap::kReady);
 }
 
+// As a gate does whose phrase nobody has said.
+TEST_F(RecordPlaybackTapTest, IsStoppedBetweenUtterances) {
+  tap.Stop();
+  EXPECT_EQ(consumer.Take(), "stop ");
+}
+
 TEST_F(RecordPlaybackTapTest, ForgetsWhatWasWithdrawn) {
   tap.SetRecording(recording);
   tap.Start();

@@ -147,8 +147,10 @@ void RecordPlaybackTap::Start() {
   ++nbrUtterances_;
 }
 
+// Also between utterances: a gate that stayed closed tells whoever waits behind it.
 void RecordPlaybackTap::Stop() {
-  CheckRunning();
+  CheckNotPlaying();
+  Require(isOpen_ && consumer_ != nullptr, "No utterance is running");
   EndRunning();
   consumer_->Stop();
 }

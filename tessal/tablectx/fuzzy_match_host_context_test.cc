@@ -247,11 +247,15 @@ TEST_F(FuzzyMatchHostContextTest, TakesNobodyWithoutSlots) {
 
 // Nobody holds anybody for ever: the sanitizers would say so.
 TEST_F(FuzzyMatchHostContextTest, LetsGoOfItsTableWhenItEnds) {
-  Ref<FuzzyMatchHostContext> host = LoadHost(hostBytes_);
-  host->AddGuest(kBoth, table_, false);
-  host = nullptr;
-  EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY);
-  EXPECT_EQ(table_->BorrowFuzzySearchCtx().BorrowFirstPass().BorrowFirstPassContext(), nullptr);
+  for (const bool isLoaded : {false, true}) {  // by itself
+    Ref<FuzzyMatchHostContext> host = LoadHost(hostBytes_);
+    host->AddGuest(kBoth, table_, false);
+    if (isLoaded) table_->LoadOnRecognizer();
+    host = nullptr;
+    if (isLoaded) table_->UnloadFromRecognizer();
+    EXPECT_EQ(table_->GetState(), TABLECTX_STATE_READY) << isLoaded;
+    EXPECT_EQ(table_->BorrowFuzzySearchCtx().BorrowFirstPass().BorrowFirstPassContext(), nullptr);
+  }
 }
 
 TEST_F(FuzzyMatchHostContextTest, IsSavedWithoutItsTable) {

@@ -194,6 +194,12 @@ void TableContext::SetFirstPassContext(ICtx& context,
   fuzzy_->BorrowFirstPass().SetFirstPassContext(context, *fuzzy_, columns, superwords, markers);
 }
 
+void TableContext::ResetFirstPassContext() {
+  fuzzy_->BorrowFirstPass().ResetFirstPassContext();
+  // A grammar that goes can't commit its update while a recogniser has the table.
+  if (IsLoadedOnRecognizer()) isInUpdate_ = false;
+}
+
 IColumnSet* TableContext::BorrowColumnSet(std::string_view name) {
   if (name == "main") return &fuzzy_->BorrowMain();
   return fuzzy_->BorrowTable().FindColumnSet(name);

@@ -62,7 +62,7 @@ class TableContext final : public Context,
   bool TestColumnAttribute(std::string_view column) override;
   void SetFirstPassContext(ICtx& context, std::span<const FuzzyFirstPass::SlotAssignment> columns,
                            std::span<const FuzzyFirstPass::SlotAssignment> superwords) override;
-  void ResetFirstPassContext() override { fuzzy_->BorrowFirstPass().ResetFirstPassContext(); }
+  void ResetFirstPassContext() override;
   Ref<RefCounted> LeaseForSearch() override { return lease_; }
 
   // --- ITableCtxData ---

@@ -559,6 +559,34 @@ TEST_F(FxTest, TellsTheNextUtteranceThatTheAudioHasEnded) {
   }
 }
 
+// The same when the front end itself has found the end of speech. A host may stop it then.
+TEST_F(FxTest, EndsWhenTheAudioEndsBetweenTwoUtterances) {
+  fx_->SetParam(kFxEndpointing, 1);
+  fx_->SetParam(kFxContinuous, 1);
+  fx_->SetParam(kFxEndSilenceMs, 400);
+  const std::vector<std::int16_t> samples = SayPhrase(16000, 17);
+  const std::size_t shift = type_.GetFrameShift();
+  for (const bool isStopped : {false, true}) {
+    SCOPED_TRACE(isStopped);
+    fx_->Start();
+    bool isTold = false;
+    PushResult answer;
+    for (std::size_t at = 0; !isTold; at += shift) {
+      ASSERT_LT(at + shift, samples.size());
+      answer = fx_->PushData(std::as_bytes(std::span(samples).subspan(at, shift)));
+      for (; answer.more && !isTold; answer = fx_->PushData({})) {
+        isTold = (answer.event.bits & kEventUtteranceRestarts) != 0;
+        if (!isTold) continue;
+        fx_->Notify(Notice::Ended, 0);
+        if (isStopped) consumer_.onCall = [&] { fx_->Stop(); };
+      }
+    }
+    for (int i = 0; i < 1000 && !answer.ended; ++i) answer = fx_->PushData({});
+    EXPECT_EQ(answer.ended, isStopped ? EndCode::Aborted : EndCode::EndOfSpeech);
+    if (!answer.ended) fx_->Stop();
+  }
+}
+
 TEST_F(FxTest, WithdrawsAnOnsetThatWasNone) {
   fx_->SetParam(kFxEndpointing, 1);
   TestSound sound(16000, 1, kFaintNoise);

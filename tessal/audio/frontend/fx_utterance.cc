@@ -115,9 +115,10 @@ void Fx::Notify(Notice notice, std::uint32_t value) {
     case Notice::SourceTimeout:
     case Notice::NoSpeech:
     case Notice::LongestSpeech:
-      if (config_.reframer.HasFrame()) {
+      // An utterance that ends already isn't disturbed. If another one follows, that one is told.
+      if (config_.reframer.HasFrame() || utterance_.end.isNear) {
         heldNotice_ = {notice, value};
-      } else if (!utterance_.end.isNear) {
+      } else {
         EndInput(notice);
       }
       break;
@@ -251,10 +252,10 @@ PushResult Fx::PushReframed(std::span<const std::byte> frame) {
   }
   PushResult result = PushNetworkFrame(network);
   wantsMore_ = result.more;
-  if (result.ended || !config_.reframer.isActive()) return result;
+  if (!isRunning_) return result;
   if (config_.reframer.HasFrame()) {
     result.more = true;
-  } else if (heldNotice_) {
+  } else if (heldNotice_ && !utterance_.end.isNear) {
     const auto [notice, value] = *std::exchange(heldNotice_, std::nullopt);
     Notify(notice, value);
     result.more = true;

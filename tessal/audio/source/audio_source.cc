@@ -125,8 +125,10 @@ void AudioSource::Stop() {
   // The source is ready again whatever the others say.
   state_ = AUDIOSRCSTATE_READY;
   DropBlock();
-  consumer_->Stop();
-  Log(kEventSourceEnds);
+  FirstFailure failure;
+  failure.Try([&] { consumer_->Stop(); });
+  failure.Try([&] { Log(kEventSourceEnds); });
+  failure.Throw();
 }
 
 void AudioSource::PushData(std::span<const std::byte> block) {

@@ -217,14 +217,18 @@ FieldInfo::States FieldInfo::GetStates(std::uint32_t field,
   const FieldList& list = ListOf(field);
   const ListLayout layout = LayoutOf(list.kind);
   States states;
-  for (const CtxUserId& userId : userIds) {
-    const auto [begin, end] = FindEntries(list, userId);
-    if (begin == end) throw ArgError("pUserIds");
+  const auto add = [&](std::size_t begin, std::size_t end) {
     for (std::size_t entry = begin; entry < end; ++entry) {
       const std::uint32_t* const found = &list.data[entry * layout.width + layout.idWords];
       states.first.push_back(found[0]);
       if (layout.states == 2) states.second.push_back(found[1]);
     }
+  };
+  if (userIds.empty() && layout.states != 0) add(0, list.data.size() / layout.width);
+  for (const CtxUserId& userId : userIds) {
+    const auto [begin, end] = FindEntries(list, userId);
+    if (begin == end) throw ArgError("pUserIds");
+    add(begin, end);
   }
   return states;
 }

@@ -62,7 +62,8 @@ class FieldInfo final {
   };
   // All states, without second ones.
   std::vector<fst::StateId> GetStates(std::uint32_t field) const;
-  // Those that belong to the user ids, in their order. ArgError "pUserIds" when one has none.
+  // Those that belong to the user ids, in their order; without ids, all. ArgError "pUserIds" when one
+  // has none.
   States GetStates(std::uint32_t field, std::span<const CtxUserId> userIds) const;
   // The first states beside which `second` stands.
   std::vector<fst::StateId> GetStatesLeadingTo(std::uint32_t field, fst::StateId second) const;

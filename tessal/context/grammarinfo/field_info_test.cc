@@ -65,6 +65,8 @@ TEST(FieldInfoTest, StatesAreFoundByUserId) {
   const CtxUserId five[] = {{0, 5}};
   EXPECT_THAT(info->GetStates(0, five).first, ElementsAre(10, 12));
   EXPECT_THAT(info->GetStates(0, five).second, ElementsAre(11, 13));
+  EXPECT_THAT(info->GetStates(0, {}).first, ElementsAre(10, 12, 20));
+  EXPECT_THAT(info->GetStates(0, {}).second, ElementsAre(11, 13, 21));
   const CtxUserId highFive[] = {{1, 5}};
   EXPECT_THROW(info->GetStates(0, highFive), ArgError);
   const CtxUserId nineAndSeven[] = {{0, 9}, {0, 7}};

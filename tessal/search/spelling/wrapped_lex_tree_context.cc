@@ -138,7 +138,7 @@ void WrappedLexTreeContext::SetLetterParams() {
   ParamDB& params = letters_->Params();
   for (const ParamId id :
        {ZR_LISTCTX_PARAM_WORDPENALTY, ZR_CTX_PARAM_MAXNBEST, ZR_CTX_PARAM_MAXNBEST_SECONDPASS}) {
-    params.RemoveParam(id);
+    if (params.HasParam(id)) params.RemoveParam(id);  // another wrapper may have done so
   }
   params.AddPrivateReadOnlyParam(ZR_LISTCTX_PARAM_WORDPENALTY,
                                  BorrowAcMod()->GetHeader().secondWordPenalty);

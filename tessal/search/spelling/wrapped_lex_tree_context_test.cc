@@ -79,6 +79,7 @@ TEST_F(WrappedLexTreeContextTest, HasTheLettersOfAllActiveRules) {
 }
 
 TEST_F(WrappedLexTreeContextTest, SharesItsParametersWithTheTree) {
+  NewRef<WrappedLexTreeContext>(tree_);  // that of an earlier recogniser
   const auto context = NewRef<WrappedLexTreeContext>(tree_);
   context->Config().SetParam(ZR_CTX_PARAM_BEAM, 1234);
   EXPECT_EQ(context->GetEmbeddedCtx().Config().GetParam(ZR_CTX_PARAM_BEAM), 1234u);
