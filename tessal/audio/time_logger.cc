@@ -59,6 +59,7 @@ void TimeLogger::StartHead(EventId channel, EventId, ProcessingNode& node) {
 }
 
 void TimeLogger::RemoveHead(ProcessingNode& node) noexcept {
+  // Blocks may live longer than the host's clock.
   if (std::erase(heads_, &node) != 0) node.AttachClock({});
   // A head may go without an end, which nobody is to wait for then.
   if (heads_.empty()) nbrStarted_ = nbrFinished_ = 0;
@@ -80,10 +81,7 @@ void TimeLogger::WriteNodes() {
     report["realTimeFactor"] = *duration != 0 ? elapsed * 100 / *duration : 0;
   }
   report["audioChainBlocks"] = std::move(blocks);
-  // Blocks may live longer than the host's clock.
-  for (ProcessingNode* const head : heads_) head->AttachClock({});
-  heads_.clear();
-  nbrStarted_ = nbrFinished_ = 0;
+  while (!heads_.empty()) RemoveHead(*heads_.back());
   Write(boost::json::serialize(report));
 }
 

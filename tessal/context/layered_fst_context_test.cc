@@ -116,6 +116,12 @@ TEST_P(LayersTest, FieldsCutAndFilterTheForm) {
         EXPECT_EQ(TextsOf(*host), expected.Phrases()) << from << value << other;
         EXPECT_EQ(TextsOf(*host), expected.Phrases());
         fields.ResetFields();
+        // A host that knows no ids takes all of them.
+        expected.isKnown = [](const Tuple&) { return true; };
+        fields.ActivateField(names[start], names[stop], FieldStatus::KnownIds);
+        fields.ActivateFieldFrom(names[start], names[from], {});
+        EXPECT_EQ(TextsOf(*host), expected.Phrases()) << from;
+        fields.ResetFields();
       }
       ASSERT_EQ(TextsOf(*host), all.Phrases());
     }

@@ -48,7 +48,7 @@ class ProcessingNode {
 
   // Forgets times and values, here and in all linked nodes.
   void Reset() noexcept;
-  // Gives a clock to this node and all linked ones.
+  // Gives a clock to this node and all linked ones; one without a function takes theirs away.
   void AttachClock(const Clock& clock) noexcept;
 
   // Null nodes are ignored. A node that is linked while this one has a clock gets it too.

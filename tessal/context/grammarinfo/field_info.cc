@@ -185,14 +185,7 @@ const FieldInfo::FieldList& FieldInfo::ListOf(std::uint32_t field) const {
 }
 
 std::vector<fst::StateId> FieldInfo::GetStates(std::uint32_t field) const {
-  const FieldList& list = ListOf(field);
-  const ListLayout layout = LayoutOf(list.kind);
-  std::vector<fst::StateId> states;
-  if (layout.states == 0) return states;
-  for (std::size_t at = layout.idWords; at < list.data.size(); at += layout.width) {
-    states.push_back(list.data[at]);
-  }
-  return states;
+  return GetStates(field, {}).first;
 }
 
 std::pair<std::size_t, std::size_t> FieldInfo::FindEntries(const FieldList& list,
