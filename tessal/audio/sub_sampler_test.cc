@@ -285,7 +285,7 @@ TEST(SubSamplerTest, TellsTheEndBehindTheLastSample) {
   AudioType type;
   type.SetPCM16(16000, 10);
   sampler.SetAudioType(type);
-  consumer.answer = [](auto) { return kBusy; };
+  consumer.answer = [&](auto) { return kBusy; };
   sampler.Start();
   sampler.PushData(frame);
   EXPECT_THROW(sampler.PushData(frame), InternalError);
