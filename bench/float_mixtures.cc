@@ -1,4 +1,4 @@
-// Compiled with -O3 -mavx2 -mfma -ffast-math: the compiler turns the sum into vector instructions.
+// Compiled with -O3 -ffast-math: the compiler turns the sum into vector instructions.
 #include "float_mixtures.h"
 
 #include <algorithm>
